@@ -167,7 +167,7 @@ const Sample Samples[] = {
     {"Line", 92, [] { return new FLine(P, Q); }},
     {"SurfacePoint", 96, NewSurfacePoint},
     {"MeasuredSurfacePoint", 97, NewMeasured<MF_SurfacePoint, NewSurfacePoint>},
-    {"Camera", 98, [] { return new Graphics::Camera; }, ThrowsEOF, Skips},
+    {"Camera", 98, [] { return new Graphics::Camera; }, ThrowsEOF, ThrowsVersion},
     {"Cloud", 99, NewCloud, Fails, Skips},
     {"MeasuredExtendedPoint", 101, NewExtendedPoint},
     {"Polygon", 102, NewPolygon},

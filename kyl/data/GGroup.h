@@ -71,8 +71,9 @@ public:
     int checkValidGComp(unsigned mask) const;
     int getCircleNumber() const;  // fitted and measured, in all groups
 
-    // Adds points that stand for the members: the points of clouds, the vertices of polylines, samples of meshes and
-    // features; of circles the outline, or only the centre. 1 when a circle or sphere has no geometry, else 0.
+    // Adds points that stand for the members: the points of clouds, the vertices of polylines, the ends of lines,
+    // samples of meshes and other features; of circles the outline, or only the centre. 1 when a circle or sphere has
+    // no geometry, else 0.
     int insertPointInCloud(Cloud::PointCloud& cloud, int centersOnly) const;
 };
 

@@ -40,9 +40,12 @@ void AddSamples(const Line::Multiline& line, PointCloud& cloud) {
     }
 }
 
-// The outline or the surface. Their polylines and meshes are coarse, so the samples are moved onto the feature.
+// Of a line its ends, which say all. Else samples of the outline or the surface: the corners of a slot alone would also
+// suit others. The polylines and meshes are coarse, so the samples are moved onto the feature.
 void AddSamples(const GFeature& feature, PointCloud& cloud) {
     const double size = feature.GetFirstDimension();
+    if (feature.Type == GFeatureType::Line) return AddVertices(FeatureToMultiline(&feature, size).Convert(), cloud);
+
     PointCloud samples;
     AddSamples(FeatureToMultiline(&feature, size / 360.0), samples);
     AddSamples(FeatureToMesh(&feature, size).Convert(), samples);

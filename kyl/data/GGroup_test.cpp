@@ -410,7 +410,7 @@ TEST(GGroup, PointsOfOtherFeatures) {
         Feature::GFeature* feature;
         std::size_t fewest;
     } cases[] = {
-        {new Feature::FLine(centre, axis, 4.0), 100},
+        {new Feature::FLine(centre, axis, 4.0), 2},
         {new Feature::FRoundSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 100},
         {new Feature::FSquareSlot(centre, axis, {1, 0, 0}, 6.0, 2.0), 100},
         {new Feature::FRegularPolygon(centre, axis, {1, 0, 0}, 6, 2.0), 100},

@@ -151,10 +151,13 @@ int Camera::BinSave(IO::ReadWrite& stream, Thermometer* progress, char* message)
     throw;
 }
 
-int Camera::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) {
-    if (const int result = GComp::BinRead(stream, progress, message); result != BinCode::Done) return result;
+int Camera::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message) try {
+    if (GComp::BinRead(stream, progress, message) != BinCode::Done) throw Exception::VersionError();
     if (const int result = ReadVersion(stream); result != BinCode::Done) return result;
     return LoadFromExternalFile(stream, progress, message);
+} catch (...) {
+    HandleException();
+    throw;
 }
 
 int Camera::SaveInExternalFile(IO::ReadWrite& stream, Thermometer*, char*) const try {

@@ -53,7 +53,8 @@ public:
     int IsSelected(Selection::GCompSel&) override { return 0; }
 
     // They answer a BinCode; saving fails for a camera that isn't valid. The viewport isn't stored, and a camera that
-    // is read has a field of view of 60 degrees. A stream that breaks off throws PrematureEOF and changes nothing.
+    // is read has a field of view of 60 degrees. A stream that breaks off throws PrematureEOF, one
+    // that holds no component VersionError, and both change nothing.
     int BinSave(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const override;
     int BinRead(IO::ReadWrite& stream, General::Thermometer* progress, char* message) override;
     int SaveInExternalFile(IO::ReadWrite& stream, General::Thermometer* progress, char* message) const;

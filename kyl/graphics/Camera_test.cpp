@@ -345,7 +345,11 @@ TEST(Camera, DamagedStreams) {
 
         MemoryStream changed(whole);
         changed.Bytes[i] = '\x7F';
-        EXPECT_EQ(camera.BinRead(changed, nullptr, nullptr), i < 3 ? BinCode::Skipped : BinCode::Done);
+        if (i == 0) {
+            EXPECT_THROW(camera.BinRead(changed, nullptr, nullptr), Exception::VersionError);
+        } else {
+            EXPECT_EQ(camera.BinRead(changed, nullptr, nullptr), i < 3 ? BinCode::Skipped : BinCode::Done);
+        }
         EXPECT_TRUE(camera.IsValid());
     }
 }
