@@ -74,18 +74,20 @@ bool Straighten(Corners& p, double threshold) {
     return false;
 }
 
+// Whether the segments before and after a unit vector leave it in one plane, within a hundredth of a radian. That is
+// more than outlines from scans are off, and too little to be seen in the corners.
+bool AreInOnePlane(const GVector3& before, const GVector3& along, const GVector3& after) {
+    return std::abs(Dot(before, Cross(along, after))) <= 0.01 * before.Length() * after.Length();
+}
+
 void ShiftBack(Corners& p, Corners& original) {
     for (int i = p.First(); i < (p.IsClosed ? p.Count : p.Count - 2); ++i) {
-        GVector3 normal;
-        GPointDouble middle;
-        const Multiline around{p[i - 1], p[i], p[i + 1], p[i + 2]};
-        if (around.GetAverageNormal(normal, middle) != Multiline::ExitCodeNormal::Success) continue;
         const GVector3 back = ((original[i] - p[i]) + (original[i + 1] - p[i + 1])) / 2.0;
         const GVector3 along = (p[i + 1] - p[i]).Normalized(), shift = back - Dot(back, along) * along;
-        if (shift.SquareLength() < s_AbsoluteAccuracySquare) continue;
+        const GVector3 before = p[i - 1] - p[i], after = p[i + 2] - p[i + 1];
+        if (shift.SquareLength() < s_AbsoluteAccuracySquare || !AreInOnePlane(before, along, after)) continue;
 
         // Each end slides on the segment next to it, by a share of its length.
-        const GVector3 before = p[i - 1] - p[i], after = p[i + 2] - p[i + 1];
         const double first = shift.SquareLength() / Dot(before, shift),
                      second = shift.SquareLength() / Dot(after, shift);
         if (!(std::abs(first) <= 1.0 && std::abs(second) <= 1.0)) continue;

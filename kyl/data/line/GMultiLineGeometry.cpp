@@ -101,10 +101,8 @@ int GMultiLine::GetNormal(GVector3& normal, GPointDouble& point) const {
         if (area.PositiveArea < area.NegativeArea) normal = -normal;
     }
     normal.Normalize();
-    for (const LineVertex* v : GetVertices()) {
-        const double height = Dot(normal, point - v->Position);
-        if (height * height > s_AbsoluteAccuracy) return Flatness::NotPlanar;
-    }
+    for (const LineVertex* v : GetVertices())
+        if (!(std::abs(Dot(normal, point - v->Position)) <= s_AbsoluteAccuracy)) return Flatness::NotPlanar;
     m_Normal.Keep(normal);
     return Flatness::Planar;
 }

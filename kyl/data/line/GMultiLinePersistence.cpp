@@ -46,6 +46,16 @@ void ReadValue(LineVertex& vertex, IO::ReadWrite& stream) {
     if (Read<std::uint8_t>(stream) == 1) vertex.Vector = std::make_unique<GVector3>(Read<GVector3>(stream));
 }
 
+// Files don't keep the gradient range, which two types have. SetType finds it for one of them.
+void TakeRangeFromValues(GMultiLine& line) {
+    constexpr std::uint8_t Inspection = 1;
+    float min, max;
+    if (line.IsEmpty() || line.GetGradientRange(min, max) != 0) return;
+    const std::uint8_t type = line.GetType();
+    line.SetType(Inspection, nullptr, nullptr);
+    line.SetType(type, nullptr, nullptr);
+}
+
 }  // namespace
 
 int GMultiLine::SaveInExternalFile(IO::ReadWrite& stream, Thermometer* progress, char*) const {
@@ -98,7 +108,7 @@ int GMultiLine::LoadFromExternalFile2(IO::ReadWrite& stream, Thermometer* progre
             if (version >= 4) extraData.push_back(isKept ? &last.ExtraData : nullptr);
             steps.Progress(1.0, ProgressMode::Increment);
         }
-        if (!IsEmpty()) SetType(m_Type, nullptr, nullptr);  // the gradient range isn't stored
+        TakeRangeFromValues(*this);
         if (version >= 4) {
             Read<std::int64_t>(stream);
             ExtraData::LoadExtraDataSection(extraData, stream);

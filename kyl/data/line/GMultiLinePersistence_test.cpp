@@ -53,14 +53,15 @@ void SetColor(LineVertex& vertex, std::uint32_t color) {
 }
 
 GMultiLine Plain() { return {A, B, C}; }
-GMultiLine Rich() {
+GMultiLine Rich(std::uint8_t type = 1) {
     GMultiLine line{A, B, C};
     line.Close();
     line.GetVertex(0).Colour.SetValueFloat(3.0f);
     line.VectorAttach(1, GVector3(7, 0, 0));
     SetColor(line.GetVertex(1), 11);
     SetColor(line.GetVertex(3), 33);
-    line.SetType(1, nullptr, nullptr);
+    float min = 0.0f, max = 3.0f;
+    line.SetType(type, &min, &max);
     return line;
 }
 
@@ -79,7 +80,7 @@ std::string Bytes(Fields... fields) {
 }
 
 TEST(GMultiLinePersistence, Records) {
-    for (const GMultiLine& line : {GMultiLine(), Plain(), Rich()}) {
+    for (const GMultiLine& line : {GMultiLine(), Plain(), Rich(), Rich(3)}) {
         MemoryStream stream(RecordOf(line));
         GMultiLine read{C, B};
         EXPECT_EQ(read.LoadFromExternalFile2(stream, nullptr, nullptr), 0);

@@ -223,8 +223,8 @@ TEST(GMultiLine, Flatness) {
         {"three points", {A, B, C}, 0, 0},
         {"a square", Square(), 0, 0},
         {"through the start again", {A, B, A, C, GPointDouble(0, 2, 1)}, 1, 1},
-        {"a raised corner", {A, B, C, GPointDouble(0, 2, 2e-5)}, 0, 1},
-        {"a corner raised more", {A, B, C, GPointDouble(0, 2, 0.02)}, 1, 1},
+        {"a corner raised within the accuracy", {A, B, C, GPointDouble(0, 2, 1e-6)}, 0, 0},
+        {"a raised corner", {A, B, C, GPointDouble(0, 2, 0.01)}, 1, 1},
     };
     for (const auto& c : cases) {
         GVector3 normal;
