@@ -26,6 +26,7 @@ using General::ThermProgress;
 using Math::Utility::s_AbsoluteAccuracy;
 
 constexpr double MostNodes = 1 << 30;
+constexpr double MostColumns = 100'000;  // that MeshPlaneSection cuts in one call
 constexpr double Infinity = std::numeric_limits<double>::infinity();
 constexpr double WalkingStep = 0.49999;  // of a cell: under a half, so that no node is passed and no tie is met
 constexpr int MostStepsPerSegment = 100'000;
@@ -72,6 +73,12 @@ struct Grid {
 };
 
 // ---- Heights
+
+bool HasTooManyColumns(const Mesh& mesh, const Grid& grid) {
+    Range u;
+    for (const Data::Primitive::MeshVertex* v : mesh.GetVertices()) u.Add(Dot(GVector3(v->Position), grid.first));
+    return (u.high - u.low) / grid.firstStep >= MostColumns;
+}
 
 std::vector<Multiline> CutColumns(const Input& iParam, const Grid& grid, Thermometer* gauge) {
     using Section::MeshPlaneSection;
@@ -241,6 +248,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     ProgressStages progress(iParam.ProgressBar, {3, 3, 1, 1});
     Grid grid{first, second, Cross(first, second), iParam.FirstStep, iParam.SecondStep};
+    if (std::ranges::any_of(iParam.Meshes, [&](const Mesh& mesh) { return HasTooManyColumns(mesh, grid); }))
+        return {{}, ExitCode::TooManyNodes};
     const std::vector<Multiline> sections = CutColumns(iParam, grid, progress.Next());
     if (sections.empty()) return {{}, ExitCode::NoSection};
     if (!FitToSections(grid, sections, iParam.Origin)) return {{}, ExitCode::TooManyNodes};

@@ -6,7 +6,7 @@
 // measured from the origin of the world. Node (i, j) lies i first steps and j second steps from GridOrigin.
 //
 // The borders follow the largest outline of the meshes, anticlockwise around the height axis, through the nearest nodes
-// inside it. A mesh that can't be cut is skipped; one is cut by at most 100,000 columns. Each node takes 16 bytes.
+// inside it. A mesh that can't be cut is skipped. Each node takes 16 bytes.
 #pragma once
 
 #include <cstdint>
@@ -51,7 +51,7 @@ struct ExtractGridFromMeshes {
         NotPerpendicular = 2,
         NoSection = 3,     // no column meets a mesh
         InvalidStep = 4,   // below the absolute accuracy, or not finite
-        TooManyNodes = 5,  // more than 2^30
+        TooManyNodes = 5,  // more than 2^30, or more than 100,000 columns through one mesh
         NoOutline = 6,
         UnexpectedError = 7,  // or a requested stop
     };

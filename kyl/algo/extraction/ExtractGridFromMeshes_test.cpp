@@ -81,8 +81,9 @@ TEST(ExtractGridFromMeshes, EachRefusalHasItsCode) {
     EXPECT_EQ(ExtractGridFromMeshes::Compute({sheet, X, X + Y, 1, 1}).ExitCode, ExitCode::NotPerpendicular);
     EXPECT_EQ(ExtractGridFromMeshes::Compute({sheet, X, Y, 9, 1, 0, {5, 0, 0}}).ExitCode, ExitCode::NoSection);
     EXPECT_EQ(ExtractGridFromMeshes::Compute({sheet, X, GVector3::ZDir, 0.3, 0.3}).ExitCode, ExitCode::NoOutline);
-    EXPECT_EQ(ExtractGridFromMeshes::Compute({{Shapes::Box({1, 1e4, 1})}, X, Y, 0.3, 1e-5}).ExitCode,
-              ExitCode::TooManyNodes);
+    const std::vector<Mesh> bar{Shapes::Box({1, 1e4, 1})};
+    EXPECT_EQ(ExtractGridFromMeshes::Compute({bar, X, Y, 0.3, 1e-5}).ExitCode, ExitCode::TooManyNodes);
+    EXPECT_EQ(ExtractGridFromMeshes::Compute({bar, Y, X, 0.09, 0.5}).ExitCode, ExitCode::TooManyNodes);
 }
 
 TEST(ExtractGridFromMeshes, HardInput) {

@@ -32,7 +32,7 @@ double AngularStep(std::uint32_t count, double maxAngle) {
 
 Result<MeshRadialSection::Output, ExitCode> Run(const Input& iParam) {
     DebugTool::Dump().Mesh("MeshRadialSection_Mesh", iParam.Mesh);
-    const double accuracy = iParam.AbsoluteAccuracy.value_or(Math::Utility::s_AbsoluteAccuracy);
+    const double accuracy = AccuracyOfSection(iParam.Mesh, iParam.AbsoluteAccuracy);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.NumberOfSections == 0) return {{}, ExitCode::InvalidNumberOfSections};
     if (!(iParam.MaxAngle.Value >= 0.0)) return {{}, ExitCode::InvalidMaxAngle};
@@ -41,10 +41,10 @@ Result<MeshRadialSection::Output, ExitCode> Run(const Input& iParam) {
     const std::optional<Matrix3x4> frame = AxisFrame(iParam);
     if (!frame) return {{}, ExitCode::NoSection};
     const auto lines =
-        GradientLines(iParam.Mesh.Convert(), GradientRadial(*frame), MeshVertex(), int(iParam.NumberOfSections),
-                      AngularStep(iParam.NumberOfSections, iParam.MaxAngle.Value), AsMinimum(iParam.MinClosedLine),
-                      AsMinimum(iParam.MinOpenedLine), iParam.Mode, iParam.OffsetDistance, iParam.Thermo, accuracy,
-                      GradientRadial::Period, nullptr);
+        GradientLines(iParam.Mesh.Convert(), GradientRadial(*frame, accuracy), MeshVertex(),
+                      int(iParam.NumberOfSections), AngularStep(iParam.NumberOfSections, iParam.MaxAngle.Value),
+                      AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine), iParam.Mode,
+                      iParam.OffsetDistance, iParam.Thermo, accuracy, GradientRadial::Period, nullptr);
     if (!lines || lines->empty()) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }
@@ -70,7 +70,7 @@ bool GradientRadial::CrossingInTriangle(const Triangle* triangle, GPointDouble& 
     for (int i = 0; i < 3; ++i) {
         const GPointDouble &a = p[(i + 1) % 3], &b = p[(i + 2) % 3];
         areas[i] = a.x * b.y - a.y * b.x;
-        slack[i] = Math::Utility::s_AbsoluteAccuracy * std::hypot(b.x - a.x, b.y - a.y);
+        slack[i] = m_Accuracy * std::hypot(b.x - a.x, b.y - a.y);
     }
     const double whole = areas[0] + areas[1] + areas[2];
     if (!(std::abs(whole) > std::ranges::max(slack))) return false;  // seen edge-on
@@ -84,7 +84,7 @@ bool GradientRadial::CrossingInTriangle(const Triangle* triangle, GPointDouble& 
 
 bool GradientRadial::IsSingularAt(const GPointDouble& p) const {
     const GPointDouble local = m_ToAxisFrame * p;
-    return local.x * local.x + local.y * local.y < Math::Utility::s_AbsoluteAccuracySquare;
+    return std::hypot(local.x, local.y) < m_Accuracy;
 }
 
 Result<MeshRadialSection::Output, ExitCode> MeshRadialSection::Compute(const Input& iParam) {

@@ -11,6 +11,7 @@
 #include "kyl/algo/section/InterfaceForGradLines.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Tolerances.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Small.h"
 
@@ -30,7 +31,8 @@ struct MeshRadialSection {
         std::uint32_t MinClosedLine = 0;  // polylines with fewer points are dropped
         std::uint32_t MinOpenedLine = 0;
         ChainingMode Mode = ChainingMode::NoChaining;
-        // Of the angles in radians, and the distance at which points become one; without one, the global one.
+        // Of the angles in radians, and the distance at which points become one. The default is the global one, and
+        // finer in a small mesh.
         std::optional<double> AbsoluteAccuracy = {};
         Thermometer* Thermo = nullptr;
     };
@@ -55,7 +57,9 @@ public:
     static constexpr double Period = 2.0 * std::numbers::pi;
 
     // The rigid motion that takes the axis to the z axis, and angle 0 to the side of positive x.
-    explicit GradientRadial(const Matrix3x4& toAxisFrame) : m_ToAxisFrame(toAxisFrame) {}
+    // What is nearer to the axis than the accuracy lies on it.
+    explicit GradientRadial(const Matrix3x4& toAxisFrame, double accuracy = Math::Utility::s_AbsoluteAccuracy)
+        : m_ToAxisFrame(toAxisFrame), m_Accuracy(accuracy) {}
 
     double Value(const MeshVertex& vertex, const GradEdgePoint*) const override;
     double AdjustToReference(double value, double reference) const override;
@@ -65,6 +69,7 @@ public:
 
 private:
     Matrix3x4 m_ToAxisFrame;
+    double m_Accuracy;
 };
 
 }  // namespace kyl::Algo::Section

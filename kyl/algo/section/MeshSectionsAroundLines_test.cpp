@@ -62,6 +62,24 @@ TEST(MeshRadialSection, CutsATorusIntoLoopsAtTheAnglesAskedFor) {
     EXPECT_EQ(MeshRadialSection::Compute({torus, Above, Above}).ExitCode, MeshRadialSection::ExitCode::NoSection);
 }
 
+TEST(MeshRadialSection, SmallPartsAreCutAsLargeOnes) {
+    const auto pointsAndLength = [](double radius) {
+        const Mesh ball(Shapes::Mapped(Shapes::Sphere(5), [&](const GPointDouble& p) { return p * radius; }));
+        std::pair<unsigned, double> sum;
+        for (const Multiline& line : MeshRadialSection::Compute({ball, Origin, Above, {}, 4}).Output.Multilines) {
+            sum.first += line.GetPointCount();
+            sum.second += line.GetLength() / radius;
+        }
+        return sum;
+    };
+    const auto [points, length] = pointsAndLength(1.0);
+    EXPECT_NEAR(length, 4 * pi, 0.01);
+    for (const double radius : {1e-3, 1e-4}) {
+        EXPECT_EQ(pointsAndLength(radius).first, points);
+        EXPECT_NEAR(pointsAndLength(radius).second, length, 1e-6);
+    }
+}
+
 TEST(MeshRadialSection, EndsAtTheAxisInAVertexOnAnEdgeOrInsideATriangle) {
     const auto cut = [](const Mesh& mesh, const GPointDouble& foot, unsigned count) {
         return MeshRadialSection::Compute({mesh, foot, foot + Above, {}, count}).Output.Multilines;

@@ -105,7 +105,7 @@ double SectionsAlongCurve::GetStartingDistance() const {
 
 bool SectionsAlongCurve::CheckCurvilinearDistances(const Distances& distances) const {
     const double length = m_Curve.GetLength();
-    double previous = GetStartingDistance();
+    double previous = 0.0;
     for (const double distance : distances) {
         if (!(distance >= previous - s_AbsoluteAccuracy && distance <= length + s_AbsoluteAccuracy)) return false;
         previous = distance;

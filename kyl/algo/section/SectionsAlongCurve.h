@@ -100,7 +100,8 @@ public:
     void CreateLimitFilter(double limit);
 
     double GetStartingDistance() const;  // the arc length at the start index; 0 when there is no such vertex
-    // Whether they rise from the starting distance to at most the curve's length, within the absolute accuracy.
+    // Whether they rise from 0 to at most the curve's length, within the absolute accuracy. Those beyond the end, as
+    // counted from the start index, are found by ComputePlanes.
     bool CheckCurvilinearDistances(const Distances& distances) const;
 
     // Adds a plane for each distance, until one fails.

@@ -80,15 +80,15 @@ TEST(ComputeSection, LeavesOutTheFarSideOfATorusByIndexOrByDiameter) {
 TEST(SectionsAlongCurve, MeasuresFromAboveAndFromTheStartIndex) {
     SectionsAlongCurve sections({{0, 0, 0}, {1, 0, 0}, {5, 0, 3}, {9, 0, 6}}, 1);
     SectionsAlongCurve::Distances distances;
-    for (const double distance : {2.0, 8.0, 9.0}) distances.New(distance);
+    for (const double distance : {0.5, 8.0, 9.0}) distances.New(distance);
     EXPECT_EQ(sections.ComputePlanes(distances, {.Projected2D = true}), ComputeSectionError::DistanceBeyondCurve);
     ASSERT_EQ(sections.Planes.size(), 2u);
-    ExpectNear(sections.GetPlane(0).Point, {3, 0, 1.5}, 1e-9);
+    ExpectNear(sections.GetPlane(0).Point, {1.5, 0, 0.375}, 1e-9);
     ExpectNear(sections.GetPlane(0).Normal, {0.8, 0, 0.6}, 1e-9);
     ExpectNear(sections.GetPlane(1).Point, {9, 0, 6}, 1e-9);
 
     EXPECT_EQ(sections.ComputePlanes(distances, {.VerticalPlanes = true}), ComputeSectionError::SectionOk);
-    ExpectNear(sections.GetPlane(2).Point, {2.6, 0, 1.2}, 1e-9);
+    ExpectNear(sections.GetPlane(2).Point, {1.4, 0, 0.3}, 1e-9);
     ExpectNear(sections.GetPlane(2).Normal, {1, 0, 0}, 1e-9);
 }
 
