@@ -1,8 +1,9 @@
 // Dijkstra's algorithm over the edges. A step's cost depends on the step before it, so the path is the cheapest only
-// among those that reach each vertex in its cheapest way. Without a target the search sweeps breadth first instead.
+// among those that reach each vertex in its cheapest way.
 //
 // The weights are set by experience. They rise by classes, so steeply that a path rather takes many steps of a better
-// class than one of a worse.
+// class than one of a worse. They are for lengths in mean edges, and curvatures by mean edge: so paths are the same in
+// any unit.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -29,18 +30,20 @@ constexpr double BandWidth = 8.0;       // in tolerances: two edges
 
 class StepCost {
 public:
-    StepCost(Type type, const DijkstraData& start, const DijkstraData* target, int pathType, int options)
-        : m_Type(type), m_PathType(pathType), m_Options(options) {
+    StepCost(Type type, double meanEdge, const DijkstraData& start, const DijkstraData* target, int pathType,
+             int options)
+        : m_Type(type), m_MeanEdge(meanEdge > 0.0 ? meanEdge : 1.0), m_PathType(pathType), m_Options(options) {
         const bool isTargetSharper = target && std::abs(target->RawCurvature) > std::abs(start.RawCurvature);
         m_IsConvex = (isTargetSharper ? *target : start).IsConvex();
-        m_Threshold = std::abs(0.4 * std::min(start.SmoothCurvature, (target ? *target : start).SmoothCurvature));
+        m_Threshold =
+            std::abs(0.4 * std::min(start.SmoothCurvature, (target ? *target : start).SmoothCurvature)) * meanEdge;
     }
 
     // "before" is null at the start.
     double operator()(const DijkstraData* before, const DijkstraData& from, const DijkstraData& to,
                       double flatness) const {
         GVector3 direction = to.Position - from.Position;
-        const double length = direction.Normalize();
+        const double length = direction.Normalize() / m_MeanEdge;
         if (m_PathType == PathType::Shortest) return length;
 
         std::optional<double> turn;  // 0 straight on, 1 square, 2 back
@@ -81,7 +84,7 @@ private:
 
     double CostPerLength(const DijkstraData& v) const {
         if (v.SmoothCurvature == Undefined) return m_Threshold * 10000.0;
-        const double curvature = std::abs(v.SmoothCurvature);
+        const double curvature = std::abs(v.SmoothCurvature) * m_MeanEdge;
         if (curvature < m_Threshold) return 20.0 / m_Threshold;
         return BendsTheOtherWay(v) ? 50.0 / m_Threshold : 1.0 / curvature;
     }
@@ -101,6 +104,7 @@ private:
     }
 
     Type m_Type;
+    double m_MeanEdge;
     int m_PathType, m_Options;
     bool m_IsConvex;
     double m_Threshold;  // below this curvature, a vertex lies beside the line
@@ -126,11 +130,22 @@ void DetectionGraph::ForgetSearch() {
 }
 
 DetectionGraph::SearchResult DetectionGraph::ComputeDijkstra(std::uint32_t start, std::uint32_t target, int pathType,
-                                                             Thermometer* progress, int options) try {
+                                                             Thermometer* progress, int options) {
     ForgetSearch();
+    return Search({start}, target, pathType, progress, options);
+}
+
+DetectionGraph::SearchResult DetectionGraph::AddStarts(const Indices& starts, int pathType, Thermometer* progress,
+                                                       int options) {
+    return Search(starts, NoVertex, pathType, progress, options);
+}
+
+DetectionGraph::SearchResult DetectionGraph::Search(const Indices& starts, std::uint32_t target, int pathType,
+                                                    Thermometer* progress, int options) try {
     General::ThermProgress steps(progress, double(Vertices.size()));
-    const bool hasTarget = target != NoVertex;
-    const StepCost stepCost(DetectionType, Vertices[start], hasTarget ? &Vertices[target] : nullptr, pathType, options);
+    const DijkstraData& first = Vertices[m_Reached.empty() ? starts.front() : m_Reached.front()];
+    const StepCost stepCost(DetectionType, MeanEdge(), first, target == NoVertex ? nullptr : &Vertices[target],
+                            pathType, options);
 
     // Costs with ranks: among equals, the vertex reached first wins. An entry is stale once its vertex got cheaper.
     using Entry = std::pair<float, std::uint32_t>;
@@ -144,11 +159,9 @@ DetectionGraph::SearchResult DetectionGraph::ComputeDijkstra(std::uint32_t start
         }
         v.Cost = cost;
         v.Predecessor = predecessor;
-        if (hasTarget && cost < Impassable) open.emplace(cost, v.Rank);
+        if (cost < Impassable) open.emplace(cost, v.Rank);
     };
-    std::size_t swept = 0;
     const auto takeNext = [&] {
-        if (!hasTarget) return swept < m_Reached.size() ? m_Reached[swept++] : NoVertex;
         while (!open.empty()) {
             const auto [cost, rank] = open.top();
             open.pop();
@@ -157,12 +170,12 @@ DetectionGraph::SearchResult DetectionGraph::ComputeDijkstra(std::uint32_t start
         return NoVertex;
     };
 
-    relax(start, NoVertex, 0.0f);
+    for (const std::uint32_t start : starts) relax(start, NoVertex, 0.0f);
     for (std::uint32_t i = takeNext(); i != NoVertex; i = takeNext()) {
         steps.Progress(1.0, General::ProgressMode::Increment);
         if (i == target) return SearchResult::Found;
         const DijkstraData& from = Vertices[i];
-        const DijkstraData* const before = i == start ? nullptr : &Vertices[from.Predecessor];
+        const DijkstraData* const before = from.Predecessor == NoVertex ? nullptr : &Vertices[from.Predecessor];
         for (const auto& [j, flatness] : from.Neighbours) {
             const DijkstraData& to = Vertices[j];
             if (!to.Candidate || (j != target && (to.PieceId != 0 || to.ValidatedId != 0))) continue;
@@ -208,25 +221,6 @@ void DetectionGraph::ClaimPath(std::uint32_t end, int pieceId) {
             }
         }
     }
-}
-
-// As many paths lead through a vertex as its subtree has vertices. They are summed from the leaves up.
-std::uint32_t DetectionGraph::AddTraffic() {
-    const auto parentOf = [&](std::uint32_t rank) { return Vertices[Vertices[m_Reached[rank]].Predecessor].Rank; };
-    const auto count = std::uint32_t(m_Reached.size());
-    Indices subtree(count, 1), waitingFor(count), ready;
-    for (std::uint32_t rank = 1; rank < count; ++rank) ++waitingFor[parentOf(rank)];
-    for (std::uint32_t rank = 1; rank < count; ++rank)
-        if (waitingFor[rank] == 0) ready.push_back(rank);
-    while (!ready.empty()) {
-        const std::uint32_t rank = ready.back(), parent = parentOf(rank);
-        ready.pop_back();
-        Vertices[m_Reached[rank]].Traffic += subtree[rank];
-        subtree[parent] += subtree[rank];
-        if (--waitingFor[parent] == 0 && parent != 0) ready.push_back(parent);
-    }
-    assert(subtree[0] == count);
-    return count - 1;
 }
 
 }  // namespace kyl::Algo::Detection

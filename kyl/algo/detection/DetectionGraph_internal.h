@@ -28,7 +28,6 @@ struct DijkstraData {
     bool Candidate = false;
     int PieceId = 0;  // the claims; 0 for none
     int ValidatedId = 0;
-    std::uint32_t Traffic = 0;  // how many paths lead through it
 
     // The labels of the last search.
     std::uint32_t Rank = NoVertex;  // in the order in which it reached the vertices
@@ -51,6 +50,7 @@ public:
 
     std::vector<DijkstraData> Vertices;
     double Tolerance = 0.0;  // a quarter of the mean edge
+    double MeanEdge() const { return 4.0 * Tolerance; }
     Type DetectionType = Type::Curvature;
 
     // ---- Regions (DetectionGraph.cpp)
@@ -65,15 +65,19 @@ public:
     // Without a target it labels all that it can reach, and gives NotFound.
     SearchResult ComputeDijkstra(std::uint32_t start, std::uint32_t target, int pathType, Thermometer* progress,
                                  int options);
+    // Goes on with a search that had no target: now paths may also start from these vertices. Costs only as much as
+    // the part of the mesh that is cheaper to reach from there.
+    SearchResult AddStarts(const Indices& starts, int pathType, Thermometer* progress, int options);
     void ForgetSearch();
     // These go by the last search.
     void BuildLineFromPath(std::uint32_t end, Multiline& line) const;  // in front of what the line has
     void ClaimPath(std::uint32_t end, int pieceId);
-    std::uint32_t AddTraffic();  // of the paths to all vertices; not to the start, for which it is returned
 
     Indices UnmarkPiece(int pieceId);  // gives the vertices that it had claimed
 
 private:
+    SearchResult Search(const Indices& starts, std::uint32_t target, int pathType, Thermometer* progress, int options);
+
     Indices m_Reached;  // by rank
 };
 

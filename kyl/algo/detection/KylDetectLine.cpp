@@ -59,7 +59,6 @@ int KylDetectLine::StartNewDetection(int mode) {
     if (mode == Reset::Search) return 0;
     for (DijkstraData& v : m_Graph->Vertices) {
         v.Candidate = true;
-        v.Traffic = 0;
         v.PieceId = 0;
         if (mode == Reset::Everything) v.ValidatedId = 0;
     }

@@ -178,8 +178,8 @@ public:
             NoCurvature = -1,
             NoLine = -100,  // also when the last searches were stopped
             NoCandidates = -103,
-            SweepFailed = -105,  // or was stopped
-            ExtremitySweepFailed = -106,
+            SweepFailed = -105,           // or was stopped
+            ExtremitySweepFailed = -106,  // the same for one after the first
         };
     };
     // Traces the skeleton of the region around the seed that bends as it does. Gives the number of pieces, which

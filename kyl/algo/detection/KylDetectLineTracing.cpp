@@ -1,13 +1,15 @@
-// The vertices around the seed that bend as it does form a region, which follows the ridge and its branches. The
-// cheapest paths from the seed to all of them gather on the crests, as brooks do in a river. So the traffic of a
-// vertex, the number of paths through it, marks the skeleton of the region, and traces follow it outwards from the
-// seed.
-//
-// For a single line, the traces only tell its two ends. For all branches, more sweeps from the extremities of the
-// skeleton even out the traffic, which would else fade towards them.
+// The vertices around the seed that bend as it does form a region, which follows the ridge and its branches. Within it
+// the cheapest paths keep to the crests. So the path to the farthest vertex is a line along the ridge. When paths may
+// also start from anywhere on that line, the vertices of its flanks are near, and the farthest one is now the tip of
+// the greatest branch; and so on until nothing but flanks is left. (Skeletons of neurons are found like this.)
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <optional>
+#include <queue>
+#include <ranges>
+#include <set>
+#include <span>
 #include <unordered_map>
 
 #include "kyl/algo/detection/DetectionGraph_internal.h"
@@ -25,9 +27,6 @@ using SeedMode = KylDetectLine::SeedMode;
 namespace {
 
 constexpr unsigned ShortBranch = 5;  // in points: noise
-constexpr std::uint32_t TrafficLimitOnCreases = 4, LeastTrafficLimitOfBranches = 20;
-
-std::uint32_t Share(std::uint32_t traffic, double share) { return std::uint32_t(traffic * share); }
 
 template <class Curvature>
 float MeanAround(const DetectionGraph& graph, std::uint32_t vertex, const Curvature& curvatureOf) {
@@ -37,103 +36,173 @@ float MeanAround(const DetectionGraph& graph, std::uint32_t vertex, const Curvat
     return edges.empty() ? 0.0f : float(sum / double(edges.size()));
 }
 
-// The busy vertices from which the traffic goes on to a single neighbour.
-Indices FindExtremities(const DetectionGraph& graph, std::uint32_t limit) {
-    Indices extremities;
-    for (std::uint32_t i = 0; i < graph.Vertices.size(); ++i) {
-        const DijkstraData& v = graph.Vertices[i];
-        const auto goesOn = [&](const DijkstraData::Edge& edge) {
-            const DijkstraData& w = graph.Vertices[edge.To];
-            return w.Candidate && w.Traffic > std::max(limit, Share(v.Traffic, 0.85));
-        };
-        if (v.Candidate && v.Traffic > limit && std::ranges::count_if(v.Neighbours, goesOn) == 1)
-            extremities.push_back(i);
-    }
-    return extremities;
-}
+// In half widths of the ridge, from its skeleton. Flanks reach to 2, where the skeleton runs along one side. Beyond an
+// end of it, the ridge goes on already where it reaches farther than to both sides.
+constexpr double BeyondFlanks = 3.0, LeastBranch = 4.0, LeastContinuation = 1.5;
 
-// Gives the new limit of the traffic; none when a sweep fails.
-std::optional<std::uint32_t> SweepFromExtremities(DetectionGraph& graph, std::uint32_t limit, int pathType,
-                                                  Thermometer* progress, int options) {
-    for (const std::uint32_t extremity : FindExtremities(graph, limit)) {
-        const float mean = MeanAround(graph, extremity, [](const auto& v) { return std::abs(v.SmoothCurvature); });
-        graph.GrowCandidates(extremity, 0.1f * mean, true, std::nullopt);
-        if (graph.ComputeDijkstra(extremity, NoVertex, pathType, progress, options) == SearchResult::Failed)
-            return std::nullopt;
-        graph.Vertices[extremity].Traffic += graph.AddTraffic();
+// The lines found so far, within the region of the candidates. All lengths here are in edges.
+class Skeleton {
+public:
+    Skeleton(DetectionGraph& graph, const Indices& region, int pathType, Thermometer* progress, int options)
+        : m_Graph(graph), m_Region(region), m_PathType(pathType), m_Progress(progress), m_Options(options) {
+        MeasureDepths();
     }
-    std::uint64_t sum = 0, busy = 0;
-    for (const DijkstraData& v : graph.Vertices) sum += v.Traffic, busy += v.Traffic != 0;
-    return std::max(Share(std::uint32_t(busy ? sum / busy : 0), 0.1), LeastTrafficLimitOfBranches);
-}
 
-struct Trace {
-    Multiline Line;
-    int Branches = 0;  // that go on from its end; none where it ran dead
+    // Begins anew. False when a search fails; so below.
+    bool Start(std::uint32_t seed) {
+        m_Ways.assign(m_Graph.Vertices.size(), NoVertex);
+        m_Feet.assign(m_Graph.Vertices.size(), NoVertex);
+        if (m_Graph.ComputeDijkstra(seed, NoVertex, m_PathType, m_Progress, m_Options) == SearchResult::Failed)
+            return false;
+        MeasureWays({seed});
+        m_Tips = {};
+        for (std::uint32_t k = 0; k < m_Region.size(); ++k) Enter(k);
+        return true;
+    }
+
+    // Whether the vertex lies farther from the skeleton than so many half widths of the ridge there.
+    bool IsBeyond(double halfWidths, std::uint32_t vertex) const {
+        return m_Ways[vertex] > halfWidths * m_HalfWidths[m_Feet[vertex]];
+    }
+
+    // The farthest vertex that can be reached and is accepted; NoVertex when there is none. Those refused aren't asked
+    // about again.
+    template <class Test>
+    std::uint32_t TakeTip(const Test& isAccepted) {
+        while (!m_Tips.empty()) {
+            const auto [reach, place] = m_Tips.top();
+            m_Tips.pop();
+            const std::uint32_t i = m_Region[~place];
+            if (reach != ReachOf(i))
+                Enter(~place);  // the skeleton has come nearer
+            else if (isAccepted(i))
+                return i;
+        }
+        return NoVertex;
+    }
+
+    // Adds the cheapest path to the tip, and gives it.
+    std::optional<Indices> Grow(std::uint32_t tip) {
+        Indices path;
+        for (std::uint32_t i = tip; i != NoVertex; i = m_Graph.Vertices[i].Predecessor) path.push_back(i);
+        std::ranges::reverse(path);
+        if (m_Graph.AddStarts(path, m_PathType, m_Progress, m_Options) == SearchResult::Failed) return std::nullopt;
+        MeasureWays(path);
+        return path;
+    }
+
+    // No later path uses the flanks, but for those of the vertices given.
+    void ShutFlanks(std::span<const std::uint32_t> open) {
+        for (const std::uint32_t i : m_Region)
+            if (m_Ways[i] != NoVertex && !IsBeyond(BeyondFlanks, i) && std::ranges::find(open, m_Feet[i]) == open.end())
+                m_Graph.Vertices[i].Candidate = false;
+    }
+    std::uint32_t HalfWidthAt(std::uint32_t vertex) const { return m_HalfWidths[vertex]; }
+    std::uint32_t FootOf(std::uint32_t vertex) const { return m_Feet[vertex]; }  // on the skeleton
+
+private:
+    // The region goes round the end of a ridge in an arc, on which the farthest vertex lies anywhere. So depth counts
+    // too, and leads to the middle.
+    std::uint32_t ReachOf(std::uint32_t vertex) const { return m_Ways[vertex] + 2 * m_Depths[vertex]; }
+
+    void Enter(std::uint32_t place) {
+        const std::uint32_t i = m_Region[place];
+        if (m_Ways[i] != NoVertex && m_Ways[i] != 0) m_Tips.emplace(ReachOf(i), ~place);
+    }
+
+    void MeasureDepths() {
+        m_Depths.assign(m_Graph.Vertices.size(), 0);
+        Indices inwards;
+        for (const std::uint32_t i : m_Region) {
+            const auto leavesRegion = [&](const auto& edge) { return !m_Graph.Vertices[edge.To].Candidate; };
+            if (!std::ranges::any_of(m_Graph.Vertices[i].Neighbours, leavesRegion)) continue;
+            m_Depths[i] = 1;
+            inwards.push_back(i);
+        }
+        for (std::size_t next = 0; next < inwards.size(); ++next) {
+            for (const auto& edge : m_Graph.Vertices[inwards[next]].Neighbours) {
+                if (!m_Graph.Vertices[edge.To].Candidate || m_Depths[edge.To] != 0) continue;
+                m_Depths[edge.To] = m_Depths[inwards[next]] + 1;
+                inwards.push_back(edge.To);
+            }
+        }
+        // The half width of a ridge is the depth of its middle, where the way inwards ends.
+        m_HalfWidths = m_Depths;
+        for (const std::uint32_t i : std::views::reverse(inwards))
+            for (const auto& edge : m_Graph.Vertices[i].Neighbours)
+                if (m_Depths[edge.To] > m_Depths[i]) m_HalfWidths[i] = std::max(m_HalfWidths[i], m_HalfWidths[edge.To]);
+    }
+
+    // Costs only as much as the part of the region that is nearer to the new vertices.
+    void MeasureWays(Indices added) {
+        for (const std::uint32_t i : added) m_Ways[i] = 0, m_Feet[i] = i;
+        for (std::size_t next = 0; next < added.size(); ++next) {
+            const std::uint32_t at = added[next];
+            for (const auto& edge : m_Graph.Vertices[at].Neighbours) {
+                if (!m_Graph.Vertices[edge.To].IsReached() || m_Ways[edge.To] <= m_Ways[at] + 1) continue;
+                m_Ways[edge.To] = m_Ways[at] + 1;
+                m_Feet[edge.To] = m_Feet[at];
+                added.push_back(edge.To);
+            }
+        }
+    }
+
+    DetectionGraph& m_Graph;
+    const Indices& m_Region;
+    int m_PathType;
+    Thermometer* m_Progress;
+    int m_Options;
+    Indices m_Depths;  // from the border of the region
+    Indices m_HalfWidths;
+    Indices m_Ways, m_Feet;  // to the nearest vertex of the skeleton, and which that is
+    // The reach of each vertex, once or more, and its place in the region; of equal ones the first comes first.
+    std::priority_queue<std::pair<std::uint32_t, std::uint32_t>> m_Tips;
 };
 
-// Follows the highest traffic, and claims each vertex that it enters.
-Trace Follow(DetectionGraph& graph, std::uint32_t start, std::uint32_t limit, int id, bool stopAtForks) {
-    Trace trace;
-    Extend(trace.Line, LineEnd::Last, graph.Vertices[start].Position, start);
-    for (std::uint32_t at = start; trace.Branches == 0;) {
-        const std::uint32_t needed = std::min(limit, Share(graph.Vertices[at].Traffic, 0.9));
-        std::uint32_t best = NoVertex;
-        int ways = 0;
-        for (const auto& edge : graph.Vertices[at].Neighbours) {
-            const DijkstraData& w = graph.Vertices[edge.To];
-            if (!w.Candidate || w.PieceId != 0 || w.Traffic <= needed) continue;
-            ++ways;
-            if (best == NoVertex || w.Traffic > graph.Vertices[best].Traffic) best = edge.To;
-        }
-        if (best == NoVertex) break;
-        at = best;
-        graph.Vertices[at].PieceId = id;
-        Extend(trace.Line, LineEnd::Last, graph.Vertices[at].Position, at);
-        if (stopAtForks && ways > 2) trace.Branches = ways - 1;
-    }
-    return trace;
+// The second end is the farthest vertex that can be reached from the seed without following the first path. It is the
+// seed itself if the ridge ends there.
+std::optional<Indices> FindTwoEnds(Skeleton& skeleton, std::uint32_t seed) {
+    const std::uint32_t first = skeleton.TakeTip([](std::uint32_t) { return true; });
+    if (first == NoVertex) return Indices{seed, seed};
+    const std::optional<Indices> path = skeleton.Grow(first);
+    if (!path) return std::nullopt;
+    skeleton.ShutFlanks(std::span(*path).first(std::min<std::size_t>(path->size(), skeleton.HalfWidthAt(seed) + 1)));
+    if (!skeleton.Start(seed)) return std::nullopt;
+    const std::uint32_t second =
+        skeleton.TakeTip([&](std::uint32_t i) { return skeleton.IsBeyond(LeastContinuation, i); });
+    return Indices{first, second == NoVertex ? seed : second};
 }
 
-// The first trace claims the path to its end, with a band, so that the second one leaves in the other direction.
-Indices FindTwoEnds(DetectionGraph& graph, std::uint32_t seed, std::uint32_t limit) {
-    Indices ends;
-    for (const int id : {1, 2}) {
-        ends.push_back(IndexAt(Follow(graph, seed, limit, id, false).Line, LineEnd::Last));
-        graph.ClaimPath(ends.back(), id);
+// Each from one end or joint to the next. Neither function has results when a search fails.
+std::optional<std::vector<Multiline>> TraceBranches(const DetectionGraph& graph, Skeleton& skeleton,
+                                                    std::uint32_t seed) {
+    std::vector<Indices> paths;
+    std::set<std::uint32_t> joints;
+    int pathsFromSeed = 0;
+    const auto isBranch = [&](std::uint32_t i) {
+        if (paths.empty()) return true;
+        const bool isContinuation = pathsFromSeed == 1 && skeleton.FootOf(i) == seed;
+        return skeleton.IsBeyond(isContinuation ? LeastContinuation : LeastBranch, i);
+    };
+    for (std::uint32_t tip; (tip = skeleton.TakeTip(isBranch)) != NoVertex;) {
+        std::optional<Indices> path = skeleton.Grow(tip);
+        if (!path) return std::nullopt;
+        joints.insert(path->front());
+        pathsFromSeed += path->front() == seed;
+        paths.push_back(std::move(*path));
     }
-    return ends;
-}
-
-// Where a trace had just two ways, it took one of them for the crest and the other for its slope. But that may be an
-// arm: then it leads away from all other lines.
-void TraceMissedArms(DetectionGraph& graph, std::uint32_t limit, std::vector<Multiline>& branches) {
-    for (std::size_t next = 0; next < branches.size(); ++next) {
-        const Multiline traced = branches[next];
-        for (const auto* const point : traced.Convert().GetVertices()) {
-            const int id = int(branches.size() + 1);
-            const Multiline line = Follow(graph, point->TableIndex, limit, id, false).Line;
-            const auto isFree = [&](const auto* v) {
-                return std::ranges::all_of(graph.Vertices[v->TableIndex].Neighbours, [&](const auto& edge) {
-                    const int other = graph.Vertices[edge.To].PieceId;
-                    return other == 0 || other == id;
-                });
-            };
-            if (std::ranges::count_if(line.Convert().GetVertices(), isFree) > ShortBranch) branches.push_back(line);
-        }
-    }
-}
-
-std::vector<Multiline> TraceBranches(DetectionGraph& graph, std::uint32_t seed, std::uint32_t limit, bool followForks) {
-    const auto isBusy = [&](const DijkstraData::Edge& edge) { return graph.Vertices[edge.To].Traffic > limit; };
-    Indices starts(followForks ? std::ranges::count_if(graph.Vertices[seed].Neighbours, isBusy) : 2, seed);
     std::vector<Multiline> branches;
-    for (std::size_t next = 0; next < starts.size(); ++next) {  // each fork has claimed a vertex, so this ends
-        const Trace trace = Follow(graph, starts[next], limit, int(branches.size() + 1), followForks);
-        starts.insert(starts.end(), trace.Branches, IndexAt(trace.Line, LineEnd::Last));
-        if (trace.Branches > 0 || trace.Line.GetPointCount() > ShortBranch) branches.push_back(trace.Line);
+    for (const Indices& path : paths) {
+        for (std::size_t k = 0; k < path.size(); ++k) {
+            const GPointDouble& point = graph.Vertices[path[k]].Position;
+            const bool isInner = k > 0 && k + 1 < path.size();
+            if (k == 0) branches.emplace_back();
+            Extend(branches.back(), LineEnd::Last, point, path[k]);
+            if (!isInner || !joints.contains(path[k])) continue;
+            branches.emplace_back();
+            Extend(branches.back(), LineEnd::Last, point, path[k]);
+        }
     }
-    if (followForks) TraceMissedArms(graph, limit, branches);
     return branches;
 }
 
@@ -167,12 +236,12 @@ void JoinBranches(std::vector<Multiline> lines) {
         if (!lines[i].IsEmpty()) enter(i, LineEnd::First), enter(i, LineEnd::Last);
 
     for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].IsEmpty() || lines[i].GetPointCount() >= ShortBranch) continue;
+        if (othersAt(i, LineEnd::First).empty() || othersAt(i, LineEnd::Last).empty()) lines[i].Clear();
+    }
+    for (std::size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].IsEmpty()) continue;
         const std::vector<std::size_t> before = othersAt(i, LineEnd::First), after = othersAt(i, LineEnd::Last);
-        if (lines[i].GetPointCount() < ShortBranch && (before.empty() || after.empty())) {
-            lines[i].Clear();
-            continue;
-        }
         if (before.size() == 1) Absorb(lines[i], LineEnd::First, lines[before[0]]);
         if (after.size() == 1) Absorb(lines[i], LineEnd::Last, lines[after[0]]);
         enter(i, LineEnd::First), enter(i, LineEnd::Last);
@@ -217,7 +286,6 @@ int KylDetectLine::CreateLineFromOneNode(MeshVertex* seed, int mode, int pathTyp
                                          Thermometer* progress, int options, double snapDistance) {
     if (!Knows(seed)) return SeedResult::NoCandidates;
     DetectionGraph& graph = *m_Graph;
-    DijkstraData& origin = graph.Vertices[seed->TableIndex];
     const bool isOneLine = mode == SeedMode::OneLine;
     int step = -101;  // the result, should an exception come now
     try {
@@ -229,31 +297,20 @@ int KylDetectLine::CreateLineFromOneNode(MeshVertex* seed, int mode, int pathTyp
 
         step = -100;
         graph.SetAllCandidates(false);
-        graph.GrowCandidates(seed->TableIndex, mean * (isOneLine ? 0.3f : 0.2f), true, std::nullopt);
-        if (graph.ComputeDijkstra(seed->TableIndex, NoVertex, pathType, progress, options) == SearchResult::Failed)
-            return SeedResult::SweepFailed;
+        const Indices region =
+            graph.GrowCandidates(seed->TableIndex, mean * (isOneLine ? 0.3f : 0.2f), true, std::nullopt);
+        Skeleton skeleton(graph, region, pathType, progress, options);
+        if (!skeleton.Start(seed->TableIndex)) return SeedResult::SweepFailed;
 
-        step = -107;
-        graph.AddTraffic();
-        origin.Traffic = std::ranges::max_element(graph.Vertices, {}, &DijkstraData::Traffic)->Traffic;
-        std::optional<std::uint32_t> limit = graph.DetectionType == DetectionGraph::Type::Crease
-                                                 ? TrafficLimitOnCreases
-                                                 : Share(origin.Traffic, isOneLine ? 0.3 : 0.4);
-        step = -108;
-        if (mode == SeedMode::AllBranches) limit = SweepFromExtremities(graph, *limit, pathType, progress, options);
-        if (!limit) return SeedResult::ExtremitySweepFailed;
-
-        step = -100;
-        origin.Candidate = false;
-        origin.PieceId = 1;
         if (isOneLine) {
-            const Indices ends = FindTwoEnds(graph, seed->TableIndex, *limit);
-            if (const int result = RebuildThroughSeed(seed, ends, progress, options, snapDistance); result < 0)
+            const std::optional<Indices> ends = FindTwoEnds(skeleton, seed->TableIndex);
+            if (!ends) return SeedResult::ExtremitySweepFailed;
+            if (const int result = RebuildThroughSeed(seed, *ends, progress, options, snapDistance); result < 0)
                 return result;
         } else {
-            for (const Multiline& branch :
-                 TraceBranches(graph, seed->TableIndex, *limit, mode == SeedMode::AllBranches))
-                m_Pieces.push_back({branch, pathType, 0, nullptr, nullptr});
+            const std::optional<std::vector<Multiline>> branches = TraceBranches(graph, skeleton, seed->TableIndex);
+            if (!branches) return SeedResult::ExtremitySweepFailed;
+            for (const Multiline& branch : *branches) m_Pieces.push_back({branch, pathType, 0, nullptr, nullptr});
             step = -110;
             JoinBranches(GetPieceLines());
             step = -111;

@@ -15,6 +15,7 @@
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Detection {
 namespace {
@@ -135,6 +136,44 @@ TEST(KylDetectLine, KeepsToAWindingCrestBetweenTwoNodesAndFromOneSeed) {
     EXPECT_EQ(tool.All(Info::Node).size(), 3u);
 }
 
+// Wherever the seed lies on it.
+TEST(KylDetectLine, FindsBothSidesOfAStraightRidge) {
+    const auto dyke = [](double x, double y) {
+        const double beyond = std::max({20.0 - x, x - 80.0, 0.0});
+        return 2 * std::exp(-(std::pow(y - 12, 2) + beyond * beyond) / 6);
+    };
+    for (const double x : {29.0, 50.0, 74.0}) {
+        for (const int mode : {KylDetectLine::SeedMode::OneLine, KylDetectLine::SeedMode::AllBranches}) {
+            for (unsigned seed = 0; seed < 5; ++seed) {
+                SCOPED_TRACE(testing::Message() << "at " << x << ", mode " << mode << ", mesh " << seed);
+                Tool tool(seed == 0 ? Shapes::Sheet(100, 24, dyke) : Scanned(100, 24, dyke, seed));
+                const Lines lines = tool.Trace({x, 12, 2}, mode);
+                ASSERT_EQ(lines.size(), mode == KylDetectLine::SeedMode::OneLine ? 2u : 1u);
+                const GPointDouble &first = lines[0].GetFirstPoint(), &last = lines.back().GetLastPoint();
+                EXPECT_NEAR(std::min(first.x, last.x), 20.0, 3.0);
+                EXPECT_NEAR(std::max(first.x, last.x), 80.0, 3.0);
+                for (const Multiline& line : lines)
+                    for (const GPointDouble& p : line) EXPECT_NEAR(p.y, 12.0, 2.5);
+            }
+        }
+    }
+}
+
+TEST(KylDetectLine, PathsAreTheSameInAnyUnit) {
+    for (const int setting : {KylDetectLine::Setting::Curvature, KylDetectLine::Setting::Creases}) {
+        for (const int options : {0, int(KylDetectLine::PathOption::SharpAndStraight)}) {
+            SCOPED_TRACE(testing::Message() << setting << ", " << options);
+            ExpectSameInAnyUnit(Scanned(50, 24, Dyke), [&](const Mesh& part, double unit) {
+                Tool tool(part.Convert());
+                tool.detector.DetectionSetting = setting;
+                tool.options = options;
+                tool.Draw({GPointDouble(3, Crest(3), 2) * unit, GPointDouble(47, Crest(47), 2) * unit});
+                return std::vector<GPointDouble>(tool.pieces.at(0).begin(), tool.pieces.at(0).end());
+            });
+        }
+    }
+}
+
 TEST(KylDetectLine, TracesAllArmsOfAForkedRidge) {
     const GPointDouble fork(25, 25, 0), tips[] = {{0, 25, 0}, {45, 50, 0}, {45, 0, 0}};
     const auto ridges = [&](double x, double y) {
@@ -152,8 +191,13 @@ TEST(KylDetectLine, TracesAllArmsOfAForkedRidge) {
             EXPECT_TRUE(
                 std::ranges::any_of(lines, [&](const Multiline& l) { return Polylines::DistanceTo(l, p) < 1.5; }));
         }
-        for (const Multiline& line : lines)
+        EXPECT_EQ(lines.size(), 3u);
+        double length = 0.0;
+        for (const Multiline& line : lines) {
+            length += line.GetLength();
             for (const GPointDouble& p : line) EXPECT_GT(p.z, 1.0);
+        }
+        EXPECT_NEAR(length, 103.0, 8.0);  // 89, and more along the edges
     }
 
     FlatTool flat;
