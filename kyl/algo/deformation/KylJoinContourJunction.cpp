@@ -213,20 +213,21 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
     Collection::TableSimpleDOf<GPolyhedron> joints;
     for (const int s : {0, 1}) {
         const std::array contours{m_Sides[s].Contour, borders[s]};
+        Thermometer* const share = stages.Next();
+        Mesh joint;
         if (m_WalkPairing) {
-            Mesh joint = StripBetween(contours[0], contours[1]);
-            if (joint.IsEmpty()) continue;
-            OrientAlong(joint, borders[s], /*forwards=*/s == 0);
-            joints.Add(new GPolyhedron(std::move(joint.Convert())));
-            continue;
+            joint = StripBetween(contours[0], contours[1]);
+        } else {
+            const auto [output, code] =
+                MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = share});
+            const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
+            if (code != Code::Success && !needsNoJoint) return false;
+            joint = output.OutputMesh;
         }
-        auto [joint, code] =
-            MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = stages.Next()});
-        const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
-        if (code != Code::Success && !needsNoJoint) return false;
-        if (code == Code::Success && m_LevelNeighbor >= 0) Reorganize(joint.OutputMesh, 10, m_LevelNeighbor, nullptr);
-        OrientAlong(joint.OutputMesh, borders[s], /*forwards=*/s == 0);
-        joints.Add(new GPolyhedron(std::move(joint.OutputMesh.Convert())));
+        if (joint.IsEmpty()) continue;
+        if (m_LevelNeighbor >= 0) Reorganize(joint, 10, m_LevelNeighbor, nullptr);
+        OrientAlong(joint, borders[s], /*forwards=*/s == 0);
+        joints.Add(new GPolyhedron(std::move(joint.Convert())));
     }
     QuickFusion(strip, std::move(joints), nullptr, stages.Next());
     return true;

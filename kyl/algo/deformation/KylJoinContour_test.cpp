@@ -64,6 +64,16 @@ TEST(KylJoinContour, JoinsCoaxialCircles) {
     }
 }
 
+TEST(KylJoinContour, FlipsEdgesAlongTheContoursUnlessTold) {
+    for (const unsigned tangency : {0xC0u, 0x1C0u}) {
+        KylJoinContour joiner = Joiner({Polylines::Circle(2, 40), Polylines::Circle(2, 97, {0, 0, 2})}, {}, tangency);
+        joiner.SetLevelNeighbor(0);
+        const auto corners = CornersOf(joiner.GetJunction(nullptr));
+        joiner.SetLevelNeighbor(-1);
+        EXPECT_NE(CornersOf(joiner.GetJunction(nullptr)), corners) << tangency;
+    }
+}
+
 TEST(KylJoinContour, LeavesARingInwardsOrOutwards) {
     for (const bool isReversed : {false, true}) {
         const auto waist = [&](unsigned tangency) {

@@ -27,7 +27,7 @@ struct MultilineContourOffset {
         double DistOffset = 0.0;         // negative: to the opposite side. Below the absolute accuracy: a plain copy
         Side GoodSide = Side::SameSide;  // as that of SidePt
         // How far the chords of an arc may lie from it, as a part of the distance. Above 1: a corner stays sharp if
-        // its tip is less than so many distances from the contour's.
+        // its tip is less than so many distances from the contour's, and the arcs of the others have the default.
         double RelativeAccuracy = 0.01;
         GVector3 ViewDirection = {};         // null: the average normal of the contour
         Thermometer* ProgressBar = nullptr;  // learns nothing

@@ -102,6 +102,16 @@ TEST(MultilineContourOffset, KeepsItsDistanceFromWindingContours) {
     }
 }
 
+TEST(MultilineContourOffset, CornersTooSharpForATipAreRounded) {
+    const Multiline wedge = Polygon({{0, 0, 0}, {10, 0, 0}, {0, 1, 0}});
+    for (const double accuracy : {1.5, 3.0}) {
+        const Multiline offset = Offset::Compute({wedge, {-9, 0, 0}, 1.0, SameSide, accuracy, Up}).Output.OffsetContour;
+        ASSERT_GT(offset.GetPointCount(), 3u);
+        for (unsigned i = 1; i < offset.GetPointCount(); ++i)
+            EXPECT_GT(DistanceTo(wedge, (offset[i - 1] + offset[i]) * 0.5), 0.98);
+    }
+}
+
 TEST(MultilineContourOffset, AnOpenLineKeepsItsDepths) {
     const Multiline line{{0, 0, 1}, {10, 0, 2}, {10, 10, 5}, {10, 10, 3}};
     const Multiline inner = Offset::Compute({line, {0, 9, 70}, 1.0, SameSide, 0.01, Up}).Output.OffsetContour;

@@ -210,6 +210,7 @@ void Append(OffsetLine& line, const GPointDouble& position, const GPointDouble& 
 
 unsigned AppendArcPoints(const GPointDouble& centre, const GPointDouble& from, const GPointDouble& to, double accuracy,
                          double radius, unsigned depth, OffsetLine& line) {
+    if (accuracy > 1.0) accuracy = UsualArcAccuracy;  // it says which corners stay sharp; a chord may lie nowhere then
     const GPointDouble middle = from + (to - from) / 2.0;
     GVector3 outwards = Flat(middle - centre);
     if (std::abs(outwards.Normalize() / radius - 1.0) < accuracy) return 0;

@@ -23,8 +23,9 @@ GVector3 LeftNormal(const GPointDouble& from, const GPointDouble& to);  // of le
 void Append(OffsetLine& line, const GPointDouble& position, const GPointDouble& source);
 
 // The points of the shorter arc from one point to another, without these two: up to 2^(depth + 1) - 1. Returns how
-// many.
+// many. An accuracy above 1 is for corners, and arcs have the usual one then.
 constexpr unsigned ArcDepth = 10;
+constexpr double UsualArcAccuracy = 0.01;
 unsigned AppendArcPoints(const GPointDouble& centre, const GPointDouble& from, const GPointDouble& to, double accuracy,
                          double radius, unsigned depth, OffsetLine& line);
 
