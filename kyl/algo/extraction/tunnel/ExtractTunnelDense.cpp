@@ -211,17 +211,19 @@ std::vector<GVector3> NormalsOf(GCloud& cloud, Thermometer* progress) {
     Logger().LogFormatted(Verbosity::Detail, "Normals defined on all points: {}", !normals.empty());
     if (!normals.empty()) {
         Logger().Log(Verbosity::Detail, "Double-check defined normals are valid (meaning not null)");
-        if (std::ranges::all_of(normals, &GVector3::IsValid)) return normals;
-        Logger().Log(Verbosity::Detail, "Some normals are missing, force computation");
-        normals = std::vector<GVector3>();
+        if (!std::ranges::all_of(normals, &GVector3::IsValid)) {
+            Logger().Log(Verbosity::Detail, "Some normals are missing, force computation");
+            normals = std::vector<GVector3>();
+        }
     }
-    Logger().Log(Verbosity::Detail, "Compute point normals");
-    cloud.ComputePointNormals(0.0, 0, progress);
-    if (DebugTool::DumpEmpty& dump = DebugTool::Dump(); dump.IsActivated()) {
-        DebugTool::DumpEmpty::_DumpCloudWithDirections(dump, "inputCloud", cloud, true, false);
+    if (normals.empty()) {
+        Logger().Log(Verbosity::Detail, "Compute point normals");
+        cloud.ComputePointNormals(0.0, 0, progress);
+        if (DebugTool::DumpEmpty& dump = DebugTool::Dump(); dump.IsActivated())
+            DebugTool::DumpEmpty::_DumpCloudWithDirections(dump, "inputCloud", cloud, true, false);
     }
     Logger().Log(Verbosity::Progress, "Pre-computation to extract and uncompress all normals");
-    return cloud.BuildNormalTable();
+    return normals.empty() ? cloud.BuildNormalTable() : normals;
 }
 
 void DumpSeeds(const Seeds& seeds) {
@@ -238,6 +240,7 @@ std::vector<float> Grow(Growth growth, Seeds seeds, unsigned mostPasses, const T
         DumpSeeds(seeds);
     }
     Logger().LogFormatted(Verbosity::Detail, "Nb of loop: {}", passes);
+    Logger().Log(Verbosity::Progress, "Compute absolute confidence based on consecutive relative confidence");
     return growth.TakeConfidences();
 }
 

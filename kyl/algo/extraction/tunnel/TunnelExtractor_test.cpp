@@ -9,6 +9,7 @@
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/math/CompressedVector32Bits.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/DebugTools.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/StoppingGauge.h"
@@ -164,6 +165,17 @@ TEST(TunnelExtractor, SaysWhenItFails) {
         StoppingGauge gauge(fraction);
         EXPECT_EQ(codeOf({scan, axis, 0.25, Dense, {}, &gauge}), ExitCode::ComputationFailed);
     }
+}
+
+// Each message is formatted only then, and one that can't be would end the extraction.
+TEST(TunnelExtractor, WorksWithTheDebugLogOn) {
+    const DebugToolsOn tools;
+    const TunnelScene scene{.length = 1.0, .density = 200.0};
+    PointCloud scan = scene.Scan();
+    EXPECT_EQ(TunnelExtractor::Compute({scan, scene.Axis(), 0.25, Dense}).ExitCode, ExitCode::Success);
+    const std::string log = tools.Log();
+    EXPECT_NE(log.find("Discretization slice: min: "), std::string::npos) << log;
+    EXPECT_NE(log.find("Compute absolute confidence"), std::string::npos) << log;
 }
 
 TEST(TunnelExtractor, SurvivesHardInput) {

@@ -26,7 +26,7 @@ void LogDiscretization(std::vector<unsigned> counts) {
     std::erase(counts, 0u);
     if (counts.empty()) return;
     const auto [least, most] = std::ranges::minmax(counts);
-    Logger().LogFormatted(Verbosity::Progress, "Discretization slice: min: {}, max: {}, avg: {.2f}", least, most,
+    Logger().LogFormatted(Verbosity::Progress, "Discretization slice: min: {}, max: {}, avg: {:.2f}", least, most,
                           std::accumulate(counts.begin(), counts.end(), 0.0) / double(counts.size()));
 }
 

@@ -96,10 +96,10 @@ SelPrcTunnelExtractFinalCloud::SelPrcTunnelExtractFinalCloud(GPolyhedron& mesh, 
     : m_Distance(distance),
       m_AngularStep(meanVertexCount > 0 ? std::max(360.0 / meanVertexCount, LeastAngularStep) * pi / 180.0
                                         : std::numeric_limits<double>::infinity()),
-      m_CloudOctree(cloudOctree),
+      m_CloudOctree(&cloudOctree),
       m_MeshRoot(Partition::Octree3D::ConstructVoxOcExplo3D(mesh)),
       m_NearestSelection({}, std::numeric_limits<double>::max(), 0.0, nullptr, 0.0),
-      m_Progress(progress, double(pointCount)) {}
+      m_Progress(std::make_unique<General::ThermProgress>(progress, double(pointCount))) {}
 
 SelPrcTunnelExtractFinalCloud::Foot SelPrcTunnelExtractFinalCloud::footOf(const GPointDouble& point) {
     m_NearestSelection.Init(point);
@@ -121,7 +121,7 @@ SelProc_VoxSelectedOutput SelPrcTunnelExtractFinalCloud::VoxSelected(VoxOcExplo3
         return SelProc_VoxExplore;
     }
     const SelProc_VoxSelectedOutput answer = judgeLeaf(*cell, foot, std::sqrt(squareGap));
-    if (answer != SelProc_VoxExplore) m_Progress.Progress(cell->voxel->GetPointCount(), ProgressMode::Increment);
+    if (answer != SelProc_VoxExplore) m_Progress->Progress(cell->voxel->GetPointCount(), ProgressMode::Increment);
     return answer;
 }
 
@@ -159,7 +159,7 @@ SelProc_VoxSelectedOutput SelPrcTunnelExtractFinalCloud::judgeLeaf(VoxOcExplo3D&
 
 SelProc_CompSelectedOutput SelPrcTunnelExtractFinalCloud::CompSelected(void* point, const GCloudSubset* subset,
                                                                        SelectedComp*) {
-    m_Progress.Progress(1.0, ProgressMode::Increment);
+    m_Progress->Progress(1.0, ProgressMode::Increment);
     const GPointDouble p = WorldPoint(point, subset);
     if (!p.IsValid()) return SelProc_CompOut;
     const GVector3 normal = normalAround(p);
@@ -170,7 +170,7 @@ SelProc_CompSelectedOutput SelPrcTunnelExtractFinalCloud::CompSelected(void* poi
 
 GVector3 SelPrcTunnelExtractFinalCloud::normalAround(const GPointDouble& point) {
     VoxOcExplo3D root;
-    root.Initialize(m_CloudOctree.GetRoot(), false, m_CloudOctree.rootCentre, m_CloudOctree.rootSide);
+    root.Initialize(m_CloudOctree->GetRoot(), false, m_CloudOctree->rootCentre, m_CloudOctree->rootSide);
     double quarter = 0.25 * root.size;
     GPointDouble centre = root.centre;
     unsigned char octant = 0;

@@ -4,6 +4,7 @@
 // One object serves one walk.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "kyl/partition/selection/Select.h"
@@ -43,11 +44,11 @@ private:
 
     double m_Distance;
     double m_AngularStep;  // between neighbouring triangles of a ring
-    const Partition::Octree3D::VoxBaseMulti& m_CloudOctree;
+    const Partition::Octree3D::VoxBaseMulti* m_CloudOctree;
     Partition::Octree3D::VoxOcExplo3D m_MeshRoot;
     Partition::Selection::SelPrcTriPnt3 m_NearestSelection;
-    Partition::Selection::SelectedList m_Found;  // working memory
-    General::ThermProgress m_Progress;
+    Partition::Selection::SelectedList m_Found;          // working memory
+    std::unique_ptr<General::ThermProgress> m_Progress;  // which can't be moved itself
 };
 
 }  // namespace kyl::Algo::TunnelExtractor_V1
