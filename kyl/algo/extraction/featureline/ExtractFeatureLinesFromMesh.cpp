@@ -129,8 +129,9 @@ Result<Output, ExitCode> Run(const ExtractFeatureLinesFromMesh::Input& iParam) {
     const auto smoothings = unsigned(2.0 * MostMeshSmoothings * std::min(intensity, 0.5));
     const auto passes = unsigned(std::max(2.0 * intensity - 1.0, 0.0) * MostExtremalityPasses);
 
-    GPolyhedron& mesh = iParam.Mesh.Convert();
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+    Mesh oriented =
+        Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have some turned over
+    GPolyhedron& mesh = oriented.Convert();
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles | GPolyhedron::KeepBox |
                         GPolyhedron::RebuildAll);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::Vertices);

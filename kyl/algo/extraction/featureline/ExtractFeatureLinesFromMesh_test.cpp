@@ -11,6 +11,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
@@ -74,6 +75,15 @@ TEST(ExtractFeatureLinesFromMesh, ClosesTheRimOfACrater) {
     const Multiline rim = std::ranges::max(lines.RidgeLines, {}, &Multiline::GetLength);
     EXPECT_TRUE(rim.IsClosed());
     EXPECT_NEAR(rim.GetLength(), 2 * M_PI * 12, 1.0);
+}
+
+TEST(ExtractFeatureLinesFromMesh, LeavesTrianglesThatAreTurnedOverAsTheyAre) {
+    Mesh mesh = Waves();
+    for (const int t : {300, 301, 900}) mesh.Convert().Triangles[t]->Invert(0);
+    const std::vector<GPointDouble> corners = CornersOf(mesh);
+    const auto [lines, code] = ExtractFeatureLinesFromMesh::Compute({mesh});
+    EXPECT_GE(Coverage(lines.RidgeLines, M_PI / 2), 0.95);
+    EXPECT_EQ(CornersOf(mesh), corners);
 }
 
 TEST(ExtractFeatureLinesFromMesh, AsksForNoUnit) {

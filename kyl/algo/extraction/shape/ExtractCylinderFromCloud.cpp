@@ -193,7 +193,8 @@ bool ExtractCylinder(const PointCloud& cloud, double iTolerance, const std::vect
                      double& oDistWorstPoint, double& oStandardDeviation, GCloud* ioExtractedCloud,
                      GMultiLine* ioCylMulti, Thermometer* iTheThermo, GCloud* ioCloudWithoutExtractedPts) {
     using namespace Algo::Extraction;
-    KYL_TRACE(cloud, iTolerance, iSeedPoints, iForce, ioCenter1, ioCenter2, ioRadius, iTheThermo);
+    KYL_TRACE(cloud, iTolerance, iSeedPoints, iForce, ioCenter1, ioCenter2, ioRadius, oDistWorstPoint,
+              oStandardDeviation, ioExtractedCloud, ioCylMulti, iTheThermo, ioCloudWithoutExtractedPts);
     return RunAlgorithm(false, [&] {
         if (cloud.GetPointCount() < 4) return false;
         PointCloud extracted = EmptySelectionOf(cloud.Convert());

@@ -60,7 +60,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     const RefittedShape shape{
         .Fit = [&](const GCloud& points) { return cylinder.Fit(points, flags); },
         .IsOn = [&](const GPointDouble& p) { return std::abs(cylinder.Deviation(p)) < tolerance; },
-        .MostRefits = 10};
+        .MostRefits = 10,
+        .KeepsFirstRegion = true};
     std::optional<SettledRegion> region = GrowAndRefit(grower, seeds, shape, iParam.Thermo);
     if (!region) return {{}, ExitCode::FitFailed};
     GCloud vertices = LocalCloudOf(region->Fitted.Points);

@@ -49,6 +49,15 @@ TEST(ExtractCylinderFromMesh, FixedValuesStayAndApproximateOnesAreFitted) {
     }
 }
 
+// The first fit, to a patch that is small beside the radius, doesn't hold the seed's own triangle.
+TEST(ExtractCylinderFromMesh, GrowsFromAPoorFirstFit) {
+    const Mesh tube = Shapes::Tube(10.0, 40.0, 128, 85);
+    const GPointDouble seed(10.0 * std::cos(3.641381), 10.0 * std::sin(3.641381), 19.764);
+    const auto [output, code] = Extract::Compute({.Mesh = tube, .SeedPoints = {seed}, .Tolerance = 0.005});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_NEAR(output.Cylinder.Radius, 10.0, 1e-3);
+}
+
 TEST(ExtractCylinderFromMesh, Refusals) {
     const Mesh sheet = Shapes::Sheet(10, 10);
     const std::vector<GPointDouble> seeds{{5, 5, 0}};

@@ -71,7 +71,8 @@ std::optional<SettledRegion> GrowAndRefit(RegionGrower& grower, std::span<Triang
             settled.LastPoints = settled.Fitted.Points;
             return settled;
         }
-        MeshRegion grown = grower.Grow(seeds, shape.IsOn);
+        const bool goesOn = refits == 0 && shape.KeepsFirstRegion;
+        MeshRegion grown = grower.Grow(goesOn ? settled.Fitted.Triangles : seeds, shape.IsOn);
         if (grown.Points.size() <= settled.Fitted.Points.size()) {
             settled.LastPoints = std::move(grown.Points);
             return settled;

@@ -55,6 +55,9 @@ struct RefittedShape {
     std::function<bool(const GCloud& points)> Fit;  // false when that fails
     RegionGrower::PointTest IsOn;                   // by the last fit
     int MostRefits;
+    // The first growth goes on from the whole first region instead of the seeds: a first fit that is a little off may
+    // leave these out, and nothing would grow.
+    bool KeepsFirstRegion = false;
 };
 
 struct SettledRegion {
