@@ -106,12 +106,13 @@ TEST(ExtractGroundFromCloud, ExcludesPointsBelowTheGround) {
 TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
     const struct {
         const char* name;
+        bool climbs;
         double (*height)(double x, double y);
     } terrains[] = {
-        {"hillside", [](double x, double y) { return 0.8 * x + 0.2 * y; }},
-        {"plateau behind a wall", [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
-        {"terraces", [](double x, double) { return 3.0 * std::floor(x / 10); }},
-        {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
+        {"hillside", true, [](double x, double y) { return 0.8 * x + 0.2 * y; }},
+        {"plateau behind a wall", false, [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
+        {"terraces", false, [](double x, double) { return 3.0 * std::floor(x / 10); }},
+        {"quarry", true, [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
     };
     for (const auto& terrain : terrains) {
         SCOPED_TRACE(terrain.name);
@@ -125,13 +126,17 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
             groundCount += !isRoof;
             cloud.AddPoint({x, y, isRoof ? roof : terrain.height(x, y) + random.Gaussian(0.02)});
         }
-        const auto [out, code] = Ground::Compute(AllOf(cloud, Strategy::ExtendNoiseElimination));
-        ASSERT_EQ(code, ExitCode::Success);
         const auto isOnRoof = [&](const GPointDouble& p) {
             return p.z == roof && std::abs(p.x - 25) < 4 && std::abs(p.y - 25) < 4;
         };
-        EXPECT_GT(out.GroundCloud.GetPointCount(), 0.95 * double(groundCount));
-        EXPECT_EQ(Clouds::PointsOf(out.GroundCloud, isOnRoof).size(), 0u);
+        for (const Strategy strategy : {Strategy::NoiseElimination, Strategy::ExtendNoiseElimination}) {
+            const auto [out, code] = Ground::Compute(AllOf(cloud, strategy));
+            ASSERT_EQ(code, ExitCode::Success);
+            const bool follows = terrain.climbs || strategy == Strategy::ExtendNoiseElimination;
+            EXPECT_EQ(out.GroundCloud.GetPointCount() > 0.95 * double(groundCount), follows)
+                << out.GroundCloud.GetPointCount() << " of " << groundCount;
+            EXPECT_EQ(Clouds::PointsOf(out.GroundCloud, isOnRoof).size(), 0u);
+        }
     }
 }
 

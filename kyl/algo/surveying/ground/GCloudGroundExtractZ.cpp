@@ -11,6 +11,7 @@
 #include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
 #include "kyl/algo/surveying/ground/GroundGridOperations_internal.h"
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
+#include "kyl/algo/surveying/ground/SteepGround_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
@@ -74,7 +75,7 @@ private:
         if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
                          &gauge))
             return false;
-        if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(0.0, clouds, nullptr);
+        if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(0.0, false, clouds, nullptr);
         return true;
     }
 
@@ -82,15 +83,16 @@ private:
         if (Thermometer gauge(Share(FirstMeshWeight), m_Progress); !Triangulate(NodePoints::DefiningPoints, &gauge))
             return false;
         if (!FillCraters()) return false;
-        m_MayBeSteep = strategy == Strategy::ExtendNoiseElimination;
-        if (m_MayBeSteep) LayOnSteepGround(m_Grid, m_Root);
+        LayOnSteepGround(
+            m_Grid, m_Root,
+            strategy == Strategy::ExtendNoiseElimination ? SteepGround::Anywhere : SteepGround::WhereItClimbs);
 
         FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
         const double noise = EstimateNoiseLevel(m_Grid, m_Root);
 
         GCloud ground;
         if (!clouds.Ground && m_Meshing == Meshing::RefineMesh) clouds.Ground = &ground;
-        if (!Average(noise, clouds)) return false;
+        if (!Average(strategy, noise, clouds)) return false;
 
         if (m_Meshing == Meshing::GridMeshing && !Triangulate(NodePoints::Positions, nullptr)) return false;
         RemoveSteepBorderTriangles(m_AngleDegrees, m_Mesh);
@@ -118,10 +120,14 @@ private:
         FreezeDefinedNodes(m_Grid);
     }
 
-    void ExcludeCratersOnce() {
-        Craters craters;
-        m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
+    // The foot of a steep slope looks like a crater, and stays.
+    bool ExcludeCratersOnce() {
+        Craters found, craters;
+        m_Mesh.GroundCraterDetection(found, m_Grid.m_AngleRad);
+        for (const Data::Primitive::VertexBase& crater : found)
+            if (!m_Grid.IsSteep(m_Grid.NearestCell(crater.Position.x, crater.Position.y))) craters.push_back(crater);
         Exclude(craters, false);
+        return craters.size() == found.size() || Triangulate(NodePoints::DefiningPoints, nullptr);
     }
 
     bool FillCraters() {
@@ -141,24 +147,25 @@ private:
         return true;
     }
 
-    bool Average(double noise, const Clouds& clouds) {
+    bool Average(Strategy strategy, double noise, const Clouds& clouds) {
         Thermometer gauge(Share(PassesWeight), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
             Thermometer half(0.5 / AveragingPasses, &gauge);
-            Classify(noise, pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr);
+            Classify(noise, pass > 1, pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr);
             m_Grid.ComputeAverageHeight();
             half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
             if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
-            if (!m_MayBeSteep) ExcludeCratersOnce();  // the foot of a steep slope looks like a crater
+            if (strategy == Strategy::NoiseElimination && !ExcludeCratersOnce()) return false;
         }
         return true;
     }
 
-    void Classify(double margin, const Clouds& clouds, Thermometer* gauge) {
+    void Classify(double margin, bool isAveraged, const Clouds& clouds, Thermometer* gauge) {
         // As the rest, the points that aren't ground include those that no octree holds.
         const bool isRest = clouds.Ground && clouds.Excluded;
         ComputeThresholdHeights(m_Grid, margin);
-        if (m_MayBeSteep) ComputeClearances(m_Grid, margin);
+        if (isAveraged) RaiseThresholdsOnUnevenGround(m_Grid, margin);
+        ComputeClearances(m_Grid, margin);
         SelPrcGroundCellExtract sorted(
             m_Cloud.GetNumber(), m_Grid,
             {.Ground = !!clouds.Ground, .Above = clouds.NonGround && !isRest, .Other = !!clouds.Excluded}, gauge);
@@ -205,7 +212,6 @@ private:
     const VoxOcExplo3D m_Root;
     Thermometer m_FillGauge;
     SelPrcGroundGrid m_Grid;
-    bool m_MayBeSteep = false;  // the ground, steeper than the cones
 };
 
 }  // namespace

@@ -19,15 +19,22 @@ namespace kyl::Algo::Surveying {
 namespace {
 
 constexpr std::size_t NoiseCellCount = 200;
+constexpr double Unevenness = 0.25;  // humps stand out above the corners of their cell by that share of its rise
+constexpr int UnevenReach = 4;       // the ground is uneven where most cells rise, up to so many away
 
-template <class Visit>
-void ForEachCell(const SelPrcGroundGrid& grid, const Visit& visit) {
-    for (int i = 0; i <= grid.m_LastColumn; ++i)
-        for (int j = 0; j <= grid.m_LastRow; ++j) visit(GridIndex{i, j});
+struct HeightRange {
+    double Low, High;
+};
+
+std::optional<HeightRange> DefinedCornersOf(const SelPrcGroundGrid& grid, GridIndex cell) {
+    HeightRange range{std::numeric_limits<double>::max(), std::numeric_limits<double>::lowest()};
+    for (const GridIndex at : SelPrcGroundGrid::Corners(cell)) {
+        if (!grid.Node(at).IsDefined()) continue;
+        range.Low = std::min(range.Low, grid.Node(at).Position.z);
+        range.High = std::max(range.High, grid.Node(at).Position.z);
+    }
+    return range.Low <= range.High ? std::optional(range) : std::nullopt;
 }
-
-// Of half the steepest slope, from one node to the next.
-double GentleRise(const SelPrcGroundGrid& grid) { return 0.5 * grid.m_Step / grid.m_TanAngle; }
 
 // The span of the heights of the points that define its corners, if the cell can tell the noise.
 std::optional<double> SpreadOf(const SelPrcGroundGrid& grid, GridIndex cell, bool isSparse) {
@@ -81,59 +88,40 @@ void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin) {
     ForEachCell(grid, [&](GridIndex cell) {
         GroundCellRecord& record = grid.m_Records[grid.Offset(cell)];
         record.m_Points.clear();
-        std::optional<double> highest;
-        for (const GridIndex at : SelPrcGroundGrid::Corners(cell))
-            if (const GroundNode& corner = grid.Node(at); corner.IsDefined())
-                highest = std::max(highest.value_or(corner.Position.z), corner.Position.z);
-
+        const std::optional<HeightRange> corners = DefinedCornersOf(grid, cell);
         GroundNode& node = grid.Node(cell);
         if (!node.Record) record.m_Point = {};
-        node.Record = highest ? &record : nullptr;
-        if (highest) record.m_Threshold = *highest + 2.0 * margin;
+        node.Record = corners ? &record : nullptr;
+        if (corners) record.m_Threshold = corners->High + 2.0 * margin;
+    });
+}
+
+void RaiseThresholdsOnUnevenGround(SelPrcGroundGrid& grid, double margin) {
+    std::vector<double> rises(grid.m_Nodes.size());  // of the cells, beyond what noise explains
+    std::vector<int> sums(grid.m_Nodes.size());      // of the cells that rise, over all columns and rows before a node
+    ForEachCell(grid, [&](GridIndex cell) {
+        double& rise = rises[grid.Offset(cell)];
+        if (const std::optional<HeightRange> corners = DefinedCornersOf(grid, cell))
+            rise = std::max(corners->High - corners->Low - 2.0 * margin, 0.0);
+        sums[grid.Offset({cell.i + 1, cell.j + 1})] = sums[grid.Offset({cell.i, cell.j + 1})] +
+                                                      sums[grid.Offset({cell.i + 1, cell.j})] -
+                                                      sums[grid.Offset(cell)] + (rise > 0.0);
+    });
+    ForEachCell(grid, [&](GridIndex cell) {
+        GroundCellRecord* const record = grid.Node(cell).Record;
+        if (!record) return;
+        const GridIndex from{std::max(cell.i - UnevenReach, 0), std::max(cell.j - UnevenReach, 0)};
+        const GridIndex to{std::min(cell.i + UnevenReach, grid.m_LastColumn) + 1,
+                           std::min(cell.j + UnevenReach, grid.m_LastRow) + 1};
+        const int rising = sums[grid.Offset(to)] - sums[grid.Offset({from.i, to.j})] -
+                           sums[grid.Offset({to.i, from.j})] + sums[grid.Offset(from)];
+        if (2 * rising > (to.i - from.i) * (to.j - from.j))
+            record->m_Threshold += Unevenness * rises[grid.Offset(cell)];
     });
 }
 
 void FreezeDefinedNodes(SelPrcGroundGrid& grid) {
     for (GroundNode& node : grid.m_Nodes) node.IsFrozen = node.Record != nullptr;
-}
-
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root) {
-    SelPrcLowestPoints lowest(grid);
-    lowest.Walk(root);
-    HeightRaster ground = std::move(lowest.m_Heights);
-    RemoveRaised(ground, GentleRise(grid));
-    HeightRaster surface = ground;
-    FillGaps(surface);
-
-    for (int i = 0; i < grid.m_ColumnCount; ++i) {
-        for (int j = 0; j < grid.m_RowCount; ++j) {
-            GroundNode& node = grid.Node({i, j});
-            node.Record = nullptr;
-            double heights = 0.0, count = 0.0;
-            for (const GridIndex cell : SelPrcGroundGrid::Corners({i - 1, j - 1})) {  // the four cells around the node
-                if (!grid.HasCell(cell)) continue;
-                heights += surface.At(cell.i, cell.j), ++count;
-                if (ground.At(cell.i, cell.j) != HeightRaster::Unknown)
-                    grid.Link({i, j}).m_Point = lowest.m_Points[grid.Offset(cell)];
-            }
-            node.Position.z = heights / count;
-        }
-    }
-}
-
-void ComputeClearances(SelPrcGroundGrid& grid, double margin) {
-    const double gentleRise = GentleRise(grid);
-    ForEachCell(grid, [&](GridIndex cell) {
-        GroundCellRecord* const record = grid.Node(cell).Record;
-        if (!record) return;
-        double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
-        for (const GridIndex at : SelPrcGroundGrid::Corners(cell)) {
-            low = std::min(low, grid.Node(at).Position.z);
-            high = std::max(high, grid.Node(at).Position.z);
-        }
-        record->m_Clearance = 2.0 * margin + (gentleRise + high - low) / 2.0;
-        record->m_Threshold = high + record->m_Clearance;
-    });
 }
 
 void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::unordered_set<const void*>& excluded) {

@@ -13,6 +13,9 @@ PointCloud ExportNodePoints(const SelPrcGroundGrid& grid, NodePoints which);
 // cells forget their points.
 void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin);
 
+// After that, with averaged heights: makes room for humps between the nodes. Plains have none, and stay as they are.
+void RaiseThresholdsOnUnevenGround(SelPrcGroundGrid& grid, double margin);
+
 // Freezes the nodes that have a record, and thaws the others.
 void FreezeDefinedNodes(SelPrcGroundGrid& grid);
 
@@ -21,16 +24,6 @@ void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::
 
 // The nodes that were defined by the bottom of a crater lose their records.
 void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool recompute);
-
-// ---- For ground that may be steeper than the cones
-
-// Lays all nodes on the lowest points that aren't raised above those around (GroundOpening_internal.h). Where there are
-// none, the nodes span the gap, and aren't defined.
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root);
-
-// After ComputeThresholdHeights: only what lies near the surface through the nodes is ground. Half a step away from
-// where it is known, it may have risen by half of what it rises across the cell, and of what the steepest slope does.
-void ComputeClearances(SelPrcGroundGrid& grid, double margin);
 
 // The root mean square, to two digits, of the noise in the 200 most level cells among those whose corners are frozen
 // and lie near their defining points. Where none lie so near, the points stand in for the corners. 0 without a cell.

@@ -71,6 +71,7 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     GPointDouble m_BoxMin, m_BoxMax;                               // points outside don't count
     double m_StartHeight = 0.0;
     std::unordered_set<const void*> m_ExcludedSet;  // nor do these
+    std::vector<bool> m_IsSteep;  // by the offsets of the cells: the ground there may be steeper than the cones
 
     // The thermometer, which may be null, outlives the grid.
     SelPrcGroundGrid(const GCloud* cloud, double step, double angleDegrees, Thermometer* thermometer);
@@ -90,6 +91,7 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     const GroundNode& Node(GridIndex at) const { return m_Nodes[Offset(at)]; }
     bool HasNode(GridIndex at) const { return at.i >= 0 && at.i < m_ColumnCount && at.j >= 0 && at.j < m_RowCount; }
     bool HasCell(GridIndex at) const { return at.i >= 0 && at.i <= m_LastColumn && at.j >= 0 && at.j <= m_LastRow; }
+    bool IsSteep(GridIndex cell) const { return !m_IsSteep.empty() && m_IsSteep[Offset(cell)]; }
     GroundCellRecord& Link(GridIndex at) { return *(Node(at).Record = &m_Records[Offset(at)]); }
     static std::array<GridIndex, 4> Corners(GridIndex c) {
         return {c, {c.i, c.j + 1}, {c.i + 1, c.j}, {c.i + 1, c.j + 1}};
@@ -127,6 +129,12 @@ private:
     double m_ProgressRatio, m_ProgressTerm = 1.0;
     General::ThermProgress m_Progress;
 };
+
+template <class Visit>
+void ForEachCell(const SelPrcGroundGrid& grid, const Visit& visit) {
+    for (int i = 0; i <= grid.m_LastColumn; ++i)
+        for (int j = 0; j <= grid.m_LastRow; ++j) visit(GridIndex{i, j});
+}
 
 // Whether a point at that offset from the apex lies inside a cone; one on its side, but for rounding, doesn't.
 inline bool IsInsideCone(const GVector3& offset, double squaredTangent) {
