@@ -59,6 +59,13 @@ void GOrientedBBox::Transform(const Matrix3x4& matrix) {
     m_Box += m_ToBox * matrix.t;
 }
 
+GOrientedBBox GOrientedBBox::Grown(double margin) const {
+    const GVector3 reach(margin, margin, margin);
+    GOrientedBBox grown(m_ToBox);
+    if (m_Box.IsValid()) grown.m_Box = GBBox(m_Box.GetLowerPt() - reach, m_Box.GetUpperPt() + reach);
+    return grown;
+}
+
 int GOrientedBBox::SaveBin(IO::ReadWrite& stream) const {
     const Matrix3x3 toGlobal = m_ToBox.Transpose();
     return stream.WriteNext(&StoredVersion, 1) || m_Box.SaveBin(stream) || stream.WriteNext(&m_ToBox, sizeof m_ToBox) ||

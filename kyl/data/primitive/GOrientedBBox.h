@@ -26,6 +26,7 @@ public:
     bool Contains(const GPointDouble& p) const;         // also on the border
     bool Intersects(const GOrientedBBox& other) const;  // also when they only touch; an empty box meets nothing
     void Transform(const Matrix3x4& matrix);            // a rigid motion: a scaling would not change the extents
+    GOrientedBBox Grown(double margin) const;           // on all sides; an empty box stays empty
 
     const GBBox& GetAxisAlignedBBox() const { return m_Box; }  // in the coordinates of the box
     GPointDouble ToBoxSpace(const GPointDouble& p) const { return m_ToBox * p; }

@@ -183,17 +183,31 @@ Run CutOut(const Stretch& stretch, std::vector<Run>& runs) {
 
 // ---- Tiles
 
-// Between measured neighbours in the rows, as the scanner sees them. 0 when there are none.
+// Between measured neighbours in the rows, as the scanner sees them. 0 when there are none. Spacings of more than ten
+// times the median don't count: a single wild point would outweigh all others.
 double MeanSquareSpacing(const TileData& tile, const GVector3& viewAxis) {
-    double sum = 0.0, count = 0.0;
+    std::vector<double> squares;
+    double zeros = 0.0;
     for (std::uint64_t r = 0; r < tile.GetRowCount(); ++r) {
         const std::span<const TilePoint> row = tile.GetRow(r);
         for (std::size_t c = 1; c < row.size(); ++c) {
             const double square = Cross(row[c].ToDouble() - row[c - 1].ToDouble(), viewAxis).SquareLength();
-            if (row[c].IsValid() && row[c - 1].IsValid() && std::isfinite(square)) sum += square, ++count;
+            if (!row[c].IsValid() || !row[c - 1].IsValid() || !std::isfinite(square)) continue;
+            if (square > 0.0) {
+                squares.push_back(square);
+            } else {
+                ++zeros;
+            }
         }
     }
-    return count > 0.0 ? sum / count : 0.0;
+    if (squares.empty()) return 0.0;
+    const auto middle = squares.begin() + std::ptrdiff_t(squares.size() / 2);
+    std::nth_element(squares.begin(), middle, squares.end());
+    const double largest = 100.0 * *middle;
+    double sum = 0.0, count = zeros;
+    for (const double square : squares)
+        if (square <= largest) sum += square, ++count;
+    return sum / count;
 }
 
 bool TileCellSample(GridHex& grid, const PointWithScore& sample, GPoint2DIndex c, double tolerance,

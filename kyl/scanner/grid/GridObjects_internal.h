@@ -1,5 +1,5 @@
-// The two kinds of grids in a table. One that begins with elements chooses its frame by them: z is the scanning
-// direction, and the origin their first point. One that wraps a finished grid has null directions, and no interpolator.
+// The grids in a table. One that begins with elements chooses its frame by them: z is the scanning direction, and the
+// origin their first point that isn't wild.
 #pragma once
 
 #include "kyl/scanner/grid/GridInterpolators_internal.h"
@@ -18,16 +18,18 @@ struct StripeFrame {
     GVector3 Motion;     // of the scanner
 };
 
+// One that came from a file, or from the caller: whether of stripes or of tiles isn't known any more.
+class FinishedGridObject final : public IGridObject {
+public:
+    explicit FinishedGridObject(std::unique_ptr<GridHex> finished) : IGridObject(std::move(finished), Validated) {}
+};
+
 class StripeGridObject final : public IGridObject {
 public:
-    explicit StripeGridObject(std::unique_ptr<GridHex> finished) : IGridObject(std::move(finished), Validated) {}
     StripeGridObject(const StripeData* newest, const StripeData* previous, double cellSize, double maxHoleSize,
                      bool fillStripeEnds, bool limitGapToHoleSize);
 
     bool Add(const StripeData& stripe);
-    // The element has a direction and enough points.
-    IGridTable::Misalignment IsMisaligned(const StripeData* stripe, double iMaxDist, double minCos,
-                                          const IsMisalignedOptions& options) const;
 
     StripeFrame frame;
     std::unique_ptr<StripeGridInterpolator> interpolator;
@@ -35,13 +37,10 @@ public:
 
 class TileGridObject final : public IGridObject {
 public:
-    explicit TileGridObject(std::unique_ptr<GridHex> finished) : IGridObject(std::move(finished), Validated) {}
     TileGridObject(const TileData& tile, double cellSize, double maxMergingDist);  // one that can start a grid
     static bool CanStartGrid(const TileData& tile);                                // it has a valid point
 
     bool Add(const TileData& tile);
-    IGridTable::Misalignment IsMisaligned(const TileData* tile, double iMaxDist, double minCos,
-                                          const IsMisalignedOptions& options) const;
 
     GVector3 direction;
     std::unique_ptr<TileGridInterpolator> interpolator;

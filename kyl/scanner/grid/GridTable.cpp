@@ -28,12 +28,7 @@ void GridTable::ReplaceGrids(Collection::TableSimpleDOf<GridHex>& grids) {
     std::vector<std::unique_ptr<IGridObject>> objects;
     while (!grids.empty()) {
         std::unique_ptr<GridHex> grid(grids.RemoveFirst());
-        if (!grid) continue;
-        if (m_AcquisitionType == AcquisitionType::Stripe) {
-            objects.push_back(std::make_unique<StripeGridObject>(std::move(grid)));
-        } else {
-            objects.push_back(std::make_unique<TileGridObject>(std::move(grid)));
-        }
+        if (grid) objects.push_back(std::make_unique<FinishedGridObject>(std::move(grid)));
     }
     m_Receiver = nullptr;
     m_Grids = std::move(objects);
@@ -101,7 +96,7 @@ bool GridTable::AddStripe(const StripeData* stripe) {
             std::make_unique<StripeGridObject>(&LastStripe(0), &LastStripe(1), m_CellSize, m_Options.MaxHoleSize,
                                                m_Options.FillStripeEnds, m_Options.LimitGapToHoleSize);
         // Nothing could ever be written into a grid without a frame. The next two stripes may have one.
-        if (!started->grid->viewAxis.IsValid()) return false;
+        if (!started->grid->viewAxis.IsValid() || !started->grid->frame.IsValid()) return false;
         started->Add(LastStripe(1));
         m_Grids.push_back(std::move(started));
         m_Receiver = static_cast<StripeGridObject*>(m_Grids.back().get());
@@ -118,7 +113,7 @@ bool GridTable::AddTile(const TileData* tile) {
 
     if (!TileGridObject::CanStartGrid(*tile)) return false;
     auto started = std::make_unique<TileGridObject>(*tile, m_CellSize, m_Options.MaxMergingDist);
-    if (!started->grid->viewAxis.IsValid()) return false;
+    if (!started->grid->viewAxis.IsValid() || !started->grid->frame.IsValid()) return false;
     const bool isWritten = started->Add(*tile);
     m_Grids.push_back(std::move(started));
     m_AcquisitionType = AcquisitionType::Tile;
@@ -167,7 +162,7 @@ void GridTable::Transfer(IGridTable&& other) {
     GridTable& source = dynamic_cast<GridTable&>(other);
     if (&source == this || source.m_Grids.empty()) return;
     const std::size_t ownCount = m_Grids.size();
-    if (ownCount == 0) m_AcquisitionType = source.m_AcquisitionType;
+    if (ownCount == 0 || !m_AcquisitionType) m_AcquisitionType = source.m_AcquisitionType;
     m_Grids.insert(m_Grids.end(), std::move_iterator(source.m_Grids.begin()), std::move_iterator(source.m_Grids.end()));
     source.m_Grids.clear();
     m_Receiver = source.m_Receiver = nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "kyl/platform/table/TableSimple.h"
 #include "kyl/scanner/grid/IGridObject.h"
@@ -63,15 +64,17 @@ public:
 private:
     static constexpr unsigned RingSize = 10;
 
-    bool Refuses(IGridObject::AcquisitionType type) const { return !m_Grids.empty() && type != m_AcquisitionType; }
+    bool Refuses(IGridObject::AcquisitionType type) const {
+        return !m_Grids.empty() && type != m_AcquisitionType.value_or(type);
+    }
     StripeData& LastStripe(unsigned age) { return m_LastStripes[(m_WritePosition + RingSize - 1 - age) % RingSize]; }
     void ReplaceGrids(Collection::TableSimpleDOf<GridHex>& grids);
     std::vector<std::uint32_t> MergeFrom(std::size_t first);  // see GridMergeTable::updatedGrids
     unsigned MeshGrids(const std::vector<IGridObject*>& objects, bool withScores, std::vector<Mesh>& out,
                        Thermometer* progress);
 
-    std::vector<std::unique_ptr<IGridObject>> m_Grids;  // the last is the current one
-    IGridObject::AcquisitionType m_AcquisitionType = IGridObject::AcquisitionType::Stripe;
+    std::vector<std::unique_ptr<IGridObject>> m_Grids;              // the last is the current one
+    std::optional<IGridObject::AcquisitionType> m_AcquisitionType;  // of the elements so far; not stored in files
     std::array<StripeData, RingSize> m_LastStripes;
     unsigned m_WritePosition = 0;
     unsigned m_StripeCount = 0;

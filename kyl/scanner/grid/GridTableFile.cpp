@@ -83,11 +83,6 @@ std::int8_t ReadVersion(IO::ReadWrite& stream) {
     return version;
 }
 
-bool IsFinite(const Matrix3x4& m) {
-    return std::ranges::all_of(std::array{m.Row(0), m.Row(1), m.Row(2), m.t},
-                               [](const GVector3& v) { return GPointDouble(v).IsValid(); });
-}
-
 template <class ReadElement>
 void ReadLine(IO::ReadWrite& stream, const ReadElement& readElement) {
     ReadVersion(stream);
@@ -113,7 +108,7 @@ std::unique_ptr<GridHex> ReadGrid(IO::ReadWrite& stream) {
     auto grid = std::make_unique<GridHex>(worldToLocal, g1);
     grid->frame = SkewCoorSys(worldToLocal, g1, g2);
     Read(stream, grid->hexCorners, grid->cellSize);
-    Require(IsFinite(grid->frame.worldToSkew) && IsFinite(grid->frame.skewToWorld));
+    Require(grid->frame.IsValid());
     // New grids take this cell size: a tiny one would fill the memory with the next stripe.
     Require(std::abs(grid->cellSize - g1.Length()) < 1e-6 * g1.Length());
     if (version == 1) {

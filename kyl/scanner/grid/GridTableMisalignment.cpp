@@ -63,18 +63,53 @@ struct Tally {
     double squareSum = 0.0;
 };
 
+Misalignment TestAgainst(const GridHex& grid, const StripeData& stripe, double iMaxDist,
+                         const IsMisalignedOptions& options) {
+    Tally tally(stripe.GetPointCount(), iMaxDist, options);
+    if (tally.nbPtsToCheck == 0) return {{}, ExitCode::NotEnoughPoints};
+    for (std::size_t i = 0; tally.step != 0 && i < tally.nbPts; i += tally.step)
+        tally.Check(grid, stripe.GetPoints()[i]);
+    return tally.Verdict("Stripe", stripe.TransientTag);
+}
+
+Misalignment TestAgainst(const GridHex& grid, const TileData& tile, double iMaxDist,
+                         const IsMisalignedOptions& options) {
+    Tally tally(tile.GetValidCount(), iMaxDist, options);
+    if (tally.nbPtsToCheck == 0) return {{}, ExitCode::NotEnoughPoints};
+    Report(Verbosity::Detail, "nbValidPts = {}, percentageCheck = {}, nbPtsToCheck = {}, step = {}", tally.nbPts,
+           options.PercentageCheck, tally.nbPtsToCheck, tally.step);
+
+    unsigned counted = 0;  // a point that is too far isn't: the next one is sampled in its place
+    for (const TilePoint& p : tile.GetPoints()) {
+        if (!p.IsValid() || tally.step == 0) continue;
+        if (counted % tally.step != 0 || tally.Check(grid, p.ToDouble())) ++counted;
+    }
+    const Misalignment verdict = tally.Verdict("Tile", tile.TransientTag);
+    if (verdict.ExitCode == ExitCode::GridTooFar) {
+        Report(Verbosity::Detail, "nbValidPts = {}, nbWellProjPts = {}, minWellNbProjPtsRequired = {}", tally.nbPts,
+               tally.nbNear, tally.required);
+    }
+    return verdict;
+}
+
+// The grids are those of the element's kind, and finished ones unless the table holds the other kind.
 template <class Object, class Element>
-Misalignment TestAll(const std::vector<std::unique_ptr<IGridObject>>& grids, const char* kind, const Element& element,
-                     unsigned nbPts, double iMaxDist, double minCos, const IsMisalignedOptions& options) {
+Misalignment TestAll(const std::vector<std::unique_ptr<IGridObject>>& grids, bool withFinished, const char* kind,
+                     const Element& element, unsigned nbPts, double iMaxDist, double minCos,
+                     const IsMisalignedOptions& options) {
     if (grids.empty()) return {{}, ExitCode::Aligned};
     if (nbPts < options.MinNbPts) return {{}, ExitCode::NotEnoughPoints};
 
     Misalignment worst{{}, ExitCode::NoCompatibleGrid};
     std::optional<double>& smallest = worst.Output.rmsDistance;
     for (std::size_t k = 0; k < grids.size(); ++k) {
-        const auto* const object = dynamic_cast<const Object*>(grids[k].get());
-        if (!object || object->state == IGridObject::Open) continue;
-        const Misalignment answer = object->IsMisaligned(&element, iMaxDist, minCos, options);
+        const IGridObject* const object = grids[k].get();
+        const bool isOfKind =
+            dynamic_cast<const Object*>(object) || (withFinished && dynamic_cast<const FinishedGridObject*>(object));
+        if (!isOfKind || object->state == IGridObject::Open) continue;
+        const bool isSeenAlike = !(minCos > Dot(element.Direction, object->grid->viewAxis));
+        const Misalignment answer = isSeenAlike ? TestAgainst(*object->grid, element, iMaxDist, options)
+                                                : Misalignment{{}, ExitCode::NoCompatibleGrid};
         Report(Verbosity::Detail, "IsMisaligned ExitCode {} {} with grid {} : {}", kind, element.TransientTag, k,
                unsigned(answer.ExitCode));
         switch (answer.ExitCode) {
@@ -105,47 +140,17 @@ ExitCode Unpacked(const Misalignment& result, double& distance) {
 
 }  // namespace
 
-Misalignment StripeGridObject::IsMisaligned(const StripeData* stripe, double iMaxDist, double minCos,
-                                            const IsMisalignedOptions& options) const {
-    if (minCos > Dot(stripe->Direction, grid->viewAxis)) return {{}, ExitCode::NoCompatibleGrid};
-    Tally tally(stripe->GetPointCount(), iMaxDist, options);
-    if (tally.nbPtsToCheck == 0) return {{}, ExitCode::NotEnoughPoints};
-    for (std::size_t i = 0; tally.step != 0 && i < tally.nbPts; i += tally.step)
-        tally.Check(*grid, stripe->GetPoints()[i]);
-    return tally.Verdict("Stripe", stripe->TransientTag);
-}
-
-Misalignment TileGridObject::IsMisaligned(const TileData* tile, double iMaxDist, double minCos,
-                                          const IsMisalignedOptions& options) const {
-    if (minCos > Dot(tile->Direction, grid->viewAxis)) return {{}, ExitCode::NoCompatibleGrid};
-    Tally tally(tile->GetValidCount(), iMaxDist, options);
-    if (tally.nbPtsToCheck == 0) return {{}, ExitCode::NotEnoughPoints};
-    Report(Verbosity::Detail, "nbValidPts = {}, percentageCheck = {}, nbPtsToCheck = {}, step = {}", tally.nbPts,
-           options.PercentageCheck, tally.nbPtsToCheck, tally.step);
-
-    unsigned counted = 0;  // a point that is too far isn't: the next one is sampled in its place
-    for (const TilePoint& p : tile->GetPoints()) {
-        if (!p.IsValid() || tally.step == 0) continue;
-        if (counted % tally.step != 0 || tally.Check(*grid, p.ToDouble())) ++counted;
-    }
-    const Misalignment verdict = tally.Verdict("Tile", tile->TransientTag);
-    if (verdict.ExitCode == ExitCode::GridTooFar) {
-        Report(Verbosity::Detail, "nbValidPts = {}, nbWellProjPts = {}, minWellNbProjPtsRequired = {}", tally.nbPts,
-               tally.nbNear, tally.required);
-    }
-    return verdict;
-}
-
 Misalignment GridTable::IsMisaligned(const StripeData* stripe, double iMaxDist, double minCos) {
     if (!stripe || !stripe->HasDirection) return {{}, ExitCode::InvalidInput};
-    return TestAll<StripeGridObject>(m_Grids, "Stripe", *stripe, stripe->GetPointCount(), iMaxDist, minCos, m_Options);
+    return TestAll<StripeGridObject>(m_Grids, !Refuses(IGridObject::AcquisitionType::Stripe), "Stripe", *stripe,
+                                     stripe->GetPointCount(), iMaxDist, minCos, m_Options);
 }
 
 Misalignment GridTable::IsMisaligned(const TileData* tile, double iMaxDist, double minCos) {
     Report(Verbosity::Detail, "iMaxDist = {}", iMaxDist);
     if (!tile || !tile->HasDirection) return {{}, ExitCode::InvalidInput};
-    const Misalignment result =
-        TestAll<TileGridObject>(m_Grids, "Tile", *tile, tile->GetValidCount(), iMaxDist, minCos, m_Options);
+    const Misalignment result = TestAll<TileGridObject>(m_Grids, !Refuses(IGridObject::AcquisitionType::Tile), "Tile",
+                                                        *tile, tile->GetValidCount(), iMaxDist, minCos, m_Options);
     if (result.ExitCode == ExitCode::GridTooFar) {
         Report(Verbosity::Detail, "gridMerge : {}  gridTooFarDist : {}", m_Options.MaxMergingDist,
                m_Options.TooFarFactor * m_Options.MaxMergingDist);

@@ -248,6 +248,36 @@ TEST(GridTable, FindsMisalignedElements) {
     EXPECT_EQ(stripes.IsMisaligned(&beside, 0.2, 0.9).ExitCode, NoCompatibleGrid);
 }
 
+TEST(GridTable, ParallelLayersOfAFlatPartAreMerged) {
+    SimulatedScanner scanner{.Height = [](double, double) { return 0.0; }, .Noise = 0.01};
+    GridTable table(0.5);
+    for (const double lift : {0.0, 0.3}) {
+        Stripes pass = scanner.Pass({}, X, 121, Y, 121);
+        for (StripeData& stripe : pass) stripe = Lifted(stripe, lift);
+        Scan(table, pass);
+    }
+    const std::vector<Mesh> meshes = MeshesOf(table);
+    EXPECT_LT(AreaFromAbove(meshes[0]) + AreaFromAbove(meshes[1]), 1100.0);  // 1800 without a merge
+}
+
+// It neither decides what is a large triangle, nor where the grid lies.
+TEST(GridTable, AWildPointSpoilsNoOther) {
+    for (const double far : {1e5, 1e6, 1e30}) {
+        SCOPED_TRACE(far);
+        TileData tile = SimulatedScanner().Tile({}, X, 60, 60);
+        TilePointGrid points = tile.GetGrid();
+        points.Points[0] = TilePoint(GPointDouble(far, far, 0));
+        tile.SetGrid(std::move(points));
+        Stripes pass = SimulatedScanner().Pass({}, X, 60, Y, 60);
+        pass[0].GetPoints()[0] = {1e9, 0, 0};
+        GridTable tiles(0.5), stripes(0.5);
+        tiles.AddTile(&tile);
+        Scan(stripes, pass);
+        for (GridTable* const table : {&tiles, &stripes})
+            EXPECT_NEAR(AreaFromAbove(MeshesOf(*table).at(0)), 14.75 * 14.75, 15.0);
+    }
+}
+
 TEST(GridTable, AMergeLeavesOneLayerThatMeetsAtTheSeam) {
     GridTable table(0.5);
     Scan(table, FirstPass());
@@ -323,6 +353,30 @@ TEST(GridFinalize, TwoPassesBecomeOnePiece) {
     }
     EXPECT_TRUE(table.FinalizeMesh(cloud, {.SkipReduction = true, .FinalTreatment = 3}, nullptr).IsEmpty());
     EXPECT_TRUE(table.FinalizeMesh(cloud, {.MinTrianglesPerPiece = 100000}, nullptr).IsEmpty());
+}
+
+// As the head of IGridTable.h shows it.
+TEST(GridFinalize, OneSweepRoundABendIsOnePiece) {
+    SimulatedScanner flat{.Height = [](double, double) { return 20.0; }};
+    GridTable table(0.5);
+    for (int i = 0; i <= 240; ++i) {
+        StripeData stripe = flat.Stripe({}, Y, 77);
+        Matrix3x4 turn;
+        turn.InitRot({}, Y, 0.75 * i, 1);
+        stripe.Transform(turn);
+        if (table.IsCompatible(&stripe, 0.9) != GridElementInsertion::Compatible) {
+            Stripes last;
+            for (const StripeData* const s : table.GetLastStripes()) last.push_back(*s);
+            Close(table);
+            for (const StripeData& s : last) table.AddStripe(&s);
+        }
+        table.AddStripe(&stripe);
+    }
+    Close(table);
+    EXPECT_GT(table.GetNumberOfGrids(), 4u);
+    const Mesh mesh = table.FinalizeMesh({}, {}, nullptr);
+    EXPECT_EQ(mesh.Convert().GetNumberOfPieces(true), 1);
+    EXPECT_NEAR(mesh.Convert().GetSurface(), std::numbers::pi * 20.0 * 19.0, 70.0);
 }
 
 TEST(GridFinalize, SlantedPassesLeaveNoCrack) {
@@ -408,6 +462,28 @@ TEST(GridTable, GoesOnAfterLoadingAsIfUnbroken) {
         fromBuffer.AddStripe(&pass[k]);
     }
     EXPECT_FALSE(MeshesOf(fromBuffer).at(1).IsEmpty());
+}
+
+TEST(GridTable, ANewTableGoesOnWithLoadedTiles) {
+    const TempFolder folder;
+    const TileData tile = SimulatedScanner().Tile({}, X, 60, 60), next = SimulatedScanner().Tile({10, 0, 0}, X, 60, 60);
+    TileData nowhere = SimulatedScanner().Tile({}, X, 1, 1);  // which no file could hold
+    TilePointGrid point(1, 1);
+    point.Points[0] = {2e38f, 0.0f, 0.0f};
+    nowhere.SetGrid(std::move(point));
+    GridTable saved(0.5), table;
+    for (const TileData* const each : std::array<const TileData*, 2>{&tile, &nowhere}) {
+        saved.AddTile(each);
+        Close(saved);
+    }
+    EXPECT_EQ(saved.GetNumberOfGrids(), 1u);
+    ASSERT_EQ(saved.SaveToFile(folder / "table"), 0);
+    ASSERT_EQ(table.LoadFromFile(folder / "table"), 0);
+    EXPECT_EQ(table.IsMisaligned(&tile, 0.2, 0.9).ExitCode, IsMisaligned::ExitCode::Aligned);
+    EXPECT_NE(table.IsCompatible(&next, 0.9), GridElementInsertion::WrongAcquisitionType);
+    EXPECT_TRUE(table.AddTile(&next));
+    const StripeData stripe = SimulatedScanner().Stripe({}, X, 20);
+    EXPECT_EQ(table.IsCompatible(&stripe, 0.9), GridElementInsertion::WrongAcquisitionType);
 }
 
 TEST(GridTable, ReadsRecordsOfVersion1) {

@@ -8,15 +8,23 @@
 //     for (const StripeData& stripe : stream) {
 //         const GridElementInsertion answer = table->IsCompatible(&stripe, 0.9);
 //         if (answer == GridElementInsertion::InvalidElement) continue;  // it saw nothing
-//         if (answer != GridElementInsertion::Compatible) closeGrid();
+//         if (answer != GridElementInsertion::Compatible) {
+//             std::vector<StripeData> last;
+//             for (const StripeData* const s : table->GetLastStripes()) last.push_back(*s);
+//             closeGrid();
+//             if (answer == GridElementInsertion::DirectionChanged)  // the sweep goes on round a bend
+//                 for (const StripeData& s : last) table->AddStripe(&s);
+//         }
 //         table->AddStripe(&stripe);
 //     }
 //     closeGrid();
 //     const Mesh mesh = table->FinalizeMesh({}, {}, nullptr);
 //
-// Each sweep of the hand is sampled into a height field of its own, see GridHex.h. Scanning directions are of length 1
-// and point towards the scanner, and so the meshes face it. An element costs the same however many came before, and
-// memory follows the scanned area. One thread at a time uses a table. Elements stay the caller's; gauges may be null.
+// Each sweep of the hand is sampled into a height field of its own, see GridHex.h; one over a curved surface into
+// several. These become one piece where they overlap by three cells or more: hence the stripes that are added again.
+// Scanning directions are of length 1 and point towards the scanner, and so the meshes face it. An element costs the
+// same however many came before. Memory follows the scanned area, and that between stripes, however far apart, unless
+// MaxHoleSize is set. One thread at a time uses a table. Elements stay the caller's; gauges may be null.
 #pragma once
 
 #include <vector>
@@ -100,7 +108,7 @@ public:
 
     // ---- Storing the grids, and the options from MaxMergingDist on. 0; or 1, and then nothing has changed.
     // Loaded grids replace the table's own, and are validated. Whether they are of stripes or tiles isn't stored: they
-    // count as what the table held last, and in a new one as stripes. GridTable can be made for tiles from the start.
+    // count as what the table held last. A new one goes on with either.
     virtual int SaveToFile(const IO::FilePath& path) = 0;
     virtual int LoadFromFile(const IO::FilePath& path) = 0;
     virtual int SaveToBuffer(IMemoryBuffer* buffer) = 0;    // at its end

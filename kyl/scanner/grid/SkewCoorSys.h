@@ -12,6 +12,9 @@ struct SkewCoorSys {
     SkewCoorSys(const Matrix3x4& toLocal, const GVector3& g1, const GVector3& g2);
 
     void Transform(const Matrix3x4& motion);  // moves the local frame in the world
+    // Whether the maps between the world and the cells can be used: not with a null axis, nor farther out than floats
+    // go.
+    bool IsValid() const;
 
     Matrix3x4 skewToLocal, localToSkew;
     Matrix3x4 skewToWorld, worldToSkew;

@@ -52,8 +52,9 @@ void GridMergeTable::SetAlreadyMergedGrids(const Collection::TableSimpleOf<GridH
 
 void GridMergeTable::MergeInto(GridHex& grid) {
     std::vector<std::size_t> overlappingIndices;
+    const Data::Primitive::GOrientedBBox within = grid.box.Grown(m_Options.MaxMergingDist);
     for (std::size_t k = 0; k < m_Grids.size(); ++k)
-        if (grid.box.Intersects(m_Grids[k]->box)) overlappingIndices.push_back(k);
+        if (within.Intersects(m_Grids[k]->box)) overlappingIndices.push_back(k);
     m_Grids.push_back(&grid);
     updatedGrids.resize(m_Grids.size());
     if (overlappingIndices.empty()) {

@@ -19,10 +19,11 @@ public:
     explicit GridMergeTable(const Scanner::GridOptions& options) : m_Options(options) {}
 
     void SetAlreadyMergedGrids(const Collection::TableSimpleOf<GridHex>& table);  // borrowed, as all grids here
-    // Changes the grid, and those whose boxes meet its own. From then on it is one of the merged grids.
+    // Changes the grid, and those whose boxes come within MaxMergingDist of its own. From then on it is one of the
+    // merged grids.
     void MergeInto(GridHex& grid);
 
-    // For each grid: 1 when a merge changed it, or when it joined others whose boxes it doesn't meet.
+    // For each grid: 1 when a merge changed it, or when it joined others and came near none of them.
     std::vector<std::uint32_t> updatedGrids;
 
 private:
