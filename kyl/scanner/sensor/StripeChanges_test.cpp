@@ -136,7 +136,7 @@ TEST(StripeRecords, ListsAreAppendedWithTheirEmptyEntries) {
     EXPECT_EQ(StripeData::LoadStripes((path + "x").c_str(), loaded), 1);
 
     const std::string whole = ReadText(path);
-    full.ReSize(2);  // its run no longer fits
+    full.GetRunTable()[1] = 3;  // beyond the points
     EXPECT_EQ(StripeData::SaveStripes(path.c_str(), saved), 1);
     EXPECT_EQ(ReadText(path), whole);
     ForEachDamage(path, [&](const std::string& damaged) {

@@ -34,11 +34,19 @@ void StripeData::SetPointCount(unsigned count) {
 }
 
 void StripeData::ReSize(unsigned pointCount) {
-    if (pointCount == 0 || pointCount > GetPointCount()) m_Content.Runs.clear();
+    std::vector<int>& bounds = m_Content.Runs;
     if (pointCount > GetPointCount()) {
+        bounds.clear();
         m_Content.Points.reserve(pointCount);
         return;
     }
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < bounds.size(); i += 2) {
+        if (DecodeBound(bounds[i]) >= pointCount) continue;
+        bounds[kept++] = bounds[i];
+        bounds[kept++] = DecodeBound(bounds[i + 1]) < pointCount ? bounds[i + 1] : int(pointCount - 1);
+    }
+    bounds.resize(kept);
     SetPointCount(pointCount);
     m_Content.Points.shrink_to_fit();
     m_Content.Values.shrink_to_fit();
@@ -118,7 +126,7 @@ int StripeData::Reverse() {
     std::ranges::reverse(m_Content.Values);
     std::ranges::reverse(m_Content.ExtraValues);
     std::ranges::reverse(m_Content.Runs);
-    // ReSize may have left a run that reaches beyond the points; a negative bound would be read as a complement.
+    // A run may have been written that reaches beyond the points; a negative bound would be read as a complement.
     for (int& bound : m_Content.Runs) bound = std::max(0, int(GetPointCount()) - 1 - int(DecodeBound(bound)));
     return 0;
 }

@@ -37,8 +37,8 @@ public:
     StripeData& operator=(StripeData&& other) noexcept;
 
     // ---- Size
-    // Keeps at most so many points, and the runs unless none is left. A greater number only makes room, and drops the
-    // runs.
+    // Keeps at most so many points, and the runs as far as they go; a run that is cut ends clean. A greater number only
+    // makes room, and drops the runs.
     void ReSize(unsigned pointCount);
     // Exactly so many points and runs, for the caller to write; the points so far stay. Returns the run table, which is
     // null without runs. "points", which may be null, gets the address of the first point.

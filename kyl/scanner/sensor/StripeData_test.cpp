@@ -71,7 +71,7 @@ TEST(StripeData, CopiesAndMoves) {
     EXPECT_EQ(Counts(moved), None);
 }
 
-TEST(StripeData, RunsOutliveShrinkingOnly) {
+TEST(StripeData, RunsAreCutByShrinkingAndOutliveNoGrowth) {
     StripeData stripe = FivePoints();
     EXPECT_EQ(stripe.GetRun(0).size(), 2u);
     EXPECT_EQ(stripe.GetRun(1).front(), GPointDouble(2, 0, 0));
@@ -79,6 +79,7 @@ TEST(StripeData, RunsOutliveShrinkingOnly) {
 
     stripe.ReSize(4);
     EXPECT_EQ(stripe.GetRun(1).size(), 2u);
+    EXPECT_EQ(stripe.GetRunTable()[3], 3);
     stripe.ReSize(9);
     EXPECT_EQ(stripe.GetPointCount(), 4u);
     EXPECT_EQ(stripe.GetRunCount(), 0u);

@@ -50,8 +50,14 @@ std::vector<std::vector<TileData>> ExtractTiles(const PointCloud& cloud, Thermom
 }
 
 void AddTileToCloud(const TileData& tile, PointCloud& cloud) {
-    cloud.NewTile(tile.Identifier, unsigned(tile.GetRowCount()), unsigned(tile.GetColumnCount()), PositionOf(tile),
-                  DirectionOf(tile));
+    const auto begin = [&](unsigned identifier) {
+        return cloud.NewTile(identifier, unsigned(tile.GetRowCount()), unsigned(tile.GetColumnCount()),
+                             PositionOf(tile), DirectionOf(tile));
+    };
+    if (!begin(tile.Identifier)) {  // the cloud's last tile has this identifier, and would go on
+        begin(~tile.Identifier);    // ends it; without a point of its own, this one gives way to the next
+        begin(tile.Identifier);
+    }
     GPointDouble point;
     CellIndex::Value cell = 0;
     Data::Cloud::GCloudPointData data;

@@ -17,7 +17,7 @@ namespace kyl::Scanner::TileDataHelpers {
 // A group for each patch, up to that of the last tile. Empty without a tile, or unless all points know their cell.
 // Points beyond their tile's cells are left out. The gauge may be null; when it asks to stop, E_Escape is thrown.
 std::vector<std::vector<TileData>> ExtractTiles(const PointCloud& cloud, Thermometer* progress);
-// Appends the valid points. A tile with the identifier of the cloud's last one continues that: give each its own.
+// Appends the valid points, as a tile of its own even when the cloud's last one has the same identifier.
 void AddTileToCloud(const TileData& tile, PointCloud& cloud);
 
 // ---- Making tiles

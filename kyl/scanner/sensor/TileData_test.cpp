@@ -79,6 +79,7 @@ TEST(TileDataHelpers, TilesSurviveACloudInTheGroupsOfTheirPatches) {
     std::vector<TileData> tiles;
     for (const std::size_t patch : {1, 1, 2, 2}) {
         tiles.push_back(scanner.Tile({0.1 * double(tiles.size()), 0, 0}, GVector3::XDir, 9, 12));
+        tiles.back().Identifier = unsigned(patch);  // so two in a row have the same
         cloud.NewPatch(patch, nullptr, nullptr, nullptr);
         AddTileToCloud(tiles.back(), cloud);
         if (patch == 1) continue;
