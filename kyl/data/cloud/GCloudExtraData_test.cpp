@@ -14,6 +14,8 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Tolerances.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -149,6 +151,28 @@ TEST(GCloudScanner, GroupsRangesByStation) {
         EXPECT_EQ(stations.GetStations()[0].Ranges, (Ranges{{0, 10}, {30, 30}}));
         EXPECT_EQ(stations.GetStations()[0].Total, 40u);
         EXPECT_EQ(stations.GetStations()[1].Ranges, (Ranges{{10, 20}, {0, 60}}));
+    }
+}
+
+TEST(GCloudScanner, FindsTheNearestOfManyStationsAsByTryingAll) {
+    ScanPositionHelper::PatchStripeCollectionByScanPosition stations;
+    Testing::Random chance(5);
+    std::vector<std::pair<GPointDouble, unsigned>> expected;
+    for (int i = 0; i < 3000; ++i) {
+        const GPointDouble position = GPointDouble(4e6, -5e6, 0.0) + GVector3(chance.Point(-0.03, 0.03));
+        const auto distance = [&](const auto& station) { return (station.first - position).SquareLength(); };
+        const auto nearest = std::ranges::min_element(expected, {}, distance);
+        if (nearest == expected.end() || distance(*nearest) > Math::Utility::s_AbsoluteAccuracy) {
+            expected.emplace_back(position, 1);
+        } else {
+            ++nearest->second;
+        }
+        stations.Add(position, {0, 1});
+    }
+    ASSERT_EQ(stations.GetStations().size(), expected.size());
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+        EXPECT_EQ(stations.GetStations()[i].Position, expected[i].first);
+        EXPECT_EQ(stations.GetStations()[i].Total, expected[i].second);
     }
 }
 

@@ -1,4 +1,8 @@
+// A moving scanner gives each stripe a station of its own, and there may be millions. So they lie in a spatial hash,
+// with cells so large that a ball of the allowed distance touches no more than two along each axis.
 #include "kyl/data/cloud/ScanPositionHelper.h"
+
+#include <cmath>
 
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/math/Tolerances.h"
@@ -7,19 +11,41 @@ namespace kyl::Data::Cloud {
 
 using namespace Attribute;
 
+namespace {
+
+std::size_t CellOf(const GPointDouble& p, double reach) {
+    const std::hash<double> hash;
+    const double size = 4.0 * reach;
+    return (hash(std::floor(p.x / size)) * 31 + hash(std::floor(p.y / size))) * 31 + hash(std::floor(p.z / size));
+}
+
+}  // namespace
+
 void ScanPositionHelper::PatchStripeCollectionByScanPosition::Add(const GPointDouble& position, const Range& range) {
-    Station* nearest = nullptr;
-    double distance = Math::Utility::s_AbsoluteAccuracy;
-    for (Station& station : m_Stations) {
-        const double d = (station.Position - position).SquareLength();
-        if (nearest ? d < distance : d <= distance) {
-            nearest = &station;
-            distance = d;
+    const double accuracy = Math::Utility::s_AbsoluteAccuracy, reach = std::sqrt(accuracy);
+    if (m_Accuracy != accuracy) {
+        m_Accuracy = accuracy;
+        m_Places.clear();
+        for (std::size_t i = 0; i < m_Stations.size(); ++i) m_Places.emplace(CellOf(m_Stations[i].Position, reach), i);
+    }
+
+    // Of two that are equally near, the first one counts.
+    std::pair nearest(accuracy, m_Stations.size());
+    for (int corner = 0; corner < 8; ++corner) {
+        const GVector3 offset(corner & 1 ? reach : -reach, corner & 2 ? reach : -reach, corner & 4 ? reach : -reach);
+        const auto [first, last] = m_Places.equal_range(CellOf(position + offset, reach));
+        for (auto place = first; place != last; ++place) {
+            const double distance = (m_Stations[place->second].Position - position).SquareLength();
+            nearest = std::min(nearest, std::pair(distance, place->second));
         }
     }
-    if (!nearest) nearest = &m_Stations.emplace_back(Station{position, {}, 0});
-    nearest->Ranges.push_back(range);
-    nearest->Total += range.second;
+    if (nearest.second == m_Stations.size()) {
+        m_Places.emplace(CellOf(position, reach), nearest.second);
+        m_Stations.push_back({position, {}, 0});
+    }
+    Station& station = m_Stations[nearest.second];
+    station.Ranges.push_back(range);
+    station.Total += range.second;
 }
 
 template <class T>

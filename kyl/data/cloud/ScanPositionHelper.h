@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -27,11 +28,13 @@ public:
     // To the nearest station, or to a new one when that is too far away: by the absolute accuracy, as a squared
     // distance.
     void Add(const GPointDouble& position, const Range& range);
-    void clear() { m_Stations.clear(); }
+    void clear() { *this = {}; }
     const std::vector<Station>& GetStations() const { return m_Stations; }  // in the order in which they came
 
 private:
     std::vector<Station> m_Stations;
+    std::unordered_multimap<std::size_t, std::size_t> m_Places;  // a spatial hash: the stations of each cell
+    double m_Accuracy = 0.0;                                     // on which its cells depend
 };
 
 // Clears the collection first. Patches and stripes without a scanner position are left out.
