@@ -202,7 +202,11 @@ inline void WriteCloud(const PointCloud& cloud, const std::string& path) {
     const int error = kind == "pts"   ? cloud.Convert().SavePts(path, false, line.Gauge())
                       : kind == "nsd" ? cloud.Convert().SaveNSD(path, line.Gauge())
                                       : cloud.Convert().SaveAscii(path, ' ', line.Gauge(), 0, nullptr, Decimals);
-    if (error != 0) throw std::runtime_error(path + " can't be written");
+    if (error == Data::Cloud::GCloud::SaveResult::PointsLeftOut) {
+        line.Remark("left out the points whose coordinates aren't numbers");
+    } else if (error != 0) {
+        throw std::runtime_error(path + " can't be written");
+    }
 }
 
 // STL is what every program opens, but keeps seven digits only; MSD is the library's own, and loses nothing.

@@ -34,7 +34,7 @@ TEST(HardClouds, ComeBackFromFiles) {
         c.Succeeds(code == Cloud::NSD::ExitCodeLoad::Success);
         ExpectSamePoints(loaded.Convert(), cloud, 0.0);
 
-        ASSERT_EQ(cloud.SavePts(path, 0, nullptr), 0);
+        ASSERT_EQ(cloud.SavePts(path, 0, nullptr), c.Is({"not finite"}) ? int(GCloud::SaveResult::PointsLeftOut) : 0);
         Collection::TableSimpleOf<GCloud>* table = nullptr;
         if (c.Succeeds(GCloud::LoadCloudPts(path, 0, table, nullptr, 0) == 0)) {
             if (!table->empty()) ExpectSamePoints(*(*table)[0], cloud, 1e-6 + 1e-6 * c.size);

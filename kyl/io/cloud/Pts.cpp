@@ -156,11 +156,11 @@ int GCloud::LoadCloudPts(const KylString& path, int splitBlocks, Collection::Tab
 }
 
 int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) const {
-    return WriteTextFile(path, append != 0, [&](LineWriter& out) {
+    std::size_t count = 0;
+    const int result = WriteTextFile(path, append != 0, [&](LineWriter& out) {
         General::ThermProgress steps(progress, double(GetNumber()));
         // The format can't tell a point that is nowhere: its line would count as damaged.
         const PointsToWrite points(*this);
-        std::size_t count = 0;
         for (const GPointDouble& p : CloudRange(*this, Component::Coordinate())) count += p.IsValid();
         (out << count).EndLine();
         const auto write = [&](std::size_t first, std::size_t end, LineWriter& lines) {
@@ -173,6 +173,7 @@ int GCloud::SavePts(const KylString& path, short append, Thermometer* progress) 
         };
         out.PutRows(GetNumber(), write, steps);
     });
+    return result == SaveResult::Done && count < GetNumber() ? SaveResult::PointsLeftOut : result;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -155,7 +155,8 @@ int GCloud::LoadCloudPsl(const KylString& path, Thermometer* progress, unsigned 
                 NewStripe(std::to_string(number), header.DirectionsAreForward ? direction : -direction, nullptr);
             }
             float xyz[3];
-            for (std::int32_t i = 0; i < line.Count && ReadRecord(file, xyz); ++i) {
+            for (std::int32_t i = 0; i < line.Count; ++i) {
+                if (!ReadRecord(file, xyz)) throw E_FileError(path);
                 AddToCloud(*this, GPointDouble(xyz[0], xyz[1], xyz[2]));
             }
             steps.Progress(double(file.GetPosition()), ProgressMode::Position);

@@ -72,9 +72,12 @@ TEST_F(ScannerFiles, PslLinesAreStripesAndScansPatches) {
         EXPECT_EQ(stripes[1].Name, "0");
         EXPECT_EQ(All<CloudPatch>(cloud).at(1).Id, 2u);
     }
-    GCloud bare;
+    GCloud bare, cut;
     EXPECT_EQ(bare.LoadCloudPsl(m_Path, nullptr, 2, 0), 0);
     EXPECT_EQ(bare.GetNumber(), 2u);
+    const std::string whole = Psl(1);
+    EXPECT_THROW(cut.LoadCloudPsl(FileWith(whole.substr(0, whole.size() - 1)), nullptr, 0, 0), E_FileError);
+    EXPECT_EQ(cut.GetNumber(), 2u);  // those before the break
     EXPECT_TRUE(All<CloudStripe>(bare).empty() && All<CloudPatch>(bare).empty());
 }
 

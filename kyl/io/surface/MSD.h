@@ -1,4 +1,5 @@
-// The native file of a mesh.
+// The native file of a mesh. It keeps all as it is: positions that aren't numbers, too, which other mesh formats
+// refuse.
 #pragma once
 
 #include <cstdint>

@@ -354,12 +354,21 @@ void PLYFileLoader::FindWideColours() {
 }
 
 int PLYFileLoader::LoadCloudPLY(GCloud& cloud, unsigned maxPoints, General::Thermometer* progress) {
+    return LoadCloud(cloud, maxPoints, nullptr, progress);
+}
+
+int PLYFileLoader::LoadPolyPLY(GCloud& cloud, FaceList& faces, General::Thermometer* progress) {
+    faces = {};
+    return LoadCloud(cloud, 0, &faces, progress);
+}
+
+int PLYFileLoader::LoadCloud(GCloud& cloud, unsigned maxPoints, FaceList* faces, General::Thermometer* progress) {
     if (!HasPoints()) return Result::NoVertices;
     if (!IO::FileExists(m_Path)) return Result::NotOpened;
     FindWideColours();
     CloudFiller filler(cloud, *m_Vertices, maxPoints);
     const auto add = [&](std::size_t, const Record& record) { filler.Add(record); };
-    if (const int error = ReadRecords(true, add, nullptr, progress)) return error;
+    if (const int error = ReadRecords(true, add, faces, progress)) return error;
     return filler.Finish();
 }
 

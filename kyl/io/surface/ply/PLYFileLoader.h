@@ -116,7 +116,9 @@ public:
     // end. Colours, intensities, normals, quality and labels come along. A maximum, which isn't 0, thins the cloud out
     // to so many points.
     int LoadCloudPLY(Data::Cloud::GCloud& cloud, unsigned maxPoints, General::Thermometer* progress);
-    // For meshes: the positions as the file has them.
+    // The faces as well. Their indices count the vertices of the file: those are the cloud's points, in the same order.
+    int LoadPolyPLY(Data::Cloud::GCloud& cloud, FaceList& faces, General::Thermometer* progress);
+    // For meshes, and much faster: the positions as the file has them, with their colours and intensities.
     int LoadPolyPLY(VertexList& vertices, FaceList& faces, General::Thermometer* progress);
 
 private:
@@ -124,6 +126,7 @@ private:
 
     bool HasPoints() const;
     void FindWideColours();
+    int LoadCloud(Data::Cloud::GCloud& cloud, unsigned maxPoints, FaceList* faces, General::Thermometer* progress);
     template <class AddVertex>
     int ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
 

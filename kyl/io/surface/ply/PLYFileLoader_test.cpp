@@ -187,6 +187,26 @@ TEST(PLY, BigEndianWithAllThatPointsCarry) {
     EXPECT_EQ(cloud.GetNumber(), 1u);
 }
 
+TEST(PLY, FacesGoWithAllThatTheirCornersCarry) {
+    const TempFolder folder;
+    const std::string path = folder / "mesh.ply";
+    Testing::WriteText(
+        path,
+        "ply\nformat ascii 1.0\nelement vertex 4\nproperty float x\nproperty float y\nproperty float z\n"
+        "property uchar scalar_label\nelement face 2\nproperty list uchar int vertex_indices\nend_header\n"
+        "0 0 0 5\nnan 0 0 6\n1 0 0 7\n0 1 0 8\n3 0 2 3\n4 0 1 2 3\n");
+    GCloud cloud;
+    FaceList faces;
+    ASSERT_EQ(PLYFileLoader(path).LoadPolyPLY(cloud, faces, nullptr), 0);
+    ASSERT_EQ(cloud.GetNumber(), 4u);
+    int label = 5;
+    for (const auto found :
+         CloudRange(std::as_const(cloud), ReadExtraData<Data::ExtraData::CloudClassificationExtraData>()))
+        EXPECT_EQ(found, label++);
+    ASSERT_EQ(faces.GetCount(), 2u);
+    EXPECT_TRUE(std::ranges::equal(faces.GetFace(1), std::array{0u, 1u, 2u, 3u}));
+}
+
 // The faces are read many at once, wherever their vertices stand among the bytes of a record.
 TEST(PLY, FacesOfAllBinaryForms) {
     const TempFolder folder;
