@@ -9,6 +9,7 @@
 // take turns around it.
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -263,8 +264,51 @@ std::size_t GatherPlane(std::span<Candidate> candidates, double accuracy) {
     return std::size_t(end - candidates.begin());
 }
 
+// ---- What a search keeps
+
+struct CrossingPairs {
+    Crossings All;
+
+    bool IsNeeded(const Triangle&, const Triangle&) const { return true; }
+    void Add(const iS3_IntersectionTriTri& crossing) { All.push_back(crossing); }
+    void Append(const CrossingPairs& others) { All.insert(All.end(), others.All.begin(), others.All.end()); }
+};
+
+// Only which triangles cross any other. Where many lie across each other, their pairs would fill the memory. All
+// threads share the marks: these only ever appear, so the result doesn't depend on who comes first.
+class CrossingMarks {
+public:
+    using Marks = std::vector<std::atomic<bool>>;
+    explicit CrossingMarks(Marks& marks) : m_Marks(&marks) {}
+
+    bool IsNeeded(const Triangle& a, const Triangle& b) const { return !(IsMarked(a) && IsMarked(b)); }
+    void Add(const iS3_IntersectionTriTri& crossing) {
+        for (const Triangle* const t : {crossing.First, crossing.Second})
+            (*m_Marks)[t->TableIndex].store(true, std::memory_order_relaxed);
+    }
+    void Append(const CrossingMarks&) {}
+
+private:
+    bool IsMarked(const Triangle& t) const { return (*m_Marks)[t.TableIndex].load(std::memory_order_relaxed); }
+    Marks* m_Marks;
+};
+
+// Only whether any cross.
+class AnyCrossing {
+public:
+    explicit AnyCrossing(std::atomic<bool>& found) : m_Found(&found) {}
+
+    bool IsNeeded(const Triangle&, const Triangle&) const { return !m_Found->load(std::memory_order_relaxed); }
+    void Add(const iS3_IntersectionTriTri&) { m_Found->store(true, std::memory_order_relaxed); }
+    void Append(const AnyCrossing&) {}
+
+private:
+    std::atomic<bool>* m_Found;
+};
+
+template <class Kept>
 void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSearchOctree& octree,
-                   std::vector<Candidate>& candidates, RecentPairs& recent, Crossings& found) {
+                   std::vector<Candidate>& candidates, RecentPairs& recent, Kept& kept) {
     const double accuracy = AccuracyIn(octree);
     candidates.clear();
     std::size_t firstCount = 0;
@@ -283,12 +327,47 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
             if (a.IsApartFrom(b, accuracy)) continue;
             const Triangle *first = a.triangle, *second = b.triangle;
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
-            if (!recent.Remember(*first, *second)) continue;
+            if (!kept.IsNeeded(*first, *second) || !recent.Remember(*first, *second)) continue;
             GPointDouble ends[2];
             if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, octree))
-                found.push_back({first, second, ends[0], ends[1]});
+                kept.Add({first, second, ends[0], ends[1]});
         }
     }
+}
+
+// Builds the mesh's search octree.
+template <class Kept>
+Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
+    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
+    ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
+    const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
+    if (!octree) return none;
+    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
+
+    constexpr std::size_t grain = 256;
+    return TBBHelper::ParallelReduce(
+        TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
+        [octree](const auto& chunk, Kept kept) {
+            std::vector<Candidate> candidates;
+            RecentPairs recent;
+            for (const Details::NearbyTriangles& triangles : chunk)
+                FindCrossings(triangles, *octree, candidates, recent, kept);
+            return kept;
+        },
+        [](Kept left, const Kept& right) {
+            left.Append(right);
+            return left;
+        },
+        stages.Next());
+}
+
+Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, General::Thermometer* progress) {
+    CrossingMarks::Marks marks(mesh.Triangles.size());
+    FindAllCrossings(mesh, CrossingMarks(marks), progress);
+    Collection::QuickTableOfBit isCrossing(marks.size());
+    for (std::size_t i = 0; i < marks.size(); ++i)
+        if (marks[i]) isCrossing.SetBit(i, true);
+    return isCrossing;
 }
 
 }  // namespace
@@ -329,28 +408,7 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
     if (crossing.size() != mesh.Triangles.size())
         crossing = Collection::QuickTableOfBit(mesh.Triangles.size());  // all off
 
-    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
-    ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
-    const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
-    if (!octree) return 0;
-    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
-
-    constexpr std::size_t grain = 256;
-    Crossings all = TBBHelper::ParallelReduce(
-        TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), Crossings(),
-        [octree](const auto& chunk, Crossings crossings) {
-            std::vector<Candidate> candidates;
-            RecentPairs recent;
-            for (const Details::NearbyTriangles& triangles : chunk)
-                FindCrossings(triangles, *octree, candidates, recent, crossings);
-            return crossings;
-        },
-        [](Crossings left, const Crossings& right) {
-            left.insert(left.end(), right.begin(), right.end());
-            return left;
-        },
-        stages.Next());
-
+    Crossings all = FindAllCrossings(mesh, CrossingPairs(), progress).All;
     const auto pair = [](const iS3_IntersectionTriTri& c) {
         return std::pair(c.First->TableIndex, c.Second->TableIndex);
     };
@@ -367,9 +425,7 @@ short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collecti
 
 bool GPolyhedron::ListSelfIntersectingTriangles(const GPolyhedron& mesh, std::vector<Triangle*>& triangles,
                                                 Thermometer* progress) {
-    Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
-    Crossings crossings;
-    iS3_IntersectionTriTri::GetIntersections(mesh, isCrossing, crossings, progress);
+    const Collection::QuickTableOfBit isCrossing = FindCrossingTriangles(mesh, progress);
     triangles.reserve(triangles.size() + isCrossing.GetNumberOnBits());
     for (Triangle* const t : mesh.Triangles)
         if (t && isCrossing.GetBit(t->TableIndex)) triangles.push_back(t);
@@ -400,11 +456,14 @@ Details::CrossingsAndPieces Details::GroupTriangles(const GPolyhedron& mesh,
 }
 
 bool GPolyhedron::HasSelfIntersection(Collection::TableSimpleOf<Triangle>* triangles, Thermometer* progress) const {
-    if (triangles) triangles->Clear();
-    Collection::QuickTableOfBit isCrossing(Triangles.size());
-    Crossings crossings;
-    iS3_IntersectionTriTri::GetIntersections(*this, isCrossing, crossings, progress);
-    if (!triangles || crossings.empty()) return !crossings.empty();
+    if (!triangles) {
+        std::atomic<bool> found = false;
+        FindAllCrossings(*this, AnyCrossing(found), progress);
+        return found;
+    }
+    triangles->Clear();
+    const Collection::QuickTableOfBit isCrossing = FindCrossingTriangles(*this, progress);
+    if (isCrossing.GetNumberOnBits() == 0) return false;
 
     const auto groups = Details::GroupTriangles(*this, isCrossing);
     std::vector<const std::vector<Triangle*>*> largestFirst;

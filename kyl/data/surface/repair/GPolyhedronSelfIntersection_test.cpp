@@ -46,6 +46,12 @@ Pairs CrossingPairs(const GPolyhedron& mesh) {
     }
     EXPECT_EQ(isCrossing.GetNumberOnBits(), triangles.size());
     for (const std::uint32_t t : triangles) EXPECT_TRUE(isCrossing.GetBit(t));
+
+    // These two keep no pairs.
+    std::vector<Triangle*> listed;
+    EXPECT_EQ(GPolyhedron::ListSelfIntersectingTriangles(mesh, listed, nullptr), !found.empty());
+    EXPECT_EQ(mesh.HasSelfIntersection(nullptr, nullptr), !found.empty());
+    EXPECT_TRUE(std::ranges::equal(listed, triangles, {}, &Triangle::TableIndex));
     return pairs;
 }
 
