@@ -3,7 +3,9 @@
 //
 // Marks belong to edges, not to the place of an edge in its triangle: when triangles are changed, they move along.
 #include <algorithm>
+#include <bit>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include "kyl/data/primitive/JoinedVertices_internal.h"
@@ -180,7 +182,7 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
 namespace GPolyhedron2 {
 namespace {
 
-constexpr int LongestTurn = 10'000;                   // steps around a vertex; more is a loop that misses its start
+constexpr int LongestBorder = 10'000;                 // edges, of triangles that belong to no mesh
 constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
 
 // The edge at a corner by which a turn around it goes on, when it came by the other one; -1 when that isn't at it.
@@ -258,10 +260,15 @@ short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triang
     int corner = vertex, crossing = OtherEdgeAt(corner, edge);
     if (crossing < 0) return BorderWalkResult::Unfit;
 
+    // Damaged links may lead into a loop that misses the start. The turn then comes back to a later place: to the last
+    // one whose number of steps was a power of two, as soon as that lies in the loop, and is as many steps behind.
+    std::tuple mark(static_cast<const Triangle*>(start), corner, crossing);
     bool isCompleted = false;
-    for (int steps = 0; t->Neighbor[crossing]; ++steps) {
-        if (steps == LongestTurn || (steps > 0 && t == start && corner == vertex))
+    for (std::size_t steps = 0; t->Neighbor[crossing]; ++steps) {
+        const std::tuple place(static_cast<const Triangle*>(t), corner, crossing);
+        if (steps > 0 && (place == mark || (t == start && corner == vertex)))
             return isCompleted ? BorderWalkResult::NoBorderButMended : BorderWalkResult::NoBorder;
+        if (std::has_single_bit(steps)) mark = place;
         if (steps > 0 && passed) passed->Add(t);
 
         const MeshVertex* const pivot = t->Vertex[corner];
@@ -292,7 +299,7 @@ int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance)
     Triangle* at = const_cast<Triangle*>(&t);
     auto edge = static_cast<signed char>(vertex), corner = static_cast<signed char>(NextCorner(vertex));
     // A border that was mended on the way may never come back to its start.
-    for (std::size_t steps = t.Owner ? 3 * std::size_t{t.Owner->Triangles.size()} : LongestTurn; steps > 0; --steps) {
+    for (std::size_t steps = t.Owner ? 3 * std::size_t{t.Owner->Triangles.size()} : LongestBorder; steps > 0; --steps) {
         if (NextFacetOnContour(at, edge, corner, at, edge, corner, nullptr, BorderWalkMode::CutLinks) !=
             BorderWalkResult::Found)
             return 0;

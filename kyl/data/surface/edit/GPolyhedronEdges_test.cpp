@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
 #include <set>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -63,6 +65,23 @@ TEST(Border, IsAbsentAroundInnerVertices) {
     }
     MeshVertex alone;
     EXPECT_EQ(Primitive::VertexUtils::IsOnFreeEdge(&alone), nullptr);
+}
+
+TEST(Border, IsFoundAroundAVertexOfVeryManyTriangles) {
+    constexpr unsigned Count = 12'000;
+    std::vector<GPointDouble> points = {{0, 0, 0}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i <= Count; ++i) {
+        const double angle = std::numbers::pi * i / Count;
+        points.push_back({std::cos(angle), std::sin(angle), 0});
+        if (i > 0) triangles.push_back({0, i, i + 1});
+    }
+    GPolyhedron mesh = Shapes::FromArrays(points, triangles);
+    MeshVertex* const middle = mesh.Vertices[0];
+    for (const unsigned i : {1u, Count - 2}) {
+        middle->TriUsing = mesh.Triangles[i];
+        EXPECT_NE(Primitive::VertexUtils::IsOnFreeEdge(middle), nullptr);
+    }
 }
 
 // Turns around the middle of a closed fan of six triangles, whose second one is damaged.

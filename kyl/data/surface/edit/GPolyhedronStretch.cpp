@@ -20,8 +20,8 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
-#include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface::GPolyhedron2 {
@@ -233,7 +233,7 @@ namespace {
 
 // An edge of the border between a patch and the triangles around it.
 struct Seam {
-    GPointDouble from, to;  // along the patch
+    GPointDouble middle;
     Triangle* outer;
 };
 
@@ -251,7 +251,7 @@ std::vector<Seam> TakeOut(TrackedMesh& tracked, const std::vector<Triangle*>& pa
             const int back = outer->GetEdge(t->Vertex[k], t->Vertex[NextCorner(k)]);
             t->Neighbor[k] = nullptr;
             std::replace(outer->Neighbor, outer->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
-            if (back >= 0) seams.push_back({t->Corner(k), t->Corner(NextCorner(k)), outer});
+            if (back >= 0) seams.push_back({(t->Corner(k) + t->Corner(NextCorner(k))) * 0.5, outer});
         }
     }
     return seams;
@@ -284,18 +284,25 @@ void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
     }
 }
 
-// The outer triangle at whose edge a free edge of the patch lies; null when there is none.
-Triangle* OuterAt(const std::vector<Seam>& seams, const GPointDouble& middle) {
-    Triangle* nearest = nullptr;
-    double best = s_AbsoluteAccuracySquare;
-    for (const Seam& seam : seams) {
-        const double square = Math::Distance::SquareDistPtLine3D(middle, seam.from, seam.to);
-        if (square > best) continue;
-        best = square;
-        nearest = seam.outer;
+class SeamSearch {
+public:
+    explicit SeamSearch(const std::vector<Seam>& seams)
+        : m_Seams(seams), m_Middles(seams.size(), Math::Utility::s_AbsoluteAccuracy) {
+        for (std::uint32_t i = 0; i < seams.size(); ++i) m_Middles.Add(i, seams[i].middle);
     }
-    return nearest;
-}
+    // The outer triangle at whose edge a free edge of the patch lies; null when there is none.
+    Triangle* OuterAt(const GPointDouble& middle) const {
+        std::pair nearest(s_AbsoluteAccuracySquare, ~0u);
+        m_Middles.ForEachNear(middle, [&](std::uint32_t i) {
+            nearest = std::min(nearest, std::pair((m_Seams[i].middle - middle).SquareLength(), i));
+        });
+        return nearest.second < m_Seams.size() ? m_Seams[nearest.second].outer : nullptr;
+    }
+
+private:
+    const std::vector<Seam>& m_Seams;
+    Partition::PointCells m_Middles;
+};
 
 // Links a free edge of the patch to an outer triangle's, and lets it have that one's vertices.
 bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
@@ -317,7 +324,7 @@ bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
 }
 
 // Sews one triangle wherever it can be. When it lies on an outer triangle, gives how often it is to be split.
-int SewTriangle(Triangle& t, const std::vector<Seam>& seams) {
+int SewTriangle(Triangle& t, const SeamSearch& seams) {
     const auto isAt = [](const GPointDouble& a, const GPointDouble& b) {
         return (a - b).SquareLength() <= s_AbsoluteAccuracySquare;
     };
@@ -325,7 +332,7 @@ int SewTriangle(Triangle& t, const std::vector<Seam>& seams) {
     for (const int edge : {2, 0, 1}) {
         if (t.Neighbor[edge]) continue;
         const GPointDouble &from = t.Corner(edge), &to = t.Corner(NextCorner(edge));
-        Triangle* const outer = OuterAt(seams, (from + to) * 0.5);
+        Triangle* const outer = seams.OuterAt((from + to) * 0.5);
         const int back = outer ? outer->FindVertexIndexAt(to) : -1;
         if (back < 0 || !isAt(outer->Corner(NextCorner(back)), from)) continue;
         if (splits == 0 && isAt(t.Corner(PreviousCorner(edge)), outer->Corner(PreviousCorner(back))))
@@ -357,7 +364,8 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
     own.Vertices.Clear();
 
     std::vector<int> splits;
-    for (Triangle* const t : patch) splits.push_back(SewTriangle(*t, seams));
+    const SeamSearch search(seams);
+    for (Triangle* const t : patch) splits.push_back(SewTriangle(*t, search));
     for (MeshVertex* const v : vertices) v->TriUsing = nullptr;
     for (Triangle* const t : patch)
         for (MeshVertex* const v : t->Vertex)
