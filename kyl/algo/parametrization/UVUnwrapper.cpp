@@ -198,7 +198,7 @@ void UVUnwrapper::ThrowIfStopped() const {
     if (m_Flattened) m_Flattened->Progress(0, ProgressMode::Increment);
 }
 
-std::vector<Mesh> UVUnwrapper::Unwrap(General::ThermProgress* flattened) {
+std::optional<std::vector<Mesh>> UVUnwrapper::Unwrap(General::ThermProgress* flattened) {
     KYL_TRACE(m_Mesh);
     m_Flattened = flattened;
     DebugTool::Dump().Mesh("Unwrap_Internal_Mesh", m_Mesh);

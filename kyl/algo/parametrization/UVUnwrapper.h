@@ -49,10 +49,11 @@ class UVUnwrapper {
 public:
     explicit UVUnwrapper(Mesh& mesh);  // borrowed; its triangles get TriangleUVCoords
 
-    // The flattened charts; none on failure. The counter, which may be null, gets the triangles as they are flattened,
-    // and ends the work when a stop is requested: Exception::E_Escape. The second begins with a cut between the
-    // triangles that the mesh's present texture coordinates shrink most and least.
-    std::vector<Mesh> Unwrap(General::ThermProgress* flattened);
+    // The flattened charts, which leave out triangles without area; nothing on failure. The counter, which may be null,
+    // gets the triangles as they are flattened, and ends the work when a stop is requested: Exception::E_Escape.
+    std::optional<std::vector<Mesh>> Unwrap(General::ThermProgress* flattened);
+    // Begins with a cut between the triangles that the mesh's present texture coordinates shrink most and least. No
+    // chart on failure.
     std::vector<Mesh> UnwrapByArea();
 
     // ---- Runs of sharp edges (UVUnwrapperFeatures.cpp)

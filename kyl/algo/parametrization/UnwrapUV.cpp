@@ -25,12 +25,12 @@ std::optional<std::vector<Mesh>> ChartsOf(const Mesh& mesh, General::ThermProgre
     std::vector<Mesh> all;
     for (Mesh& piece : Manifoldize(copy)) {
         flattened.Progress(0, ProgressMode::Increment);  // ends the work when a stop is requested
-        const std::vector<Mesh> charts = UVUnwrapper(piece).Unwrap(&flattened);
-        if (charts.empty()) {
+        const std::optional<std::vector<Mesh>> charts = UVUnwrapper(piece).Unwrap(&flattened);
+        if (!charts) {
             Say(Verbosity::Error, "UnwrapUV: unwrapper failed.");
             return {};
         }
-        all.insert(all.end(), charts.begin(), charts.end());
+        all.insert(all.end(), charts->begin(), charts->end());
     }
     return all;
 }

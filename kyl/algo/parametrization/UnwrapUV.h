@@ -10,7 +10,7 @@
 // doesn't depend on the number of threads.
 //
 // The charts are appended, and the meshes are only read. False, and nothing is appended, when there is no mesh or one
-// can't be unwrapped; an empty mesh just gives no chart. The thermometer may be null. A stop throws.
+// can't be unwrapped; one without area just gives no chart. The thermometer may be null. A stop throws.
 #pragma once
 
 #include <utility>

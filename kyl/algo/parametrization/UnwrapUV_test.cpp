@@ -156,6 +156,15 @@ TEST(UnwrapUV, SpansAppendAndNumber) {
     EXPECT_EQ(charts[2].first.GetTriangleCount(), 2u);
 }
 
+TEST(UnwrapUV, AStrayTriangleWithoutAreaCostsNoChart) {
+    Mesh mesh =
+        Shapes::Together(Shapes::Sheet(6, 6), Shapes::FromArrays({{20, 0, 0}, {21, 0, 0}, {22, 0, 0}}, {{0, 1, 2}}));
+    std::vector<Mesh> charts;
+    EXPECT_TRUE(UnwrapUV(mesh, charts, nullptr));
+    ASSERT_EQ(charts.size(), 1u);
+    EXPECT_EQ(charts[0].GetTriangleCount(), 72u);
+}
+
 TEST(Manifoldize, UnusedVertexCostsNoCut) {
     Mesh mesh = Shapes::Sheet(3, 3);
     EXPECT_TRUE(Details::Manifoldize(mesh).at(0).IsShallowCopy(mesh));
@@ -170,7 +179,7 @@ TEST(UnwrapUV, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto before = CornersOf(mesh);
         std::vector<Mesh> charts;
-        if (c.Succeeds(UnwrapUV(mesh, charts, nullptr), {"no area"}))
+        if (c.Succeeds(UnwrapUV(mesh, charts, nullptr)) && !c.Is({"no area", "no area, with an octree"}))
             ExpectAtlas(charts, Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert()));
         EXPECT_EQ(CornersOf(mesh), before);
 

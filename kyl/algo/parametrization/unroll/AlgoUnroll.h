@@ -61,7 +61,8 @@ GPolyhedron* OpenPolyUnderAxis(const GPolyhedron& mesh, const GMultiLine& axis,
                                std::vector<std::unique_ptr<GMultiLine>>& cutLines, GVector3& seamDirection,
                                Thermometer* progress);
 
-// ---- Unrolling (Flatten.cpp). Null also for an axis without length, and a null seam direction.
+// ---- Unrolling (Flatten.cpp). Null also for an axis without length, and for a seam direction that is null or runs all
+// along the axis.
 
 // The points keep their order, values and extra data; normals and scanning directions aren't unrolled.
 GCloud* FlattenCylindricCloud(const GCloud* cloud, const GMultiLine* axis, double radius, const GVector3& seamDirection,

@@ -225,6 +225,8 @@ TEST(AlgoUnroll, RefusalsAndStopsGiveNull) {
     const GMultiLine point{GPointDouble()};
     EXPECT_EQ(FlattenCylindricPoly(bend.mesh, bend.axis, 0.0, Down, true, nullptr), nullptr);
     EXPECT_EQ(FlattenCylindricCloud(&cloud.Convert(), &point, 2.0, Down, true, nullptr), nullptr);
+    const GMultiLine upright{GPointDouble(0, 0, -1), GPointDouble(0, 0, 11)};
+    EXPECT_EQ(FlattenCylindricPoly(Shapes::Tube(2.0, 10.0), upright, 2.0, Down, true, nullptr), nullptr);
     EXPECT_EQ(GetGeneralRadius(&bend.axis, bend.axis, nullptr), 0.0);
     const HandledExceptions handled;
     StoppingGauge gauge;

@@ -66,9 +66,15 @@ private:
     std::vector<double> m_Abscissas;  // of the points of the axis
 };
 
+// No angle can be told around an axis that runs along the seam direction from end to end.
 bool CanUnrollAround(const GMultiLine& axis, const GVector3& seamDirection) {
-    const double product = axis.GetLength() * seamDirection.Length();
-    return product > 0.0 && std::isfinite(product);
+    constexpr double SmallestSine = 1e-9;
+    const double length = axis.GetLength(), product = length * seamDirection.Length();
+    if (!(product > 0.0) || !std::isfinite(product)) return false;
+    for (std::uint32_t i = 1; i < axis.GetPointCount(); ++i)
+        if (Cross(axis.GetPoint(i) - axis.GetPoint(i - 1), seamDirection).Length() > SmallestSine * product)
+            return true;
+    return false;
 }
 
 }  // namespace
