@@ -6,6 +6,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/ConstraintLinesExtractor_internal.h"
+#include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/OrientedClouds.h"
 #include "kyl/testing/Polylines.h"
@@ -215,6 +216,20 @@ TEST(ConstraintLinesExtractor, LinesAreCutAtTheirCorners) {
         EXPECT_EQ(pieces.size(), count);
         EXPECT_NEAR(LengthOf(pieces), line.GetLength(), 1e-12);
     }
+}
+
+// So that each gets the normal that the caller gave for that line.
+TEST(ConstraintLinesExtractor, PiecesKnowTheirStraightLineWhereverOthersMeetIt) {
+    Data::Surface::GPolyVolum volume(-9, -9, -9, 9, 9, 9);
+    const std::vector<Multiline> lines = {
+        {{-1, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, -1, 0}, {0, 0, 0}, {0, 1, 0}}, {{-1, 2, 0}, {1, 2, 0}}};
+    std::vector<Data::Surface::ConstraintLinesExtractor_Internal::LinePiece> pieces;
+    std::vector<Multiline> nonInserted;
+    std::vector<Data::Surface::ConstraintLinesExtractor::TetraEdges> edges;
+    ASSERT_TRUE(PrepareExtraction(lines, volume, pieces, nonInserted, edges, 0.5));
+    std::vector<std::size_t> numbers;
+    for (const auto& piece : pieces) numbers.push_back(piece.Straight);
+    EXPECT_EQ(numbers, (std::vector<std::size_t>{0, 0, 1, 1, 2}));
 }
 
 TEST(HardClouds, MeshWithConstraintLines) {

@@ -295,6 +295,12 @@ void PolyVolumeTriangleInserter::UpdateFaces(Configuration& cfg, GTetrah* t) {
 }
 
 PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecusiv(const Configuration& cfg) {
+    m_TriesLeft = unsigned(TriesPerTetra * crossedTetras.size()) + SpareTries;
+    m_Obstacles.clear();
+    return Fill(cfg);
+}
+
+PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::Fill(const Configuration& cfg) {
     if (cfg.front.empty() || cfg.failed) return cfg;
     for (BestSolution best = FindBestSolution(cfg, 0); best.vertex && m_TriesLeft > 0;
          best = FindBestSolution(cfg, best.next)) {
@@ -303,7 +309,7 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecu
         t->Init(cfg.front.front(), best.vertex, true);
         Configuration next = cfg;
         UpdateFaces(next, t);
-        next = InsertRecusiv(next);
+        next = Fill(next);
         if (!next.failed) return next;
         volume.TetraDel(t);
     }
@@ -313,8 +319,6 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::InsertRecu
 }
 
 void PolyVolumeTriangleInserter::InsertTriangle(Configuration& cfg) {
-    m_TriesLeft = unsigned(TriesPerTetra * crossedTetras.size()) + SpareTries;
-    m_Obstacles.clear();
     const std::vector<GTetFace> forced = cfg.forcedFaces;
     cfg = InsertRecusiv(cfg);
     for (GTetrah* t : cfg.createdTetras)

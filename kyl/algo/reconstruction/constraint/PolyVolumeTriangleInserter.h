@@ -72,7 +72,7 @@ public:
     void AddPhantomFace(const Triangle* t, Configuration& cfg);
     void CreatePhantomTetra(const Triangle* t);
     void InsertTriangle(Configuration& cfg);  // fills the cavity of a prepared configuration; see its "failed"
-    Configuration InsertRecusiv(const Configuration& cfg);
+    Configuration InsertRecusiv(const Configuration& cfg);  // the same, but without marking the forced faces
     BestSolution FindBestSolution(const Configuration& cfg, unsigned start);
     void UpdateFaces(Configuration& cfg, GTetrah* t);
     void CleanUpCrossedFaces();  // ends an insertion
@@ -83,7 +83,8 @@ public:
     static GTetrah* FindIntersectingTetras(const TriToInsert& t, std::vector<GTetrah*>& out);
 
 private:
-    Configuration OpenCavity();  // cuts crossedTetras off, and gives the faces to be closed
+    Configuration OpenCavity();                    // cuts crossedTetras off, and gives the faces to be closed
+    Configuration Fill(const Configuration& cfg);  // closes the first face in all ways, until one leads to the end
 
     unsigned m_TriesLeft = 0;           // tetrahedra that the search under way may still build
     std::vector<GTetrah*> m_Obstacles;  // outside of the cavity: their faces stood in the way at its dead ends

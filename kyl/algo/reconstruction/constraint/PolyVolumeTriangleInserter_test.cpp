@@ -89,6 +89,22 @@ TEST(PolyVolumeTriangleInserter, TrianglesBecomeFacesOrNothingChanges) {
 }
 
 // Here triangles run through vertices and along faces, and most have others in their plane.
+TEST(PolyVolumeTriangleInserter, ItsStepsCanBeTakenOneByOne) {
+    int filled = 0;
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Scene scene(seed, 25);
+        Triangle t(&scene.points[0], &scene.points[1], &scene.points[2]);
+        auto prepared = scene.inserter.PrepareMeshing(t);
+        ASSERT_FALSE(prepared.failed);
+        scene.inserter.AddPhantomFace(&t, prepared);
+        if (scene.inserter.InsertRecusiv(prepared).failed) continue;  // InsertTriangle would let the cavity grow
+        scene.inserter.CleanUpCrossedFaces();
+        EXPECT_EQ(scene.Fault(), "");
+        ++filled;
+    }
+    EXPECT_GT(filled, 5);
+}
+
 TEST(PolyVolumeTriangleInserter, OnAGridSuccessMeansAFace) {
     int inserted = 0;
     for (unsigned seed = 1; seed <= 400; ++seed) {

@@ -175,7 +175,7 @@ void ConstraintLinesExtractor_Internal::InsertLineInTetrahedrisation(const Multi
 
 // All points come first, and one inserter makes all edges: else a later line could destroy the edges of an earlier one.
 bool ConstraintLinesExtractor_Internal::PrepareExtraction(const std::vector<Multiline>& lines, GPolyVolum& volume,
-                                                          std::vector<Multiline>& pieces,
+                                                          std::vector<LinePiece>& pieces,
                                                           std::vector<Multiline>& nonInserted,
                                                           std::vector<TetraEdges>& edges, double maxSegmentLength) {
     if (!(maxSegmentLength > 0.0)) return false;
@@ -184,12 +184,19 @@ bool ConstraintLinesExtractor_Internal::PrepareExtraction(const std::vector<Mult
         for (unsigned i = line.IsClosed() ? 1 : 0; i < line.GetPointCount(); ++i)
             if (i == 0 || !line[i].IsEqual(line[i - 1])) points.push_back(line[i]);  // a repeated point is no meeting
     const Partition::RemainingPoints allPoints(std::move(points));
-    for (const Multiline& line : lines)
-        for (const Multiline& stretch : CutWhereLinesMeet(line, allPoints)) ReassembleMulti(stretch, pieces);
+    std::vector<Multiline> straight;
+    for (const Multiline& line : lines) ReassembleMulti(line, straight);
+    for (std::size_t i = 0; i < straight.size(); ++i) {
+        std::vector<Multiline> parts;
+        for (const Multiline& stretch : CutWhereLinesMeet(straight[i], allPoints))
+            ReassembleMulti(stretch, parts);  // again, as a circle may have become arcs
+        for (const Multiline& part : parts) pieces.push_back({part, i});
+    }
     const GBBox box = BoxOf(volume);
     std::vector<Multiline> sampled;
     std::vector<std::vector<TetraVertex*>> vertices;
-    for (const Multiline& piece : pieces) {
+    for (const LinePiece& each : pieces) {
+        const Multiline& piece = each.Line;
         // A line in the wrong unit would give millions of segments, only to be listed as not inserted.
         sampled.push_back(box.Intersects(piece.GetBoundingBox(), false) ? Sampled(piece, maxSegmentLength) : piece);
         DebugTool::Dump().Multiline("lineToInsert ", sampled.back());
@@ -235,14 +242,14 @@ void ConstraintLinesExtractor::LineConstrainedMeshing(const std::vector<Multilin
     if (!m_Volume || m_Volume->Vertices.empty() || cloud.IsEmpty() || lines.empty()) return;
     ProgressStages stages(progress, {0.6, 0.2, 0.2});
     stages.Next();
-    std::vector<Multiline> pieces;
+    std::vector<LinePiece> pieces;
     if (!PrepareExtraction(lines, *m_Volume, pieces, m_NonInserted, m_LineEdges, maxSegmentLength)) return;
     m_RefusedCount = m_NonInserted.size();
 
     General::ThermProgress steps(stages.Next(), double(pieces.size()));
     for (std::size_t i = 0; i < pieces.size(); ++i) {
-        const GVector3 normal = i < normals.size() ? normals[i] : GVector3();
-        EstimateFeatureNormals(pieces[i], cloud, m_LineEdges[i], normal, maxSegmentLength, scale);
+        const GVector3 normal = pieces[i].Straight < normals.size() ? normals[pieces[i].Straight] : GVector3();
+        EstimateFeatureNormals(pieces[i].Line, cloud, m_LineEdges[i], normal, maxSegmentLength, scale);
         steps.Progress(1.0, ProgressMode::Increment);
     }
     stages.Next();

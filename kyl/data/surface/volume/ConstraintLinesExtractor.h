@@ -27,9 +27,9 @@ public:
 
     // Cuts the lines at their corners, and where they meet, into pieces, and these into edges of at most
     // maxSegmentLength; inserts them, and puts triangles around them. "scale" is the longest side of a triangle. The
-    // surface faces as the normals say, one for each piece; where they are missing or null, as those of the cloud do,
-    // or else the scanning directions of the vertices. Does nothing without a vertex, a point, a line or a length.
-    // Throws E_Escape.
+    // surface faces as the normals say, one for each straight piece of the lines, wherever others meet it; where they
+    // are missing or null, as those of the cloud do, or else the scanning directions of the vertices. Does nothing
+    // without a vertex, a point, a line or a length. Throws E_Escape.
     void LineConstrainedMeshing(const std::vector<Multiline>& lines, const std::vector<GVector3>& normals,
                                 const PointCloud& cloud, double maxSegmentLength, double scale, Thermometer* progress);
     // Grows the surface from there over all vertices. The triangles that it had stay its first ones.

@@ -15,9 +15,14 @@ void ReassembleMulti(const Multiline& line, std::vector<Multiline>& pieces);
 void InsertLineInTetrahedrisation(const Multiline& line, GPolyVolum& volume, TetraEdges& edges,
                                   std::vector<Multiline>& nonInserted, double maxSegmentLength);
 
+struct LinePiece {
+    Multiline Line;
+    std::size_t Straight;  // the number of the straight piece that it is a part of, counted over all lines
+};
+
 // Both for all lines, cut where they meet, with long segments divided; and then the tables of the extraction. False,
 // and nothing happens, unless the length is positive.
-bool PrepareExtraction(const std::vector<Multiline>& lines, GPolyVolum& volume, std::vector<Multiline>& pieces,
+bool PrepareExtraction(const std::vector<Multiline>& lines, GPolyVolum& volume, std::vector<LinePiece>& pieces,
                        std::vector<Multiline>& nonInserted, std::vector<TetraEdges>& edges, double maxSegmentLength);
 
 // Gives the vertices of a piece their normal: the one given, or, if that is null, that of the points within "radius".
