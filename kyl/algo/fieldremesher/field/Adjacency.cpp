@@ -12,9 +12,10 @@ namespace kyl::Algo::FieldRemesher {
 namespace {
 
 constexpr float ReachInDiskRadii = 3.0f;
-constexpr float NormalCone = 60.0f;          // degrees: leads over an edge, but not to the other side of a thin wall
-constexpr float SmallestPiece = 0.01f;       // of all points
-constexpr std::size_t EnoughNeighbours = 8;  // to surround a point
+constexpr float NormalCone = 60.0f;     // degrees: leads over an edge, but not to the other side of a thin wall
+constexpr float SmallestPiece = 0.01f;  // of all points
+// To surround a point of a coarse cloud. Eight often leave a gap; many more join sheets that only lie near each other.
+constexpr std::size_t EnoughNeighbours = 10;
 
 template <class Visit>
 void ForEachInRing(const MatrixXu& F, const DirectedEdges& edges, std::uint32_t v, const Visit& visit) {
