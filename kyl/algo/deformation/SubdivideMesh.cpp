@@ -110,7 +110,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
 }  // namespace
 
 ExitCode SubdivideMesh::Compute(const Input& iParam, InOut& ioParam) {
-    KYL_TRACE(*ioParam.Mesh, iParam.SizeMax, iParam.SplitFree, iParam.LimitAngle, iParam.Thermo, iParam.BorderTable,
+    KYL_TRACE(ioParam.Mesh, iParam.SizeMax, iParam.SplitFree, iParam.LimitAngle, iParam.Thermo, iParam.BorderTable,
               iParam.PreserveGeometry);
     return RunAlgorithm(ExitCode::Error, Run, iParam, *ioParam.Mesh);
 }

@@ -3,7 +3,7 @@
 //
 // The eigenvalue ratio of some points is the second eigenvalue of their scatter matrix over the first: near 0 along a
 // line, near 1 on a plane or in a volume. It is 1 for fewer than five points, and when the first eigenvalue isn't above
-// the absolute accuracy.
+// the square of the absolute accuracy.
 #pragma once
 
 #include <cstdint>

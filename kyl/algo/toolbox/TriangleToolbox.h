@@ -11,8 +11,8 @@ class MeshExt;
 
 namespace kyl::Algo::TriangleToolbox {
 
-// Where on the triangle a point, or its foot on the triangle's plane, lies. Weights of corners below the absolute
-// accuracy count as none, so that points just outside an edge are on it.
+// Where on the triangle a point, or its foot on the triangle's plane, lies. Barycentric weights between -1e-5 and 1e-5
+// count as none, so that points just outside an edge are on it.
 InTriangleLocation ComputePointLocationInTriangle(const Math::Algebra::GPointDouble& point,
                                                   Data::Primitive::Triangle& triangle);
 

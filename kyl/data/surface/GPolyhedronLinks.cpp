@@ -167,6 +167,10 @@ void GPolyhedron::SetAttribFreeEdge() {
     ParallelForEach(MakeBlockedRange(Vertices), [&](MeshVertex* v) {
         if (v) v->SetAttribFreeEdge(isOnBorder.GetBit(v->TableIndex));
     });
+    // From there, a walk forward around the vertex meets all triangles up to the other free edge.
+    for (Triangle* const t : Triangles)
+        for (int k = 0; t && k < 3; ++k)
+            if (!t->Neighbor[k]) t->Vertex[k]->TriUsing = t;
 }
 
 Collection::QuickTableOfBit GPolyhedron::GetVtxOnBorder_Private() const {

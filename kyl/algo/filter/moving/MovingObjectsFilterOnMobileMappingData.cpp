@@ -12,6 +12,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Containers.h"
 
 namespace kyl::Algo::Filter {
 
@@ -59,7 +60,8 @@ ExitCode Check(const Input& iParam, const PointCloud& cloud) {
 
     std::optional<std::uint32_t> checked;
     for (const std::uint32_t id : CloudRange(cloud, ReadExtraData<CloudScanIDExtraData>())) {
-        if (id != checked && !TellsPositions(iParam.Trajectories.at(id))) return ExitCode::InvalidTrajectory;
+        if (id != checked && !TellsPositions(At(iParam.Trajectories, id, "invalid hash_map<K, T> key")))
+            return ExitCode::InvalidTrajectory;
         checked = id;
     }
     return ExitCode::Success;
@@ -89,7 +91,9 @@ Result<Output, ExitCode> Run(const Input& iParam, InOut& ioParam) {
     Ballot ballot(cloud, iParam.DistanceToRay, iParam.DistanceToStaticObjects, iParam.TimestampThreshold);
     ProgressStages progress(iParam.ProgressBar, {1, 1});
     if (HasScanIds(cloud)) {
-        const auto ofScan = [&](std::uint32_t id) -> const Trajectory& { return iParam.Trajectories.at(id); };
+        const auto ofScan = [&](std::uint32_t id) -> const Trajectory& {
+            return At(iParam.Trajectories, id, "invalid hash_map<K, T> key");
+        };
         TraceRays(cloud, ballot, progress.Next(), ofScan, ReadExtraData<CloudScanIDExtraData>());
     } else {
         const Trajectory& first = FirstOf(iParam.Trajectories);

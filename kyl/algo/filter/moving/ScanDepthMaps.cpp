@@ -10,6 +10,7 @@
 #include <stdexcept>
 
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Containers.h"
 
 namespace kyl::Algo::Filter::Details {
 
@@ -142,12 +143,13 @@ void MovingObjectsFilter_internal::ComputeScanOverlap() {
 }
 
 bool MovingObjectsFilter_internal::IsPersistent(std::uint32_t id, const GPointDouble& p) const {
-    return std::ranges::none_of(m_Scans[m_IndexOfId.at(id)].OverlappingScans, [&](const ScannerDepthInfo* other) {
-        if (!IsHeld(*other)) return false;
-        const GPointDouble seen = SphericalOf(p - other->Position);
-        const double depth = GetDepthValue(seen, other->DepthMap);
-        return depth != EmptyCell && depth - seen.z > m_DepthThreshold;
-    });
+    return std::ranges::none_of(m_Scans[At(m_IndexOfId, id, "invalid unordered_map<K, T> key")].OverlappingScans,
+                                [&](const ScannerDepthInfo* other) {
+                                    if (!IsHeld(*other)) return false;
+                                    const GPointDouble seen = SphericalOf(p - other->Position);
+                                    const double depth = GetDepthValue(seen, other->DepthMap);
+                                    return depth != EmptyCell && depth - seen.z > m_DepthThreshold;
+                                });
 }
 
 void MovingObjectsFilter_internal::InitializeNextScanPosBundle() {

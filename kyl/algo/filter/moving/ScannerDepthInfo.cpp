@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kyl/platform/Containers.h"
 #include "kyl/platform/Stream.h"
 
 namespace kyl::Algo::Filter::Details {
@@ -9,6 +10,7 @@ namespace kyl::Algo::Filter::Details {
 namespace {
 
 constexpr std::uint8_t Version = 0;
+constexpr const char* NoSuchScan = "invalid unordered_map<K, T> key";
 constexpr std::uint64_t HeadBytes = 25, CountBytes = 4, BoxBytes = 49;  // the head is version and position
 
 template <class... Values>
@@ -51,7 +53,7 @@ bool ReadTail(IO::ReadWrite& stream, const ScannerDepthInfo::ScanMap& scans, Sca
         return false;
     for (std::uint32_t i = 0; i < count; ++i) {
         if (!Read(stream, id)) return false;
-        scan.OverlappingScans.push_back(scans.at(id));
+        scan.OverlappingScans.push_back(At(scans, id, NoSuchScan));
     }
     return true;
 }
@@ -68,7 +70,8 @@ bool ScannerDepthInfo::Save(IO::ReadWrite& stream, const IdMap& ids) const {
     return count == DepthMap.size() && Write(stream, Version, Position.x, Position.y, Position.z, count) &&
            (count == 0 || stream.WriteNext(DepthMap.data(), count * sizeof(double)) == 0) &&
            BoundingBox.SaveBin(stream) == 0 && Write(stream, std::uint32_t(OverlappingScans.size())) &&
-           std::ranges::all_of(OverlappingScans, [&](const auto* scan) { return Write(stream, ids.at(scan)); });
+           std::ranges::all_of(OverlappingScans,
+                               [&](const auto* scan) { return Write(stream, At(ids, scan, NoSuchScan)); });
 }
 
 bool ScannerDepthInfo::Load(IO::ReadWrite& stream, const ScanMap& scans) {
