@@ -1,8 +1,11 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <numeric>
 #include <optional>
+#include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -29,21 +32,44 @@ GBBox BoxAround(const Triangle& t) {
     return box;
 }
 
-// Marks the vertices of the former triangles that come near the harmful ones, within a share of the size of these.
-void MarkAround(const GPolyhedron& mesh, const std::vector<std::uint32_t>& harmful, const GPolyhedron& former,
-                double share, std::vector<bool>& stays) {
-    const BoxTree places(harmful, [&](std::uint32_t i) {
-        const GBBox box = BoxAround(*mesh.Triangles[i]);
-        return Widened(box, share * box.GetMaxDimension());
-    });
-    stays.resize(former.Vertices.size());
-    for (const Triangle* const t : former.Triangles) {
-        bool isNear = false;
-        places.ForEachMeeting(BoxAround(*t), [&](std::uint32_t) { isNear = true; });
-        for (const MeshVertex* const v : t->Vertex)
-            if (isNear) stays[v->TableIndex] = true;
+// The vertices of the former mesh that mustn't be touched. Where harm comes back beside some of them, more are added in
+// a wider place: so most harm costs little of the work, and what is stubborn ends soon.
+class StayingVertices {
+public:
+    explicit StayingVertices(const GPolyhedron& former) : m_Former(former), m_Marks(former.Vertices.size()) {}
+
+    void AddAround(const GPolyhedron& mesh, const std::vector<std::uint32_t>& harmful) {
+        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a harmful triangle
+        std::vector<GBBox> places;
+        for (const std::uint32_t t : harmful) places.push_back(BoxAround(*mesh.Triangles[t]));
+        std::vector<std::uint8_t> levels(places.size());
+        ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
+            for (const MeshVertex* const v : t.Vertex) levels[i] = std::max(levels[i], m_Marks[v->TableIndex]);
+        });
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            const double share = Shares[std::min<std::size_t>(levels[i], std::size(Shares) - 1)];
+            places[i] = Widened(places[i], share * places[i].GetMaxDimension());
+        }
+        ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
+            for (const MeshVertex* const v : t.Vertex)
+                m_Marks[v->TableIndex] = std::max(m_Marks[v->TableIndex], std::uint8_t(levels[i] + 1));
+        });
     }
-}
+    std::vector<bool> Get() const { return {m_Marks.begin(), m_Marks.end()}; }
+
+private:
+    template <class Visit>
+    void ForEachMeeting(const std::vector<GBBox>& places, const Visit& visit) const {
+        std::vector<std::uint32_t> indices(places.size());
+        std::iota(indices.begin(), indices.end(), 0u);
+        const BoxTree tree(indices, [&](std::uint32_t i) { return places[i]; });
+        for (const Triangle* const t : m_Former.Triangles)
+            tree.ForEachMeeting(BoxAround(*t), [&](std::uint32_t i) { visit(*t, i); });
+    }
+
+    const GPolyhedron& m_Former;
+    std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
+};
 
 // Whether any two neighbours may lie on each other.
 bool MayHaveFolds(const GPolyhedron& mesh) {
@@ -67,8 +93,7 @@ bool MayHaveFolds(const GPolyhedron& mesh) {
 
 RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
                            const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
-    // Most harm goes at the first, and little of the mesh stays untouched for it. The last ones reach far.
-    constexpr double Shares[] = {0.0, 0.25, 0.5, 1.0, 4.0, 16.0};
+    constexpr int MostRounds = 6;
     std::optional<HarmJudge> judge;  // most work needs none
     const auto findHarmful = [&](const GPolyhedron& mesh) {
         std::vector<std::uint32_t> harmful;
@@ -79,10 +104,11 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
         if (rules.MayGoFarther)
             std::erase_if(harmful, [&](std::uint32_t t) { return rules.MayGoFarther(*mesh.Triangles[t]); });
         if (isClear) return harmful;
-        const std::vector<std::uint32_t> twisted = judge->FindHarm(mesh).Twisted;
+        const std::vector<std::uint32_t> twisted = judge->FindTwisted(mesh);
         harmful.insert(harmful.end(), twisted.begin(), twisted.end());
         return harmful;
     };
+    std::optional<StayingVertices> staying;
     std::vector<bool> stays;
     for (std::size_t round = 0;; ++round) {
         const GPolyhedron* const mesh = work(stays);
@@ -90,8 +116,10 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
         ThrowIfStopped(rules.ProgressBar);
         const std::vector<std::uint32_t> harmful = findHarmful(*mesh);
         if (harmful.empty()) return RedoResult::Harmless;
-        if (round == std::size(Shares)) return RedoResult::Harmful;
-        MarkAround(*mesh, harmful, former, Shares[round], stays);
+        if (round == MostRounds) return RedoResult::Harmful;
+        if (!staying) staying.emplace(former);
+        staying->AddAround(*mesh, harmful);
+        stays = staying->Get();
     }
 }
 

@@ -89,11 +89,18 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
     });
 }
 
-// Marked vertices stay where they are, and edges between them are only split, as if they were sharp.
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const std::vector<bool>& stays) {
+// What stays of the mesh as it came.
+struct Kept {
+    std::vector<bool> Vertices = {};  // marked by their indices; empty: none
+    bool IsWhole = false;             // with all between them. Else edges between them are split, as sharp ones are
+};
+
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
     const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
     const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
-    const auto isToStay = [&stays](const MeshVertex* v) { return !stays.empty() && stays[v->TableIndex]; };
+    const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
+    for (MeshVertex* const v : mesh.GetVertices())
+        if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
@@ -148,8 +155,8 @@ std::size_t CountCrossings(Mesh& mesh) {
 }
 
 // The original is the mesh as it is now.
-ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const std::vector<bool>& stays,
-                           bool avoidCrossings, const Mesh& original, Mesh& mesh, std::size_t& crossings) {
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept, bool avoidCrossings,
+                           const Mesh& original, Mesh& mesh, std::size_t& crossings) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     stages.Next();
@@ -169,7 +176,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, stays);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept);
     }
 
     General::ThermProgress progress(stages.Next(), iterations);
@@ -218,14 +225,12 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     Mesh original = mesh.Clone();
-    // Vertices move far in the end. So what the mesh carries is taken over from how it was, also after a stop.
-    ScopeBase carrying;
-    if (Data::Surface::HasCarriedData(original.Convert()))
-        carrying.Add(
-            [&] { InvokeInIsolatedTBBContext([&] { Data::Surface::CarryOver(original.Convert(), mesh.Convert()); }); });
+    // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    int redone = 0;
     const auto work = [&](const std::vector<bool>& stays) {
         const bool isFirst = stays.empty();
         if (!isFirst) input.ProgressBar = &onlyForStop;
@@ -235,7 +240,9 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.SharpEdgeAngle = NoAngle;
         }
         std::size_t crossings = 0;
-        code = PrepareAndIterate(input, iterations, stays, false, original, mesh, crossings);
+        // Splits alone mostly help, and leave no long triangles. But where they don't, each round would make more.
+        const Kept kept{stays, /*IsWhole=*/!isFirst && ++redone > 1};
+        code = PrepareAndIterate(input, iterations, kept, false, original, mesh, crossings);
         // Where surfaces cross from the beginning, care is of little use, and takes far longer.
         if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original) == 0)
             RemeshWithCare(input, iterations, original, mesh, crossings);

@@ -24,6 +24,10 @@ inline double& SizingOf(MeshVertex* v) { return RecordOf<Data::ExtraData::Vertex
 inline std::set<MeshVertex*>& SharpLinksOf(MeshVertex* v) {
     return RecordOf<Data::ExtraData::SharpEdgeDataForRemeshing>(v).Neighbors;
 }
+// Vertices that are linked with themselves, too, belong to a part of the mesh that stays as it is.
+inline bool IsBetweenStaying(MeshVertex* a, MeshVertex* b) {
+    return SharpLinksOf(a).contains(a) && SharpLinksOf(b).contains(b);
+}
 
 // For relaxation and what follows it. The attributes for free edges, and for the selection if it is used, must be up to
 // date.

@@ -31,6 +31,7 @@ namespace kyl::Data::Surface::Details {
 
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
+using Multithread::TBBHelper::ParallelForRange;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
 
@@ -47,6 +48,12 @@ Corners CornersOf(const MeshShape& shape, std::uint32_t triangle) {
 GBBox BoxAround(const Corners& triangle) {
     GBBox box;
     for (const GPointDouble& p : triangle) box.Update(p);
+    return box;
+}
+
+GBBox BoxAround(const MeshShape& shape, const TriangleList& triangles) {
+    GBBox box;
+    for (const std::uint32_t t : triangles) box.Update(BoxAround(CornersOf(shape, t)));
     return box;
 }
 
@@ -140,9 +147,14 @@ public:
         return known;
     }
 
-    bool IsWithin(double reach, const GPointDouble& place) const {
+    // The hint is the triangle that was near the place asked for before, or none: often it is near this one, too. Where
+    // long triangles lie side by side, as in a fan, nearly all of their boxes hold the place.
+    bool IsWithin(double reach, const GPointDouble& place, std::optional<std::uint32_t>& hint) const {
+        if (hint && SquareDistance(place, (*this)[*hint]) <= reach * reach) return true;
         constexpr double Near = 1.0 / 16.0;  // most places are, and a wide box holds many triangles
-        return HasTriangleIn(Near * reach, place) || HasTriangleIn(reach, place);
+        hint = FindTriangleIn(Near * reach, place);
+        if (!hint) hint = FindTriangleIn(reach, place);
+        return hint.has_value();
     }
 
     // Whether one of several lines gets away without meeting anything. What lies on the surface sees nothing.
@@ -158,12 +170,14 @@ public:
     }
 
 private:
-    bool HasTriangleIn(double reach, const GPointDouble& place) const {
+    std::optional<std::uint32_t> FindTriangleIn(double reach, const GPointDouble& place) const {
         const GBBox around = Widened({place, place}, reach);
-        bool isFound = false;
-        m_Tree->ForEachWhere([&](const GBBox& box) { return !isFound && box.Intersects(around, false); },
-                             [&](std::uint32_t t) { isFound |= SquareDistance(place, (*this)[t]) <= reach * reach; });
-        return isFound;
+        std::optional<std::uint32_t> found;
+        m_Tree->ForEachWhere([&](const GBBox& box) { return !found && box.Intersects(around, false); },
+                             [&](std::uint32_t t) {
+                                 if (SquareDistance(place, (*this)[t]) <= reach * reach) found = t;
+                             });
+        return found;
     }
 
     bool IsBlocked(const GPointDouble& from, const GVector3& direction) const {
@@ -335,6 +349,7 @@ private:
 };
 
 std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles, const Surface& other, double reach) {
+    if (triangles.empty()) return {};
     const Probes probes(shape);
     // Operations that move vertices keep their triangles in order, so most are near the one with the same number.
     std::vector<char> isDoubtful(triangles.size());
@@ -354,11 +369,13 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
 
     other.GetTree();
     std::vector<std::vector<Gap>> gaps(doubtful.size());
-    ParallelForEach(Indices(doubtful), [&](std::size_t i) {
-        probes.ForEach(doubtful[i], [&](const GPointDouble& place, double area) {
-            if (!other.IsWithin(reach, place)) gaps[i].push_back({doubtful[i], place, area});
-            return true;
-        });
+    ParallelForRange(Indices(doubtful), [&](const auto& chunk) {
+        std::optional<std::uint32_t> hint;
+        for (const std::size_t i : chunk)
+            probes.ForEach(doubtful[i], [&](const GPointDouble& place, double area) {
+                if (!other.IsWithin(reach, place, hint)) gaps[i].push_back({doubtful[i], place, area});
+                return true;
+            });
     });
     std::vector<Gap> all;
     for (const std::vector<Gap>& own : gaps) all.insert(all.end(), own.begin(), own.end());
@@ -410,6 +427,54 @@ void CompareEdges(const MeshShape& before, const MeshShape& after, const EdgeTab
     if (pinched > 0) harm.PinchedVertices = pinched - std::min(pinched, CountPinched(before, formerEdges));
 }
 
+// ---- Both meshes side by side
+
+void MakeUnique(TriangleList& triangles) {
+    std::ranges::sort(triangles);
+    triangles.erase(std::unique(triangles.begin(), triangles.end()), triangles.end());
+}
+
+TriangleList TrianglesOf(const std::vector<Twist>& twists) {
+    TriangleList triangles;
+    for (const Twist& twist : twists) triangles.insert(triangles.end(), {twist.First, twist.Second});
+    MakeUnique(triangles);
+    return triangles;
+}
+
+struct Comparison {
+    Comparison(const MeshShape& before, const MeshShape& after, double reach)
+        : Comparison(before, after, SortByPlaces(before, after), SortByPlaces(after, before), reach) {}
+
+    // Those that weren't there before.
+    std::vector<Twist> FindTwists(const GPolyhedron& mesh, const EdgeTable& edges, double tolerance) const {
+        if (Added.empty()) return {};
+        std::vector<Twist> twists = FindFolds(Present.GetShape(), edges, Added, tolerance);
+        if (!IsSurelyClear(mesh, Present.FindKnown(), nullptr)) {
+            const std::vector<Twist> crossings = FindCrossings(Present, Added, tolerance);
+            twists.insert(twists.end(), crossings.begin(), crossings.end());
+        }
+        if (twists.empty()) return twists;
+        std::vector<Twist> formerTwists = FindCrossings(Former, Gone, tolerance);
+        const std::vector<Twist> folds = FindFolds(Former.GetShape(), EdgeTable(Former.GetShape()), Gone, tolerance);
+        formerTwists.insert(formerTwists.end(), folds.begin(), folds.end());
+        RemoveFormer(twists, Present, formerTwists, Former, Reach);
+        return twists;
+    }
+
+    double Reach;
+    TriangleList Gone, Added;  // the triangles that only the former mesh has, and only the new one
+    Surface Former, Present;   // where these lie
+
+private:
+    Comparison(const MeshShape& before, const MeshShape& after, const Keys& keysBefore, const Keys& keysAfter,
+               double reach)
+        : Reach(reach),
+          Gone(FindOthers(keysBefore, keysAfter)),
+          Added(FindOthers(keysAfter, keysBefore)),
+          Former(before, Widened(BoxAround(before, Gone) + BoxAround(after, Added), reach)),
+          Present(after, Widened(BoxAround(before, Gone) + BoxAround(after, Added), reach)) {}
+};
+
 }  // namespace
 
 HarmJudge::HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach) : HarmJudge(before, reach) {
@@ -430,11 +495,10 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const TriangleList added = FindOthers(SortByPlaces(after, m_Before), SortByPlaces(m_Before, after));
     if (added.empty()) return {};
-    GBBox changed;
-    for (const std::uint32_t t : added) changed.Update(BoxAround(CornersOf(after, t)));
     const double reach = std::max(m_Reach, GetTolerance());
+    const Surface former(m_Before, Widened(BoxAround(after, added), reach));
     TriangleList found;
-    for (const Gap& gap : FindGaps(after, added, Surface(m_Before, Widened(changed, reach)), reach))
+    for (const Gap& gap : FindGaps(after, added, former, reach))
         if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
     return found;
 }
@@ -443,10 +507,18 @@ double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const TriangleList gone = FindOthers(SortByPlaces(m_Before, after), SortByPlaces(after, m_Before));
     if (gone.empty()) return 0.0;
-    GBBox changed;
-    for (const std::uint32_t t : gone) changed.Update(BoxAround(CornersOf(m_Before, t)));
     const double reach = std::max(m_Reach, GetTolerance());
-    return SumAreas(FindGaps(m_Before, gone, Surface(after, Widened(changed, reach)), reach));
+    return SumAreas(FindGaps(m_Before, gone, Surface(after, Widened(BoxAround(m_Before, gone), reach)), reach));
+}
+
+std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh) const {
+    const MeshShape after(mesh);
+    const double tolerance = GetTolerance();
+    const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
+    const TriangleList twisted = TrianglesOf(comparison.FindTwists(mesh, EdgeTable(after), tolerance));
+    TriangleList made;
+    std::ranges::set_intersection(twisted, comparison.Added, std::back_inserter(made));
+    return made;
 }
 
 Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
@@ -454,43 +526,21 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const EdgeTable edges(after);
     Harm harm;
     CompareEdges(m_Before, after, edges, harm);
-    const Keys keysBefore = SortByPlaces(m_Before, after), keysAfter = SortByPlaces(after, m_Before);
-    const TriangleList gone = FindOthers(keysBefore, keysAfter), added = FindOthers(keysAfter, keysBefore);
-    if (gone.empty() && added.empty()) return harm;
-
-    GBBox changed;
-    for (const std::uint32_t t : gone) changed.Update(BoxAround(CornersOf(m_Before, t)));
-    for (const std::uint32_t t : added) changed.Update(BoxAround(CornersOf(after, t)));
     const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
-    const Surface former(m_Before, Widened(changed, reach)), present(after, Widened(changed, reach));
+    const Comparison comparison(m_Before, after, reach);
 
-    std::vector<Twist> twists = FindFolds(after, edges, added, tolerance);
-    if (!IsSurelyClear(mesh, present.FindKnown(), nullptr)) {
-        const std::vector<Twist> crossings = FindCrossings(present, added, tolerance);
-        twists.insert(twists.end(), crossings.begin(), crossings.end());
-    }
-    if (!twists.empty()) {
-        std::vector<Twist> formerTwists = FindCrossings(former, gone, tolerance);
-        const std::vector<Twist> folds = FindFolds(m_Before, EdgeTable(m_Before), gone, tolerance);
-        formerTwists.insert(formerTwists.end(), folds.begin(), folds.end());
-        RemoveFormer(twists, present, formerTwists, former, reach);
-    }
-    for (const Twist& twist : twists) {
-        ++(twist.IsFold ? harm.Folds : harm.Crossings);
-        harm.Twisted.insert(harm.Twisted.end(), {twist.First, twist.Second});
-    }
-    harm.Triangles = harm.Twisted;
+    const std::vector<Twist> twists = comparison.FindTwists(mesh, edges, tolerance);
+    harm.Folds = std::size_t(std::ranges::count_if(twists, &Twist::IsFold));
+    harm.Crossings = twists.size() - harm.Folds;
+    harm.Triangles = harm.Twisted = TrianglesOf(twists);
 
-    const std::vector<Gap> lost = FindGaps(m_Before, gone, present, reach),
-                           more = FindGaps(after, added, former, reach);
+    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach),
+                           more = FindGaps(after, comparison.Added, comparison.Former, reach);
     harm.LostArea = SumAreas(lost);
     harm.BuriedArea = FindBuriedArea(lost, after);
     harm.AddedArea = SumAreas(more);
     for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
-    for (TriangleList* const list : {&harm.Triangles, &harm.Twisted}) {
-        std::ranges::sort(*list);
-        list->erase(std::unique(list->begin(), list->end()), list->end());
-    }
+    MakeUnique(harm.Triangles);
     return harm;
 }
 
