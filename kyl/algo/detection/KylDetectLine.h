@@ -182,8 +182,9 @@ public:
             ExtremitySweepFailed = -106,  // the same for one after the first
         };
     };
-    // Traces the skeleton of the region around the seed that bends as it does. Gives the number of pieces, which
-    // "lines" shares, or a SeedResult.
+    // Traces the skeleton of the region around the seed that bends as it does. Where that is no ridge but a whole
+    // curved surface, there is only one line over it. Gives the number of pieces, which "lines" shares, or a
+    // SeedResult.
     int CreateLineFromOneNode(MeshVertex* seed, int mode, int pathType, std::vector<Multiline>& lines,
                               Thermometer* progress, int options, double snapDistance);
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <compare>
+#include <map>
 #include <optional>
 #include <queue>
 #include <ranges>
@@ -40,6 +42,36 @@ float MeanAround(const DetectionGraph& graph, std::uint32_t vertex, const Curvat
 // end of it, the ridge goes on already where it reaches farther than to both sides.
 constexpr double BeyondFlanks = 3.0, LeastBranch = 4.0, LeastContinuation = 1.5;
 
+// Which vertices follow one another on some lines.
+class SkeletonLinks {
+public:
+    explicit SkeletonLinks(const std::vector<Indices>& paths) {
+        for (const Indices& path : paths) {
+            for (std::size_t k = 1; k < path.size(); ++k) {
+                m_Links[path[k]].push_back(path[k - 1]);
+                m_Links[path[k - 1]].push_back(path[k]);
+            }
+        }
+    }
+
+    // Whether so many steps lead from one to the other.
+    bool AreWithin(std::uint32_t steps, std::uint32_t from, std::uint32_t to) const {
+        std::set<std::uint32_t> met{from};
+        Indices front{from};
+        for (; steps > 0 && !met.contains(to); --steps) {
+            Indices next;
+            for (const std::uint32_t at : front)
+                for (const std::uint32_t beside : m_Links.at(at))
+                    if (met.insert(beside).second) next.push_back(beside);
+            front = std::move(next);
+        }
+        return met.contains(to);
+    }
+
+private:
+    std::unordered_map<std::uint32_t, Indices> m_Links;
+};
+
 // The lines found so far, within the region of the candidates. All lengths here are in edges.
 class Skeleton {
 public:
@@ -52,6 +84,7 @@ public:
     bool Start(std::uint32_t seed) {
         m_Ways.assign(m_Graph.Vertices.size(), NoVertex);
         m_Feet.assign(m_Graph.Vertices.size(), NoVertex);
+        m_Nexts.assign(m_Graph.Vertices.size(), NoVertex);
         if (m_Graph.ComputeDijkstra(seed, NoVertex, m_PathType, m_Progress, m_Options) == SearchResult::Failed)
             return false;
         MeasureWays({seed});
@@ -100,10 +133,56 @@ public:
     std::uint32_t HalfWidthAt(std::uint32_t vertex) const { return m_HalfWidths[vertex]; }
     std::uint32_t FootOf(std::uint32_t vertex) const { return m_Feet[vertex]; }  // on the skeleton
 
+    // The ways by which lines that end in the region go on to others: of a ring, for one, the searches leave out a part
+    // that can be reached soon from both its ends. Each begins and ends on the skeleton.
+    std::vector<Indices> FindBridges(const std::vector<Indices>& paths, std::set<std::uint32_t> freeEnds) const {
+        struct Bridge {
+            std::uint32_t Length, From, To;  // in the flanks of the two lines, side by side
+            auto operator<=>(const Bridge&) const = default;
+        };
+        std::map<std::pair<std::uint32_t, std::uint32_t>, Bridge> shortest;  // by its ends
+        for (const std::uint32_t i : m_Region) {
+            if (!freeEnds.contains(m_Feet[i])) continue;
+            for (const auto& edge : m_Graph.Vertices[i].Neighbours) {
+                if (m_Feet[edge.To] == NoVertex || m_Feet[edge.To] == m_Feet[i]) continue;
+                const Bridge bridge{m_Ways[i] + m_Ways[edge.To] + 1, i, edge.To};
+                Bridge& best = shortest.try_emplace({m_Feet[i], m_Feet[edge.To]}, bridge).first->second;
+                best = std::min(best, bridge);
+            }
+        }
+        std::vector<Bridge> candidates;
+        for (const auto& [ends, bridge] : shortest) candidates.push_back(bridge);
+        std::ranges::sort(candidates);
+
+        const SkeletonLinks links(paths);
+        std::vector<Indices> bridges;
+        for (const Bridge& bridge : candidates) {
+            const std::uint32_t from = m_Feet[bridge.From], to = m_Feet[bridge.To];
+            // What is nearly as near along the lines is a neighbour on the same one.
+            if (!freeEnds.contains(from) || links.AreWithin(2 * bridge.Length, from, to)) continue;
+            Indices way = WayToFoot(bridge.From);
+            std::ranges::reverse(way);
+            const Indices rest = WayToFoot(bridge.To);
+            way.insert(way.end(), rest.begin(), rest.end());
+            bridges.push_back(std::move(way));
+            freeEnds.erase(from);
+            freeEnds.erase(to);
+        }
+        return bridges;
+    }
+
 private:
+    Indices WayToFoot(std::uint32_t vertex) const {
+        Indices way{vertex};
+        while (m_Ways[way.back()] > 0) way.push_back(m_Nexts[way.back()]);
+        return way;
+    }
+
     // The region goes round the end of a ridge in an arc, on which the farthest vertex lies anywhere. So depth counts
-    // too, and leads to the middle.
-    std::uint32_t ReachOf(std::uint32_t vertex) const { return m_Ways[vertex] + 2 * m_Depths[vertex]; }
+    // too, and leads to the middle; but less where the region is no ridge, and deepest beside the seed.
+    std::uint32_t ReachOf(std::uint32_t vertex) const {
+        return m_Ways[vertex] + std::min(2 * m_Depths[vertex], m_Ways[vertex] / 2);
+    }
 
     void Enter(std::uint32_t place) {
         const std::uint32_t i = m_Region[place];
@@ -126,6 +205,10 @@ private:
                 inwards.push_back(edge.To);
             }
         }
+        if (inwards.empty()) {  // a whole closed surface that bends alike: no ridge, so nothing branches off a line
+            m_HalfWidths.assign(m_Graph.Vertices.size(), std::uint32_t(m_Region.size()));
+            return;
+        }
         // The half width of a ridge is the depth of its middle, where the way inwards ends.
         m_HalfWidths = m_Depths;
         for (const std::uint32_t i : std::views::reverse(inwards))
@@ -142,6 +225,7 @@ private:
                 if (!m_Graph.Vertices[edge.To].IsReached() || m_Ways[edge.To] <= m_Ways[at] + 1) continue;
                 m_Ways[edge.To] = m_Ways[at] + 1;
                 m_Feet[edge.To] = m_Feet[at];
+                m_Nexts[edge.To] = at;
                 added.push_back(edge.To);
             }
         }
@@ -155,6 +239,7 @@ private:
     Indices m_Depths;  // from the border of the region
     Indices m_HalfWidths;
     Indices m_Ways, m_Feet;  // to the nearest vertex of the skeleton, and which that is
+    Indices m_Nexts;         // the next vertex on that way
     // The reach of each vertex, once or more, and its place in the region; of equal ones the first comes first.
     std::priority_queue<std::pair<std::uint32_t, std::uint32_t>> m_Tips;
 };
@@ -190,6 +275,14 @@ std::optional<std::vector<Multiline>> TraceBranches(const DetectionGraph& graph,
         joints.insert(path->front());
         pathsFromSeed += path->front() == seed;
         paths.push_back(std::move(*path));
+    }
+    std::set<std::uint32_t> freeEnds;
+    for (const Indices& path : paths)
+        if (!joints.contains(path.back())) freeEnds.insert(path.back());
+    if (pathsFromSeed == 1) freeEnds.insert(seed);
+    for (Indices& bridge : skeleton.FindBridges(paths, std::move(freeEnds))) {
+        joints.insert({bridge.front(), bridge.back()});
+        paths.push_back(std::move(bridge));
     }
     std::vector<Multiline> branches;
     for (const Indices& path : paths) {

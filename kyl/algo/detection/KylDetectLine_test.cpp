@@ -159,6 +159,23 @@ TEST(KylDetectLine, FindsBothSidesOfAStraightRidge) {
     }
 }
 
+TEST(KylDetectLine, ClosesTheRimOfACraterAndTheEdgesOfABox) {
+    const auto crater = [](double x, double y) {
+        return 2 * std::exp(-std::pow(std::hypot(x - 30, y - 30) - 20, 2) / 6);
+    };
+    for (unsigned seed = 1; seed <= 4; ++seed) {
+        const Lines rim = Tool(Scanned(60, 60, crater, seed)).Trace({50, 30, 2}, KylDetectLine::SeedMode::AllBranches);
+        ASSERT_EQ(rim.size(), 1u);
+        EXPECT_TRUE(rim[0].IsClosed());
+        for (const GPointDouble& p : rim[0]) EXPECT_NEAR(std::hypot(p.x - 30, p.y - 30), 20.0, 2.0);
+    }
+    double length = 0.0;
+    for (const Multiline& edge :
+         Tool(Shapes::GriddedCube(30, 30.0)).Trace({13, 0, 0}, KylDetectLine::SeedMode::AllBranches))
+        length += edge.GetLength();
+    EXPECT_NEAR(length, 12 * 30.0, 10.0);
+}
+
 TEST(KylDetectLine, PathsAreTheSameInAnyUnit) {
     for (const int setting : {KylDetectLine::Setting::Curvature, KylDetectLine::Setting::Creases}) {
         for (const int options : {0, int(KylDetectLine::PathOption::SharpAndStraight)}) {
