@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <mutex>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -71,6 +73,31 @@ private:
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
+// Whether a mesh is under a guard already. Only the end of its work counts, and judging each step costs far more than
+// the steps of a refinement themselves.
+class Guard {
+public:
+    explicit Guard(const GPolyhedron& mesh) : m_Mesh(mesh) {
+        const std::lock_guard lock(s_Lock);
+        m_IsOutermost = s_Guarded.insert(&mesh).second;
+    }
+    ~Guard() {
+        const std::lock_guard lock(s_Lock);
+        if (m_IsOutermost) s_Guarded.erase(&m_Mesh);
+    }
+    Guard(const Guard&) = delete;
+    Guard& operator=(const Guard&) = delete;
+
+    bool IsOutermost() const { return m_IsOutermost; }
+
+private:
+    static inline std::mutex s_Lock;
+    static inline std::set<const GPolyhedron*> s_Guarded;
+
+    const GPolyhedron& m_Mesh;
+    bool m_IsOutermost = false;
+};
+
 // Whether any two neighbours may lie on each other.
 bool MayHaveFolds(const GPolyhedron& mesh) {
     constexpr double Opposite = -0.999;
@@ -125,6 +152,11 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {
+    const Guard guard(mesh.Convert());
+    if (!guard.IsOutermost()) {
+        work({});
+        return true;
+    }
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     const auto restore = [&] {

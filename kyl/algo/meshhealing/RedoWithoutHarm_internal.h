@@ -20,6 +20,7 @@ struct RedoRules {
 // the mesh becomes what it was, and the work is done again, up to six times, with ever more vertices there marked by
 // their table indices: it mustn't touch these. At first none is, and where harm comes back, more are than elsewhere. So
 // no such harm is ever left. False if nothing helped: then the mesh stays as it was. Work that throws ends it.
+// When the work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
 

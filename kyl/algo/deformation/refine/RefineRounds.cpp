@@ -15,6 +15,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
@@ -60,6 +62,15 @@ public:
     }
 
 private:
+    void Restore() {
+        GPolyhedron& mesh = m_Mesh.Convert();
+        {  // what is restored in its place must have no records of the spoilt round
+            const Data::Surface::ScratchClaim<Triangle> ofTriangles(mesh);
+            const Data::Surface::ScratchClaim<MeshVertex> ofVertices(mesh);
+        }
+        Data::Surface::Details::RestoreMesh(mesh, m_Initial.Convert());
+    }
+
     // Files may have triangles turned over, and splits would open the surface there.
     void OrientAlike() { Data::Surface::GPolyhedron2::CheckInvertPolyTri(m_Mesh.Convert()); }
 
@@ -71,7 +82,7 @@ private:
         m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(AnyDistance);
         std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
         if (!left) {  // once more from the mesh as it came, whose borders now only move
-            m_Mesh.Convert() = GPolyhedron(m_Initial.Convert(), /*withOptimStruct=*/false);
+            Restore();
             OrientAlike();
             m_Steps.Begin();
             left = FirstRound(cloud, /*grows=*/false);
