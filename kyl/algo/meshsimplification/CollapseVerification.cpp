@@ -55,6 +55,40 @@ bool breaksBorderTopology(int multiplicity, Row row, const Graph& graph, std::ui
     return closesLoop || !(ends[0].liesWithin(multiplicity) || ends[1].liesWithin(multiplicity));
 }
 
+// ---- Tetrahedra that hang by a corner
+
+// What a tip of collapse c will have around it then.
+int countFutureNeighbors(const Connection& tip, std::uint32_t c, const CollapsesWorkspace& collapses,
+                         const Graph& graph) {
+    int count = 0;
+    if (tip.collapse < c) {
+        forEachFutureNeighbor(collapses.collapseNeighborhoods[tip.collapse], c, [&](Row) { ++count; });
+        return count;
+    }
+    std::vector<std::pair<bool, std::uint32_t>> neighbors;  // whether it is a lower collapse, and its number
+    for (const std::uint32_t e : graph.vertexEdges[tip.vertex]) {
+        if (graph.valences.edgeMultiplicities[e] != Valences::Manifold) return 0;
+        const std::uint32_t v = graph.edges[e].otherEnd(tip.vertex), other = collapses.collapseIndexPerVertex[v];
+        neighbors.emplace_back(other < c, other < c ? other : v);
+    }
+    std::ranges::sort(neighbors);
+    return int(std::unique(neighbors.begin(), neighbors.end()) - neighbors.begin());
+}
+
+// Whether the edge belongs to a tetrahedron, of which two triangles would be left that lie on each other. Then one end
+// has no neighbours but the two tips, and a tip none but the other one and both ends.
+bool flattensTetrahedron(Row row, std::uint32_t c, const CollapsesWorkspace& collapses, const Graph& graph) {
+    int ownNeighbors[2] = {0, 0};
+    const Connection* tip = nullptr;
+    forEachFutureNeighbor(row, c, [&](Row run) {
+        if (hasBothSides(run))
+            tip = &run.front();
+        else
+            ++ownNeighbors[run.front().side];
+    });
+    return tip && std::ranges::min(ownNeighbors) == 0 && countFutureNeighbors(*tip, c, collapses, graph) == 3;
+}
+
 // ---- Normals. The graph has no triangles: any two neighbours of a vertex that are joined by an edge count as one.
 
 struct SideNeighbors {  // the future neighbours of one end, both lists ascending
@@ -138,6 +172,7 @@ bool isAllowed(std::uint32_t c, const CollapsesWorkspace& collapses, const Graph
 
     if (rules.checkTopology) {
         if (common > multiplicity) return false;  // the link condition: only the tips of its triangles are common
+        if (flattensTetrahedron(row, c, collapses, graph)) return false;
         const bool isClosed =
             valences.minEdgeMultiplicity == Valences::Manifold && valences.maxEdgeMultiplicity == Valences::Manifold;
         if (!isClosed && breaksBorderTopology(multiplicity, row, graph, c)) return false;

@@ -147,8 +147,7 @@ TEST(HardMeshes, ReduceMesh) {
             ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 3});
         if (code == ExitCode::NothingToReduce || !c.Succeeds(code == ExitCode::Success, {"empty"})) return;
         c.ExpectSound(reduced);
-        // Of two tetrahedra that share a corner, one may end flat: as two triangles on each other, which aren't linked.
-        EXPECT_TRUE(EulerNumber(reduced) == EulerNumber(mesh) || c.Is({"turned and doubled", "pinched vertex"}));
+        EXPECT_TRUE(EulerNumber(reduced) == EulerNumber(mesh) || c.Is({"turned and doubled"}));
     });
 }
 
