@@ -15,6 +15,7 @@
 #include <numeric>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Exceptions.h"
@@ -286,6 +287,8 @@ int KylSetBorders::ComputeBorders(Thermometer* progress, LineTable* borderLines,
 int KylSetBorders::ComputeFinalMesh(Thermometer* progress, int* status, int* junctionCount,
                                     Collection::TableSimpleDOf<GPointDouble>* failedPoints) const try {
     const Data::Surface::Details::EnlargedScope enlarged(m_Internal->m_Mesh, m_Internal->m_Enlargement);
+    // Joints replace a band of the mesh, and know only what is left beside it.
+    const ScopeBase carried = Data::Surface::KeepCarriedData(m_Internal->m_Mesh.Convert());
     const double scale = 1.0 / m_Internal->m_Enlargement;
     const int failures = m_Internal->ComputeFinalMesh(progress);
     if (status) *status = int(m_Internal->m_Status);
