@@ -107,7 +107,8 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
             ExtraDataSteps steps(mesh, own);
             Deformation::Refinement::RunRounds(mesh, &in.Cloud.Convert(), initial, own, stays, steps);
         };
-        Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine);
+        if (!Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine))
+            return ExitCode::UnexpectedError;
     } catch (...) {
         GPolyhedron::Swap(mesh.Convert(), initial.Convert());
         throw;

@@ -155,11 +155,11 @@ RemeshWithCloudInterpolated::ExitCode RemeshWithCloudInterpolated::Compute(const
         if (iParam.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
         if (ioParam.MeshToRemesh.IsEmpty()) return ExitCode::EmptyMesh;
         if (!settings.IsValid()) return ExitCode::InvalidParameters;
-        Deformation::Refinement::RefineWithoutHarm(
+        const bool isRefined = Deformation::Refinement::RefineWithoutHarm(
             ioParam.MeshToRemesh, iParam.Cloud, settings, [&](const Settings& own, const std::vector<bool>& stays) {
                 RemeshWithCloud_Internal(ioParam.MeshToRemesh, &iParam.Cloud.Convert(), own, stays);
             });
-        return ExitCode::Success;
+        return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;
     });
 }
 

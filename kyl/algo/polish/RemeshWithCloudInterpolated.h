@@ -14,7 +14,8 @@
 // farther from it.
 //
 // The triangles should be fairly even. Where the long slivers of a CAD export would come to lie neither near the points
-// nor where they were, or to cross, they stay as they are: Deformation::Remesh makes them even first.
+// nor where they were, or to cross, they stay as they are: Deformation::Remesh makes them even first. If that doesn't
+// help, the mesh stays as it came, with UnexpectedError.
 #pragma once
 
 #include <cstdint>

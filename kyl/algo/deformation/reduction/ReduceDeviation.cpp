@@ -38,7 +38,8 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
         output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
     });
-    return {isReduced ? output : ReduceDeviation::Output{0.0, 0.0}, ExitCode::Success};
+    if (!isReduced) return {{}, ExitCode::UnexpectedError};
+    return {output, ExitCode::Success};
 }
 
 }  // namespace

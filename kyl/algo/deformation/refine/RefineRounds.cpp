@@ -188,7 +188,7 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
     Rounds(mesh, initial, settings, stays, steps).Run(cloud);
 }
 
-void RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine) {
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
     const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
@@ -203,7 +203,7 @@ void RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     const MeshHealing::Details::RedoRules rules{
         .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = &onlyForStop};
     Settings own = settings;
-    MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const std::vector<bool>& stays) {
+    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const std::vector<bool>& stays) {
         refine(own, stays);
         own.ProgressBar = &onlyForStop;
     });

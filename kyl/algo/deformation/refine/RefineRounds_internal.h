@@ -69,8 +69,9 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
                const std::vector<bool>& stays, Steps& steps);
 
 // Refines with the given function, which calls RunRounds. Where the mesh then crosses itself, or lies neither near the
-// cloud nor where it was, that is done again, and the vertices there stay.
-void RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+// cloud nor where it was, that is done again, and the vertices there stay. False if nothing helped: then the mesh is as
+// it came.
+bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine);
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -247,7 +247,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original) == 0)
             RemeshWithCare(input, iterations, original, mesh, crossings);
     };
-    MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work);
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work)) code = ExitCode::BadTopology;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

@@ -48,9 +48,9 @@ struct Remesh {
         MinAboveMaxEdgeLength = 5,
         InvalidTolerance = 6,
         InvalidSharpEdgeAngle = 7,
-        // After these two, the changes made so far stay.
-        // An operator failed. Or triangles are turned against their neighbours, as in some files: then nothing is
-        // changed, and GPolyhedron2::CheckInvertPolyTri mends it.
+        // Triangles are turned against their neighbours, as in some files: GPolyhedron2::CheckInvertPolyTri mends it.
+        // Or triangles would cross or lie on each other in spite of all care. In both cases nothing is changed. Or an
+        // operator failed: then the changes made so far stay, as they do after the next one.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it
     };
