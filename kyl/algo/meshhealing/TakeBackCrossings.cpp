@@ -1,19 +1,26 @@
-// Moves that are sound one by one may together push a surface through another that lies close. With all vertices back
-// in their places nothing new would cross, so searching for crossings and stepping back from them comes to an end. Real
-// meshes take two to five searches. All happens on a copy of the triangles in reach, and the mesh gets its outcome.
+// Moves that are sound one by one may together push a surface through another that lies close, or lay a narrow step
+// onto the face beside it. With all vertices back in their places nothing new would cross or be folded, so searching
+// and stepping back comes to an end. Real meshes take two to five searches. All happens on a copy of the triangles in
+// reach, and the mesh gets its outcome.
+//
+// The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
+// is no excuse for coming to cross.
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <iterator>
 #include <stdexcept>
 #include <utility>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -28,6 +35,8 @@ using namespace Multithread::TBBHelper;
 namespace {
 
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+
+constexpr double Rounding = 1e-9;  // of the size: what crosses no deeper only touches
 
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
@@ -62,7 +71,9 @@ std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
     const std::vector<unsigned> inReach = FindTrianglesInReach(mesh, formerPlaces);
-    if (inReach.empty() || Data::Surface::Details::IsSurelyClear(mesh, inReach, progress)) return;
+    if (inReach.empty() ||
+        (FindFoldedPairs(mesh).empty() && Data::Surface::Details::IsSurelyClear(mesh, inReach, progress)))
+        return;
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute({Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
     GPolyhedron& part = copy.ExtractedMesh.Convert();
@@ -72,35 +83,50 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             originals[part.Triangles[i]->Vertex[k]->TableIndex] = mesh.Triangles[inReach[i]]->Vertex[k];
     Places former;
     for (const MeshVertex* const v : originals) former.push_back(formerPlaces[v->TableIndex]);
-    Pairs crossings = FindCrossingPairs(part, progress);
-    if (crossings.empty()) return;
+    Pairs crossings = FindCrossingPairs(part, progress), folds = FindFoldedPairs(part);
+    if (crossings.empty() && folds.empty()) return;
 
+    const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
+        const auto cornersOf = [&](std::uint32_t i) {
+            const Triangle& t = *part.Triangles[i];
+            return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
+        };
+        return Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
+    };
     const auto exchange = [&] {
         for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
     exchange();
-    const Pairs formerCrossings = FindCrossingPairs(part, progress);
+    const Pairs formerCrossings = FindCrossingPairs(part, progress), formerFolds = FindFoldedPairs(part);
+    Pairs formerDeep;
+    std::ranges::copy_if(formerCrossings, std::back_inserter(formerDeep), isDeep);
     exchange();
     // Surfaces that crossed before may now do so a triangle further on.
     std::vector<bool> isAtFormer(part.Vertices.size());
-    for (const auto& [first, second] : formerCrossings)
+    for (const auto& [first, second] : formerDeep)
         for (const std::uint32_t t : {first, second})
             for (const MeshVertex* const v : part.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
     const auto touchesFormer = [&](std::uint32_t t) {
         return std::ranges::any_of(part.Triangles[t]->Vertex,
                                    [&](const MeshVertex* v) { return isAtFormer[v->TableIndex]; });
     };
+    const auto isExcused = [&](const Pairs::value_type& pair) {
+        if (std::ranges::binary_search(formerCrossings, pair))
+            return std::ranges::binary_search(formerDeep, pair) || !isDeep(pair);
+        return touchesFormer(pair.first) && touchesFormer(pair.second);
+    };
     Retreat retreat(part, former, /*leastShare=*/0.25);
     for (;;) {
-        Pairs made;
-        std::ranges::set_difference(crossings, formerCrossings, std::back_inserter(made));
-        std::erase_if(made, [&](const auto& pair) { return touchesFormer(pair.first) && touchesFormer(pair.second); });
+        Pairs made = std::move(crossings);
+        std::erase_if(made, isExcused);
+        std::ranges::set_difference(folds, formerFolds, std::back_inserter(made));
         bool hasMoved = false;
         for (const auto& [first, second] : made)
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
         crossings = FindCrossingPairs(part, progress);
+        folds = FindFoldedPairs(part);
     }
 
     std::vector<Triangle*> changed;

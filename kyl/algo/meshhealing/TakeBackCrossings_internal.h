@@ -7,9 +7,9 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 // For a mesh whose vertices have moved, from these places by their table indices. Where triangles cross that didn't
-// before, moves vertices back, at first halfway, until none do; and where that would turn a triangle over, the rest of
-// its corners too. Surfaces that crossed before are left alone there. Throws Exception::E_Escape after a stop, with
-// nothing changed.
+// before, or neighbours lie on each other, moves vertices back, at first halfway, until none do; and where that would
+// turn a triangle over, the rest of its corners too. Surfaces that crossed before are left alone there. Throws
+// Exception::E_Escape after a stop, with nothing changed.
 void TakeBackCrossings(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -137,16 +137,17 @@ GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Mesh& surface)
     return isInReach ? facing.ProjectedPoint : nearest.ProjectedPoint;
 }
 
-// Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. Then all
-// its corners go back to where they were.
+// Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. And a tiny
+// solid may shrink into a point. Then all corners of the triangle go back to where they were.
 void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
+    constexpr double LeastArea = 1e-6;  // of the former one
     const auto formerPlace = [&before](const MeshVertex* v) { return before[v->TableIndex]; };
     for (bool isFolded = true; isFolded;) {
         isFolded = false;
         for (const Triangle* const t : mesh.GetTriangles()) {
             const GVector3 formerNormal(formerPlace(t->Vertex[0]), formerPlace(t->Vertex[1]), formerPlace(t->Vertex[2]),
                                         false);
-            if (!(Dot(formerNormal, t->GetNormal(0)) < 0.0)) continue;
+            if (!(Dot(formerNormal, t->GetNormal(0)) < LeastArea * formerNormal.SquareLength())) continue;
             for (MeshVertex* const v : t->Vertex) {
                 // In a triangle without area rounding may turn the normal, though no corner has moved.
                 isFolded |= (v->Position - formerPlace(v)).SquareLength() > 0.0;

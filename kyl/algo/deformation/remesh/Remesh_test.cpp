@@ -166,6 +166,20 @@ TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
     EXPECT_EQ(Data::Surface::Details::HarmJudge(plate.Convert(), 0.0).FindHarm(mesh.Convert()).Folds, 0u);
 }
 
+TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
+    // Six vertices around a needle that is twice as long as the edges are to be.
+    const Mesh splinter =
+        Shapes::FromArrays({{-1.91975, 0.05586, 0.10322},
+                            {0.46162, -0.04638, -0.0857},
+                            {-1.45179, -0.01708, -0.03156},
+                            {-1.91975, -0.01708, -0.03156},
+                            {0.93796, 0.01169, 0.02159},
+                            {-1.91975, 0.0201, 0.0169}},
+                           {{0, 1, 2}, {0, 2, 3}, {0, 4, 1}, {0, 3, 5}, {2, 5, 3}, {4, 0, 5}, {4, 5, 1}, {1, 5, 2}});
+    const Mesh mesh = Remeshed(splinter, {.IsProjectionNeeded = true, .TargetEdgeLength = 1.5});
+    EXPECT_GT(mesh.ComputeSurface(), 0.1 * splinter.ComputeSurface());
+}
+
 TEST(Remesh, HardMeshes) {
     for (const bool isCoarse : {false, true}) {
         OnHardMeshes([isCoarse](Mesh& mesh, const HardCase& c) {

@@ -7,6 +7,7 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
@@ -115,6 +116,19 @@ TEST(MeshSmoothing, SurfacesThatCrossedBeforeAreSmoothedThereToo) {
     const Mesh alone = Smoothed(ball, {.Intensity = 5});
     for (unsigned i = 0; i < alone.GetVertexCount(); ++i)
         EXPECT_LT((after.GetVertex(i).Position - alone.GetVertex(i).Position).Length(), 1e-6);
+}
+
+// As after a cut along their crossing: four vertices in each place of the line.
+TEST(MeshSmoothing, SheetsThatTouchDoNotCross) {
+    const auto wave = [](double y) { return 0.3 * std::sin(2.0 * y); };
+    const auto floor = Shapes::Sheet(8, 8, [&](double, double y) { return wave(y); });
+    const auto wall = Shapes::Mapped(Shapes::Sheet(8, 8), [&](const GPointDouble& p) {
+        return GPointDouble(4.0 + 0.2 * (p.x - 4.0) * (p.x - 4.0), p.y, wave(p.y) + p.x - 4.0);
+    });
+    const Mesh sheets = Shapes::Together(floor, wall);
+    const Mesh after = Smoothed(sheets, {.Intensity = 5, .MaxDistance = 0.2});
+    EXPECT_EQ(Data::Surface::Details::HarmJudge(sheets.Convert(), 0.0).FindHarm(after.Convert()).Crossings, 0u);
+    EXPECT_NE(CornersOf(after), CornersOf(sheets));
 }
 
 TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {

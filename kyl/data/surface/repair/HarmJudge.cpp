@@ -295,6 +295,7 @@ GBBox PlaceOf(const Surface& surface, const Twist& twist) {
             {std::min(highA.x, highB.x), std::min(highA.y, highB.y), std::min(highA.z, highB.z)}};
 }
 
+// A fold isn't excused by a crossing that was there: it is another fault, which the operation has made of it.
 void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std::vector<Twist>& formerTwists,
                   const Surface& former, double reach) {
     TriangleList indices(formerTwists.size());
@@ -302,7 +303,8 @@ void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std:
     const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(former, formerTwists[i]), reach); });
     std::erase_if(twists, [&](const Twist& twist) {
         bool isFormer = false;
-        places.ForEachMeeting(PlaceOf(surface, twist), [&](std::uint32_t) { isFormer = true; });
+        places.ForEachMeeting(PlaceOf(surface, twist),
+                              [&](std::uint32_t i) { isFormer |= formerTwists[i].IsFold || !twist.IsFold; });
         return isFormer;
     });
 }

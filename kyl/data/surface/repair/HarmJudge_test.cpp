@@ -39,6 +39,8 @@ TEST(HarmJudge, TellsWhatGotWorse) {
     };
     const auto flapped = Shapes::Mapped(Shapes::Sheet(4, 1),
                                         [](const GPointDouble& p) { return p.x == 4 ? GPointDouble(2, p.y, 0) : p; });
+    const auto upright = Shapes::Mapped(
+        Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(2.2 + 0.9 * p.x, 0.5, p.y - 0.5); });
     const auto crossing = [](int cells) {
         return Shapes::Together(Shapes::Box({1, 1, 1}, cells), Shapes::Box({1, 1, 1}, cells, {0.3, 0.4, 0.45}));
     };
@@ -63,6 +65,10 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         {"a face through the one behind it", Shapes::GriddedCube(4), dented(1.2), {.Crosses = true, .Lost = 0.1875}},
         {"crossing as before, in smaller triangles", crossing(1), crossing(4), {}},
         {"a fold", Shapes::Sheet(4, 1), flapped, {.Folds = true, .Lost = 1.0}},
+        {"a fold where surfaces crossed",
+         Shapes::Together(Shapes::Sheet(4, 1), upright),
+         Shapes::Together(flapped, upright),
+         {.Folds = true, .Lost = 1.0}},
         {"solids welded in a point", Hourglass(false), Hourglass(true), {.Pinched = 1}},
         {"solids parted in a point", Hourglass(true), Hourglass(false), {}},
         {"what lies within is gone", boxInBox, Shapes::Cube(3), {.Lost = 6.0, .Buried = 6.0}},

@@ -1,0 +1,41 @@
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+bool LieOnEachOther(const GVector3& a, const GVector3& b) {
+    constexpr double SmallestAngle = 1e-3;
+    const double cosine = Dot(a, b);  // times both lengths, as the sine is
+    return cosine < 0.0 && Cross(a, b).Length() < -SmallestAngle * cosine;
+}
+
+}  // namespace
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const GPolyhedron& mesh) {
+    std::vector<std::array<bool, 3>> isFolded(mesh.Triangles.size());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isFolded), [&](std::size_t i) {
+        const Triangle& t = *mesh.Triangles[i];
+        const GVector3 normal = t.GetNormal(0);
+        for (std::size_t k = 0; k < 3; ++k) {
+            const Triangle* const n = t.Neighbor[k];
+            isFolded[i][k] = n && n->TableIndex > i && LieOnEachOther(normal, n->GetNormal(0));
+        }
+    });
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> pairs;
+    for (std::uint32_t i = 0; i < isFolded.size(); ++i) {
+        const std::size_t first = pairs.size();
+        for (std::size_t k = 0; k < 3; ++k)
+            if (isFolded[i][k]) pairs.emplace_back(i, mesh.Triangles[i]->Neighbor[k]->TableIndex);
+        std::sort(pairs.begin() + std::ptrdiff_t(first), pairs.end());
+    }
+    return pairs;
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

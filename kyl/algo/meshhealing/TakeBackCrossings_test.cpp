@@ -1,0 +1,30 @@
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+using namespace Testing;
+
+// The last cell comes to lie on the one before it, though no triangle crosses another.
+TEST(TakeBackCrossings, UnfoldsNeighboursThatLieOnEachOther) {
+    GPolyhedron mesh = Shapes::Sheet(3, 1);
+    std::vector<GPointDouble> places;
+    for (MeshVertex* const v : mesh.Vertices) {
+        places.push_back(v->Position);
+        if (v->Position.x == 3.0) v->Position.x = 1.5;
+    }
+    ASSERT_EQ(FindFoldedPairs(mesh).size(), 1u);
+    TakeBackCrossings(mesh, places, nullptr);
+    EXPECT_TRUE(FindFoldedPairs(mesh).empty());
+    EXPECT_GT(mesh.GetSurface(), 2.0);
+    EXPECT_LT(mesh.GetSurface(), 3.0);  // no farther back than needed
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing::Details
