@@ -8,12 +8,15 @@
 #include <charconv>
 #include <functional>
 #include <iomanip>
+#include <tuple>
 #include <unordered_map>
 
 #include "Files.h"
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
+#include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/HealMesh.h"
+#include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
@@ -35,12 +38,14 @@ struct Defects {
     std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
     std::size_t Pinched = 0;                           // vertices in which several fans of triangles meet
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
+    std::size_t Touching = 0;                          // edges in one place, with vertices of their own
 
     bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
     std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing; }
     // An open mesh without twists is better than a closed one with some.
     bool IsWorseThan(const Defects& other) const {
-        return std::pair(CountTwisted(), Open) > std::pair(other.CountTwisted(), other.Open);
+        return Repeated > other.Repeated ||
+               std::pair(CountTwisted(), Open) > std::pair(other.CountTwisted(), other.Open);
     }
 };
 
@@ -61,6 +66,32 @@ std::size_t CountPinchedVertices(const Mesh& mesh) {
     }));
 }
 
+// Where borders lie on each other, or sheets with vertices of their own meet. Files without common vertices, as STL,
+// make one edge of them.
+std::size_t CountTouchingEdges(const Mesh& mesh) {
+    std::vector<const MeshVertex*> vertices(mesh.GetVertices().begin(), mesh.GetVertices().end());
+    const auto placeOf = [](const MeshVertex* v) { return std::tuple(v->Position.x, v->Position.y, v->Position.z); };
+    std::ranges::sort(vertices, {}, placeOf);
+    std::vector<std::uint32_t> places(vertices.size());  // the number of each vertex's place
+    for (std::size_t i = 1; i < vertices.size(); ++i)
+        places[vertices[i]->TableIndex] =
+            places[vertices[i - 1]->TableIndex] + (placeOf(vertices[i]) != placeOf(vertices[i - 1]));
+
+    using Ends = std::pair<std::uint32_t, std::uint32_t>;
+    std::vector<std::pair<Ends, Ends>> edges;  // the numbers of both places, and of both vertices
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int i = 0; i < 3; ++i) {
+            const std::uint32_t a = t->Vertex[i]->TableIndex, b = t->Vertex[(i + 1) % 3]->TableIndex;
+            edges.emplace_back(std::minmax(places[a], places[b]), std::minmax(a, b));
+        }
+    std::ranges::sort(edges);
+    edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
+    std::size_t count = 0;
+    for (std::size_t i = 1; i < edges.size(); ++i)
+        count += edges[i].first == edges[i - 1].first && (i == 1 || edges[i].first != edges[i - 2].first);
+    return count;
+}
+
 Defects FindDefects(Mesh& mesh) {
     using Algo::MeshHealing::Details::ExtractEdgeInfo;
     using Algo::MeshRepair::ComputeMeshDefects;
@@ -73,7 +104,8 @@ Defects FindDefects(Mesh& mesh) {
     Defects defects{.Pinched = CountPinchedVertices(mesh),
                     .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
-                    .Crossing = found.IntersectingPairs.size()};
+                    .Crossing = found.IntersectingPairs.size(),
+                    .Touching = CountTouchingEdges(mesh)};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
         defects.Open += edge.Triangles.size() == 1;
@@ -109,6 +141,20 @@ void Heal(Mesh& mesh, ProgressLine& line) {
     const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance, line.Gauge()});
     if (exitCode == HealMesh::ExitCode::Success) mesh = healed.Mesh;
     if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
+    MakeManifold(mesh);
+}
+
+// Open sheets have no inside that could tell which side of a crossing may go. So all stays, and the line becomes a row
+// of edges, along which the sheets touch.
+void CutCrossings(Mesh& mesh, ProgressLine& line) {
+    using namespace Algo::MeshHealing::Details;
+    const double tolerance = 1e-6 * mesh.ComputeMaxDimension();
+    const auto [found, foundCode] =
+        ComputeSelfIntersections::Compute({.Mesh = &mesh, .Tolerance = tolerance, .TheThermometer = line.Gauge()});
+    const auto [cut, exitCode] = TrianglesSplit::Compute(
+        {.Mesh = &mesh, .Intersections = &found.Intersections, .Tolerance = tolerance, .KeepOverlappingChunks = true});
+    if (exitCode != TrianglesSplit::ExitCode::Success) return line.Remark("not possible");
+    mesh = cut.Mesh;
     MakeManifold(mesh);
 }
 
@@ -193,7 +239,8 @@ void Tell(const Defects& before, const Defects& after) {
                                       {"pinched vertices", &Defects::Pinched},
                                       {"flat triangles", &Defects::Flat},
                                       {"repeated triangles", &Defects::Repeated},
-                                      {"crossing pairs", &Defects::Crossing}}) {
+                                      {"crossing pairs", &Defects::Crossing},
+                                      {"touching edges", &Defects::Touching}}) {
         std::cout << "  " << std::left << std::setw(24) << name << std::right << std::setw(8) << before.*count
                   << std::setw(8) << after.*count << "\n";
         if (after.*count > 0) remains += (remains.empty() ? "" : ", ") + std::to_string(after.*count) + " " + name;
@@ -238,6 +285,7 @@ int main(int argc, char** argv) try {
     Try("Filling", FillHoles, mesh, defects);
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
+    if (defects.Crossing > 0) Try("Cutting", CutCrossings, mesh, defects);
     Try("Tidying", RemoveFlatTriangles, mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
