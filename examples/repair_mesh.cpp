@@ -285,7 +285,7 @@ int main(int argc, char** argv) try {
     Try("Filling", FillHoles, mesh, defects);
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
-    if (defects.Crossing > 0) Try("Cutting", CutCrossings, mesh, defects);
+    if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", CutCrossings, mesh, defects);
     Try("Tidying", RemoveFlatTriangles, mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
