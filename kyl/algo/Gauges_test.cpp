@@ -2,18 +2,23 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "kyl/algo/deformation/MeshOffset.h"
+#include "kyl/algo/deformation/MultilineContourOffset.h"
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/deformation/remesh/Remesh.h"
 #include "kyl/algo/deformation/SubdivideMesh.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
-#include "kyl/algo/parametrization/UnwrapUV.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/stl/STL.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/GaugeJudge.h"
+#include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -41,6 +46,11 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     const PointCloud cloud = Terrain(20'000), parts = Terrain(300'000);
     const Mesh mesh(Shapes::Patch(250, 250, [](double u, double v) { return GPointDouble(u, v, Height(u, v)); }));
     ASSERT_EQ(mesh.Convert().SaveStlBin(file, nullptr), 0);
+    const Mesh balls(Shapes::Together(Shapes::Sphere(6), Shapes::Moved(Shapes::Sphere(6), {0.7, 0.2, 0.1})));
+    const Multiline gear = Polylines::Curve(10'000, [](double t) {
+        const double angle = 2.0 * std::numbers::pi * t, radius = 1.0 + 0.1 * std::sin(40.0 * angle);
+        return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+    });
 
     struct Case {
         const char* name;
@@ -65,6 +75,35 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
              Mesh copy = mesh.Clone();
              MeshRepair::RepairNonManifoldMesh::InOut inOut{&copy};
              MeshRepair::RepairNonManifoldMesh::Compute({.TheThermometer = gauge}, inOut);
+         }},
+        {"SubdivideMesh",
+         [&](Thermometer* gauge) {
+             Mesh copy = mesh.Clone();
+             Deformation::SubdivideMesh::InOut inOut{&copy};
+             Deformation::SubdivideMesh::Compute({.SizeMax = 0.003, .SplitFree = true, .Thermo = gauge}, inOut);
+         }},
+        {"ReduceDeviation",
+         [&](Thermometer* gauge) {
+             Mesh copy = mesh.Clone();
+             Deformation::ReduceDeviation::InOut inOut{copy};
+             Deformation::ReduceDeviation::Compute({.Deviation = 1e-4, .ProgressBar = gauge}, inOut);
+         }},
+        {"Remesh",
+         [&](Thermometer* gauge) {
+             Mesh copy = mesh.Clone();
+             Deformation::Remesh::InOut inOut{copy};
+             Deformation::Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 0.008, .ProgressBar = gauge},
+                                          inOut);
+         }},
+        {"MeshSmoothing",
+         [&](Thermometer* gauge) {
+             Polish::MeshSmoothing::Compute({.Intensity = 5, .NeighborLevel = 2, .Thermo = gauge}, {mesh.Clone()});
+         }},
+        {"RemoveSelfIntersection", [&](Thermometer* gauge) { balls.Convert().RemoveSelfIntersection(gauge); }},
+        {"MultilineContourOffset",
+         [&](Thermometer* gauge) {
+             Deformation::MultilineContourOffset::Compute(
+                 {.Contour = gear, .SidePt = GPointDouble(9, 0, 0), .DistOffset = 0.01, .ProgressBar = gauge});
          }},
         {"MeshOffset",
          [&](Thermometer* gauge) {

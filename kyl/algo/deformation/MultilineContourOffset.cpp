@@ -17,8 +17,10 @@
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -76,15 +78,15 @@ public:
     SideBuilder(const Multiline& contour, const Points& corners, Hand hand, double distance, double accuracy)
         : m_Contour(contour), m_Corners(corners), m_Hand(hand), m_Distance(distance), m_Accuracy(accuracy) {}
 
-    Multiline Build() { return m_Contour.IsClosed() ? BuildClosed() : BuildOpen(); }
+    Multiline Build(Thermometer* gauge) { return m_Contour.IsClosed() ? BuildClosed(gauge) : BuildOpen(gauge); }
 
 private:
-    Multiline BuildOpen() {
+    Multiline BuildOpen(Thermometer* gauge) {
         for (const GPointDouble& p : m_Contour) {
             if (!CoincideInView(p, m_Corners[0])) break;
             Append(m_Line, p + ShiftOf(0), p);
         }
-        for (std::size_t i = 1; i + 1 < m_Corners.size(); ++i) PassCorner(i);
+        PassCorners(1, m_Corners.size() - 1, gauge);
 
         Multiline offset = ToMultiline();
         const GPointDouble& end = m_Contour.GetLastPoint();
@@ -93,30 +95,32 @@ private:
         return offset;
     }
 
-    Multiline BuildClosed() {
-        for (std::size_t i = 0; i < m_Corners.size(); ++i) PassCorner(i);
+    Multiline BuildClosed(Thermometer* gauge) {
+        ProgressStages stages(gauge, {1, 2, 2, 2, 4});
+        PassCorners(0, m_Corners.size(), stages.Next());
         if (m_Line.size() >= 2 && !EndsMeet() && !TrimSeam()) DropOvershoot();
         Multiline offset = ToMultiline();
         offset.Close();
         std::vector<Multiline> loops;
-        if (offset.GetPointCount() > 2) loops = OutlinesOf({offset});
+        if (offset.GetPointCount() > 2) loops = OutlinesOf({offset}, stages.Next());
         if (offset.GetPointCount() > 2 && loops.empty()) loops.push_back(offset);
 
         // Where the contour is too narrow, the offsets of opposite sides pass each other and enclose a loop that is
         // inside out. Nearly all of it is too near to the contour.
         const OffsetBands bands(m_Corners, 0.99 * m_Distance);
-        const auto loop =
-            std::ranges::find_if(loops, [&](const Multiline& line) { return ClearShare(line, bands) > 0.5; });
-        if (loop != loops.end() && KeepsDistance(*loop)) return *loop;
+        Thermometer* const searching = stages.Next();
+        const auto loop = std::ranges::find_if(
+            loops, [&](const Multiline& line) { return ClearShare(line, bands, searching) > 0.5; });
+        if (loop != loops.end() && KeepsDistance(*loop, stages.Next())) return *loop;
 
         // The walk was misled by parts of the contour that come back from afar.
-        const Multiline fromAll = BuildFromAllParts();
+        const Multiline fromAll = BuildFromAllParts(stages.Next());
         return loop == loops.end() || AreaOf(fromAll) > 0.5 * AreaOf(*loop) ? fromAll : *loop;
     }
 
     // What of all offsets and joins is far enough from the whole contour. The outline links it where it crosses, and
     // drops the ends beyond. On contours of thousands of tiny teeth there is too much of it for the outline.
-    Multiline BuildFromAllParts() const {
+    Multiline BuildFromAllParts(Thermometer* gauge) const {
         const std::size_t count = m_Corners.size();
         std::vector<OffsetLine> joins;
         for (std::size_t i = 0; i < count; ++i) joins.push_back(JoinAt(i, nullptr, InnerCorners::Open));
@@ -134,32 +138,43 @@ private:
 
         const OffsetBands bands(m_Corners, least);
         std::vector<Multiline> lines;
+        ProgressStages stages(gauge, {1, 1});
+        General::ThermProgress progress(stages.Next(), double(ways.size()));
         for (const auto& [from, to] : ways) {
+            progress.Progress(1, ProgressMode::Increment);
             for (const auto& [first, last] : bands.FindClearParts(from, to)) {
                 const GPointDouble start = from + (to - from) * first;
                 if (lines.empty() || !(lines.back().GetLastPoint() == start)) lines.push_back(Multiline{start});
                 lines.back().Convert().InsertLast(last == 1.0 ? to : from + (to - from) * last, RefuseNothing);
             }
         }
-        const std::vector<Multiline> loops = OutlinesOf(lines);
+        const std::vector<Multiline> loops = OutlinesOf(lines, stages.Next());
         return loops.empty() ? Multiline() : loops[0];
     }
 
-    static std::vector<Multiline> OutlinesOf(const std::vector<Multiline>& lines) {
+    static std::vector<Multiline> OutlinesOf(const std::vector<Multiline>& lines, Thermometer* gauge) {
         using Outline = Extraction::ExtractMultilineContour;
-        return Outline::Compute({lines, Outline::ContourType::Contour3D, GVector3::ZDir}).Output.Contours;
+        auto outlines = Outline::Compute({.Multilines = lines,
+                                          .Type = Outline::ContourType::Contour3D,
+                                          .Direction = GVector3::ZDir,
+                                          .ProgressBar = gauge});
+        ThrowIfStopped(gauge);  // else it is no failure
+        return std::move(outlines.Output.Contours);
     }
 
-    bool KeepsDistance(const Multiline& loop) const {
+    bool KeepsDistance(const Multiline& loop, Thermometer* gauge) const {
         const double tolerance = 0.01 + 2.0 * m_Accuracy;
-        return ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 - tolerance))) == 1.0 &&
-               ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 + tolerance))) == 0.0;
+        ProgressStages stages(gauge, {1, 1});
+        return ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 - tolerance)), stages.Next()) == 1.0 &&
+               ClearShare(loop, OffsetBands(m_Corners, m_Distance * (1.0 + tolerance)), stages.Next()) == 0.0;
     }
 
     // Of the length.
-    static double ClearShare(const Multiline& line, const OffsetBands& bands) {
+    static double ClearShare(const Multiline& line, const OffsetBands& bands, Thermometer* gauge) {
+        General::ThermProgress progress(gauge, line.GetPointCount());
         double clear = 0.0, whole = 0.0;
         for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            progress.Progress(1, ProgressMode::Increment);
             const double length = DistPoints2D(line[i - 1], line[i]);
             whole += length;
             for (const auto& [first, last] : bands.FindClearParts(line[i - 1], line[i]))
@@ -189,6 +204,14 @@ private:
         OffsetLine join = BuildCornerJoin(corner, m_Distance, last, m_Accuracy, inner);
         for (OffsetPoint& point : join) point = {{point.Position.x, point.Position.y, corner.Point.z}, corner.Point};
         return join;
+    }
+
+    void PassCorners(std::size_t first, std::size_t end, Thermometer* gauge) {
+        General::ThermProgress progress(gauge, double(m_Corners.size()));
+        for (std::size_t i = first; i < end; ++i) {
+            PassCorner(i);
+            progress.Progress(1, ProgressMode::Increment);
+        }
     }
 
     void PassCorner(std::size_t i) {
@@ -269,10 +292,12 @@ Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffse
     if (corners.size() < 2) return {{}, ExitCode::SeenAsPoint};
 
     const std::optional<Hand> withoutRoom = FindSideWithoutRoom(contour, distance);
+    ProgressStages stages(iParam.ProgressBar, {withoutRoom ? 0.0 : 1.0, 1.0});
     std::vector<Multiline> sides;
     for (const Hand hand : {Hand::Right, Hand::Left}) {
+        Thermometer* const gauge = stages.Next();
         if (hand == withoutRoom) continue;
-        const Multiline side = SideBuilder(contour, corners, hand, distance, iParam.RelativeAccuracy).Build();
+        const Multiline side = SideBuilder(contour, corners, hand, distance, iParam.RelativeAccuracy).Build(gauge);
         if (side.GetPointCount() >= 2) sides.push_back(side);
     }
     if (sides.empty()) return {{}, ExitCode::NoOffset};

@@ -29,8 +29,8 @@ struct MultilineContourOffset {
         // How far the chords of an arc may lie from it, as a part of the distance. Above 1: a corner stays sharp if
         // its tip is less than so many distances from the contour's, and the arcs of the others have the default.
         double RelativeAccuracy = 0.01;
-        GVector3 ViewDirection = {};         // null: the average normal of the contour
-        Thermometer* ProgressBar = nullptr;  // learns nothing
+        GVector3 ViewDirection = {};  // null: the average normal of the contour
+        Thermometer* ProgressBar = nullptr;
     };
     struct Output {
         // Unless the contour is closed, a vertex has the vector to the point that it comes from, in the frame of
@@ -43,7 +43,7 @@ struct MultilineContourOffset {
         NoViewDirection = 2,  // it lies in the plane of the contour, or is null while the contour has no plane
         NoOffset = 3,         // nothing is left on either side, or a point or the distance isn't finite
         SeenAsPoint = 4,
-        ExceptionCaught = 5,
+        ExceptionCaught = 5,  // also when a stop was requested
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
@@ -14,14 +15,17 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::Deformation {
 
 using Data::Primitive::NoTableIndex;
+using Data::Surface::MeshEdit;
 using Polish::TriangleSplit;
 using ExitCode = SubdivideMesh::ExitCode;
 
@@ -71,18 +75,12 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
     return isWaiting ? t.TableIndex : NoTableIndex;
 }
 
-ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
-    DebugTool::Dump().Mesh("SubdivideMesh_Mesh", handle);
+// The mesh has no octree meanwhile, nor afterwards.
+ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
-    if (!(iParam.SizeMax > 0.0)) return ExitCode::InvalidSizeMax;
-    if (handle.IsEmpty()) return ExitCode::EmptyMesh;
-    const std::uint32_t selected = mesh.CountSelectedTriangles();
-    if (selected == 0) return ExitCode::NoSelectedTriangle;
-
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
-    const Data::Surface::MeshEdit edit(mesh);
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const ScopeBase clearMarks([&] {
         if (cosineLimit != -1.0) ClearMarks(mesh);
     });
@@ -105,6 +103,30 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
         DebugTool::Dump().Mesh("Intermediate_Result", handle);
     }
     return ExitCode::Success;
+}
+
+ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
+    DebugTool::Dump().Mesh("SubdivideMesh_Mesh", handle);
+    GPolyhedron& mesh = handle.Convert();
+    if (!(iParam.SizeMax > 0.0)) return ExitCode::InvalidSizeMax;
+    if (handle.IsEmpty()) return ExitCode::EmptyMesh;
+    const std::uint32_t selected = mesh.CountSelectedTriangles();
+    if (selected == 0) return ExitCode::NoSelectedTriangle;
+
+    const bool hadOctree = mesh.GetOptimStructState() != GPolyhedron::OptimStructState::None;
+    std::optional<GPolyhedron> former;
+    if (iParam.Thermo) former.emplace(mesh, /*withOptimStruct=*/false);  // else nobody can stop the work
+    ScopeBase restore([&] {
+        using namespace Multithread::TBBHelper;
+        if (former) InvokeInIsolatedTBBContext([&] { Data::Surface::Details::RestoreMesh(mesh, *former); });
+        if (hadOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::NoWait);
+    });
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+    const ExitCode code = Subdivide(iParam, selected, handle);
+    if (code != ExitCode::Success) return code;
+    restore.Drop();
+    if (hadOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    return code;
 }
 
 }  // namespace

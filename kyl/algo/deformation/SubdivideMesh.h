@@ -32,7 +32,7 @@ struct SubdivideMesh {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        Error = 1,  // the splits made so far stay
+        Error = 1,  // also when stopped. With a Thermo the mesh is as it was; else the splits made so far stay
         InvalidSizeMax = 2,
         EmptyMesh = 3,
         NoSelectedTriangle = 4,

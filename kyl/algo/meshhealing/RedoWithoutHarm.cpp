@@ -122,9 +122,10 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
                            const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
     constexpr int MostRounds = 6;
     std::optional<HarmJudge> judge;  // most work needs none
+    Thermometer onlyForStop(0.0, rules.ProgressBar);
     const auto findHarmful = [&](const GPolyhedron& mesh) {
         std::vector<std::uint32_t> harmful;
-        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, nullptr);
+        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop);
         if (isClear && !rules.IsHeldToReach) return harmful;
         if (!judge) judge.emplace(former, rules.Reach);
         if (rules.IsHeldToReach) harmful = judge->FindAdded(mesh);
@@ -159,17 +160,23 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
     }
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
-    const auto restore = [&] {
+    const auto restore = [&](Mesh::SpaceTreeWaitMode wait) {
         Data::Surface::Details::RestoreMesh(mesh.Convert(), former);
-        if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        if (hadOctree) mesh.CreateSpaceTree(wait);
     };
-    const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
-        if (!stays.empty()) restore();
-        work(stays);
-        return &mesh.Convert();
-    });
-    if (result != RedoResult::Harmless) restore();
-    return result == RedoResult::Harmless;
+    try {
+        const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
+            if (!stays.empty()) restore(Mesh::SpaceTreeWaitMode::Wait);
+            work(stays);
+            return &mesh.Convert();
+        });
+        if (result == RedoResult::Harmless) return true;
+    } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restore(Mesh::SpaceTreeWaitMode::DontWait); });
+        throw;
+    }
+    restore(Mesh::SpaceTreeWaitMode::Wait);
+    return false;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

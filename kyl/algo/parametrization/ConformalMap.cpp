@@ -9,10 +9,10 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
-#include <Eigen/SparseCholesky>
 #include <optional>
 
 #include "kyl/algo/parametrization/ConformalMap_internal.h"
+#include "kyl/algo/parametrization/HermitianSolver_internal.h"
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 
@@ -81,7 +81,8 @@ void FitIntoUnitSquare(std::vector<Point2D>& uvs) {
 
 Container::Result<std::vector<Point2D>, LSCM::ExitCode> SolveConformalMap(const std::vector<GPointDouble>& points,
                                                                           const std::vector<Corners>& triangles,
-                                                                          const std::vector<std::uint32_t>& border) {
+                                                                          const std::vector<std::uint32_t>& border,
+                                                                          const std::function<void()>& pause) {
     using ExitCode = LSCM::ExitCode;
     if (border.size() < 2) return {{}, ExitCode::InvalidMesh};
     const Pins pins = ChoosePins(points, border);
@@ -109,14 +110,14 @@ Container::Result<std::vector<Point2D>, LSCM::ExitCode> SolveConformalMap(const 
     Eigen::SparseMatrix<Complex> matrix(count, count);
     matrix.setFromTriplets(lowerHalf.begin(), lowerHalf.end());
 
-    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<Complex>, Eigen::Lower> solver(matrix);
-    if (solver.info() != Eigen::Success) {
-        Say(Verbosity::Error, "LSCM: Eigen returned {} for factorization", int(solver.info()));
+    const HermitianSolver solver(matrix, pause);
+    if (!solver.IsRegular()) {
+        Say(Verbosity::Error, "LSCM: the equations have no single solution");
         return {{}, ExitCode::SolverFailed};
     }
-    const Eigen::VectorXcd solution = solver.solve(rightSide);
-    if (const auto status = solution.allFinite() ? solver.info() : Eigen::NumericalIssue; status != Eigen::Success) {
-        Say(Verbosity::Warning, "LSCM: Eigen returned {} for solving", int(status));
+    const Eigen::VectorXcd solution = solver.Solve(rightSide);
+    if (!solution.allFinite()) {
+        Say(Verbosity::Warning, "LSCM: the solution isn't finite");
         return {{}, ExitCode::SolverFailed};
     }
 

@@ -15,7 +15,7 @@ using Data::ExtraData::TriangleUVCoords;
 using ExitCode = LSCM::ExitCode;
 using Fan = Data::Primitive::TriangleFanCursor::State;
 
-ExitCode Run(const LSCM::InOut& ioParam) {
+ExitCode Run(const LSCM::InOut& ioParam, const std::function<void()>& pause) {
     Mesh& mesh = ioParam.Mesh;
     if (mesh.IsEmpty()) return ExitCode::Success;
     if (mesh.IsClosed() || mesh.CountPieces(false) > 1) return ExitCode::InvalidMesh;
@@ -36,7 +36,7 @@ ExitCode Run(const LSCM::InOut& ioParam) {
     for (const Triangle* t : mesh.Convert().Triangles)
         triangles.push_back({t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex});
 
-    const auto [uvs, exitCode] = Details::SolveConformalMap(points, triangles, border);
+    const auto [uvs, exitCode] = Details::SolveConformalMap(points, triangles, border, pause);
     if (exitCode != ExitCode::Success) return exitCode;
 
     const int type = General::GetFactoryTypeId<TriangleUVCoords>();
@@ -50,9 +50,13 @@ ExitCode Run(const LSCM::InOut& ioParam) {
 
 }  // namespace
 
-ExitCode LSCM::Compute(const InOut& ioParam) {
+ExitCode Details::ComputeLSCM(const LSCM::InOut& ioParam, const std::function<void()>& pause) {
     KYL_TRACE(ioParam.Mesh);
-    return RunAlgorithm(ExitCode::UnexpectedError, Run, ioParam);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, ioParam, pause);
+}
+
+ExitCode LSCM::Compute(const InOut& ioParam) {
+    return Details::ComputeLSCM(ioParam, [] {});
 }
 
 }  // namespace kyl::Algo::Parametrization

@@ -33,7 +33,7 @@ bool Parametrize(pmp::SurfaceMesh& surface) {
     for (std::uint32_t v = 0; v < points.size(); ++v)
         if (isOnBorder[v]) border.push_back(v);
 
-    const auto [uvs, exitCode] = SolveConformalMap(points, triangles, border);
+    const auto [uvs, exitCode] = SolveConformalMap(points, triangles, border, [] {});
     if (exitCode != Parametrization::LSCM::ExitCode::Success) return false;
     for (const auto& [a, b, c] : triangles)
         if (AreaInFloats({uvs[a], uvs[b], uvs[c]}) == 0.0) return false;

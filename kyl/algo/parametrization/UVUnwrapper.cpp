@@ -120,9 +120,11 @@ bool UVUnwrapper::CutAlongFeatures() {
 bool UVUnwrapper::CutByArea() {
     const AreaTextureRatio extremes = ComputeMinMaxAreaTextureRatio(m_Mesh);
     if (extremes.MinTriangle) {
+        ThrowIfStopped();
         AddSeed(extremes.MinTriangle);
         if (extremes.MaxTriangle != extremes.MinTriangle) AddSeed(extremes.MaxTriangle);
         GrowRegionsByAngle();
+        ThrowIfStopped();
         if (ConsolidateRegions()) return true;
     }
     Say(Verbosity::Error, "UnwrapByArea: regions meshing failed.");
@@ -136,9 +138,10 @@ void UVUnwrapper::HandOver(std::vector<Candidate>& candidates) {
     m_Charts.clear();
 }
 
-std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) {
+std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) const {
     Mesh& chart = candidate.Chart;
-    const LSCM::ExitCode code = LSCM::Compute({chart});
+    const LSCM::ExitCode code = Details::ComputeLSCM({chart}, [this] { ThrowIfStopped(); });
+    ThrowIfStopped();
     if (code != LSCM::ExitCode::Success && code != LSCM::ExitCode::InvalidMesh)
         Say(Verbosity::Warning, "ComputeLSCM: LSCM region: LSCM code {}.", int(code));
     const bool isFlat = code == LSCM::ExitCode::Success && IsRegionValid(chart);
@@ -153,6 +156,7 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) {
             Say(Verbosity::Warning, "ComputeLSCM: dropped a triangle.");
     } else if (isFlat) {
         UVUnwrapper halves(chart);
+        halves.m_Flattened = m_Flattened;
         if (!halves.CutByArea()) return {};
         halves.HandOver(outcome.Candidates);
     } else {
@@ -162,6 +166,7 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) {
                 continue;
             }
             UVUnwrapper again(piece);
+            again.m_Flattened = m_Flattened;
             if (candidate.IsWholeMesh) again.m_MergeDivisor = 2 * candidate.MergeDivisor;
             if (!again.CutAlongFeatures()) return {};
             again.HandOver(outcome.Candidates);

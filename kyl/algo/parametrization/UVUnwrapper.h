@@ -99,7 +99,7 @@ private:
     bool CutAlongFeatures();
     bool CutByArea();
     void HandOver(std::vector<Candidate>& candidates);
-    static std::optional<Outcome> Flatten(Candidate& candidate);
+    std::optional<Outcome> Flatten(Candidate& candidate) const;
     bool ComputeLSCM();
     void ThrowIfStopped() const;
 

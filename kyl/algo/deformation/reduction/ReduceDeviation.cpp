@@ -6,6 +6,7 @@
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -25,10 +26,13 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     }
     ReduceDeviation::Output output;
     const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(mesh.Convert());
+    Thermometer gauge(1.0, iParam.ProgressBar);
+    ReduceDeviation::Input input = iParam;
+    input.ProgressBar = &gauge;
     const MeshHealing::Details::RedoRules rules{
-        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
+        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = &gauge};
     const bool isReduced = MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const auto& stays) {
-        Reduce_Internal reduction(mesh, iParam, Reduce_Internal::Mode::Deviation);
+        Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
         reduction.Keep(stays);
         reduction.Setup();
         reduction.Reduce();

@@ -46,7 +46,7 @@ public:
         double AverageDeviation = -1.0;
         double MaximumDeviation = -1.0;  // 0 for a deviation of 0
     };
-    // After an error, or a requested stop, the mesh is sound, and reduced as far as the work had got.
+    // After an error, or a requested stop, the mesh is as it was.
     enum class ExitCode : std::uint32_t { Success = 0, EmptyMesh = 1, UnexpectedError = 2 };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

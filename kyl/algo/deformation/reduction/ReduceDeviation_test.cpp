@@ -310,7 +310,7 @@ TEST(ReduceDeviation, EmptyMeshesAndStops) {
     result = ReduceDeviation::Compute({.Deviation = 0.1, .ProgressBar = &gauge}, inOut);
     EXPECT_EQ(result.ExitCode, ExitCode::UnexpectedError);
     EXPECT_EQ(result.Output.AverageDeviation, -1.0);
-    EXPECT_NEAR(mesh.GetTriangleCount(), 450, 340);
+    EXPECT_EQ(mesh.GetTriangleCount(), 800u);  // as it was
     ExpectNothingLeftOver(mesh.Convert());
     for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_TRUE(v->ExtraData.IsEmpty());
 }

@@ -14,6 +14,7 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <exception>
 #include <span>
 
 #include "kyl/data/surface/GPolyhedron.h"
@@ -137,7 +138,10 @@ double Reduce_Internal::SquareLimit(double deviation) const { return deviation *
 Reduce_Internal::~Reduce_Internal() {
     if (!m_WholeEdit) return;
     m_WholeEdit.reset();
-    CreateSpaceTree(SpaceTreeWaitMode::Wait);  // also for a mesh that came without; isolated, and throws nothing
+    const bool isStopped = std::uncaught_exceptions() > 0;
+    if (isStopped && m_Mode == Mode::Deviation) return;  // the mesh is about to become what it was
+    // Also for a mesh that came without; isolated, and throws nothing. After a stop nobody waits for it.
+    CreateSpaceTree(isStopped ? SpaceTreeWaitMode::DontWait : SpaceTreeWaitMode::Wait);
 }
 
 void Reduce_Internal::Clear() {
@@ -159,6 +163,7 @@ void Reduce_Internal::Setup() {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(Convert());  // files may have triangles turned over
     SelectVertices();
     UpdateFreeEdgeAttrib();
+    m_Progress.Progress(1, ProgressMode::Position);
     AttachRecords();
     if (!m_Input.ReduceOnFreeEdges) Convert().UnselectFreeEdge(GPolyhedron::AttribSelect::Vertices);
     m_Progress.Progress(3, ProgressMode::Position);
@@ -187,6 +192,7 @@ void Reduce_Internal::AttachRecords() {
     Logger().LogFormatted(Verbosity::Detail, "Allocate {} vertex's extra data ", CountSelectedVertices());
     m_VertexData.Attach([](const MeshVertex* v) { return v->GetAttribSelect(); });
     m_TriangleData.Attach([](const Triangle* t) { return t->IsSelected(); });
+    m_Progress.Progress(2, ProgressMode::Position);
     Logger().Log(Verbosity::Progress, "Triangles InfoTri filling");
     InitExtraDataTriangleAndVertices(*this, m_Mode);
 }

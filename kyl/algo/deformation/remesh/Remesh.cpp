@@ -17,10 +17,12 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -80,9 +82,12 @@ double WantedLength(double curvature, const Remesh::Input& iParam) {
     return std::clamp(length, iParam.MinEdgeLength, iParam.MaxEdgeLength);
 }
 
-void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam) {
+void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, Thermometer* gauge) {
     Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
-    if (Data::Surface::CurvatureGetMaxAbs(mesh.Convert(), &curvatures) != Data::Surface::CurvatureResult::Done)
+    const int result = Data::Surface::CurvatureGetMaxAbs(
+        mesh.Convert(), &curvatures, Data::Surface::CurvatureSmoothing::None, nullptr, nullptr, nullptr, gauge);
+    ThrowIfStopped(gauge);
+    if (result != Data::Surface::CurvatureResult::Done)
         throw std::runtime_error("The curvatures of the mesh can't be estimated");
     ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
         SizingOf(&mesh.GetVertex(i)) = WantedLength(std::abs(double(curvatures[i])), iParam);
@@ -116,23 +121,28 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
     }
 }
 
-// False when an operator fails. A stop is heeded between the operators, where it can't be taken for such a failure.
+// False when an operator fails.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             bool avoidCrossings, General::ThermProgress& progress) {
+             bool avoidCrossings, Thermometer* gauge) {
+    ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto limitedTo = [&](double limit) {
-        return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit, iParam.RemeshOnFreeEdges, iParam.UseSelection,
-                               iParam.PreserveSharpEdges, iParam.Adaptive};
+        return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit,
+                               iParam.RemeshOnFreeEdges,
+                               iParam.UseSelection,
+                               iParam.PreserveSharpEdges,
+                               iParam.Adaptive,
+                               stages.Next()};
     };
-    const auto succeeds = [&progress](auto code) {
-        progress.Progress(0.25, ProgressMode::Increment);
+    const auto succeeds = [gauge](auto code) {
+        ThrowIfStopped(gauge);  // that is no failure
         return code == decltype(code)::Success;
     };
     Remesh::InOut inOut{mesh};
     return succeeds(RemeshSplitEdge::Compute(limitedTo(length * SplitAbove), inOut)) &&
            succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) &&
-           succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges}, inOut)) &&
+           succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)) &&
            succeeds(RemeshRelocateVertex::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive,
-                                                   reference, RelaxationsPerIteration, avoidCrossings},
+                                                   reference, RelaxationsPerIteration, avoidCrossings, stages.Next()},
                                                   inOut));
 }
 
@@ -150,8 +160,8 @@ void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh
     if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
 }
 
-std::size_t CountCrossings(Mesh& mesh) {
-    return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), nullptr).size();
+std::size_t CountCrossings(Mesh& mesh, Thermometer* gauge) {
+    return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge).size();
 }
 
 // The original is the mesh as it is now.
@@ -159,19 +169,20 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
                            const Mesh& original, Mesh& mesh, std::size_t& crossings) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
-    stages.Next();
+    Thermometer* const preparing = stages.Next();
     const double length = iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
     std::optional<Mesh> reference;
     if (iParam.IsProjectionNeeded) {
         reference = original;
-        reference->CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        Data::Surface::Details::OptimStructWithProgress(reference->Convert(), preparing);
     }
     mesh.UpdateNormals();
+    ThrowIfStopped(preparing);
 
     std::optional<VertexRecords<VertexSizingForAdaptiveRemeshing>> sizing;
     if (iParam.Adaptive) {
         sizing.emplace(mesh);
-        ComputeSizing(mesh, iParam);
+        ComputeSizing(mesh, iParam, preparing);
     }
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
@@ -179,21 +190,25 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept);
     }
 
-    General::ThermProgress progress(stages.Next(), iterations);
+    Thermometer* const iterating = stages.Next();
     for (std::uint32_t i = 0; i < iterations; ++i) {
-        if (Iterate(mesh, iParam, length, reference, avoidCrossings, progress)) continue;
+        // The first one makes most of the new triangles, or takes most of the old ones away.
+        constexpr double WeightOfFirst = 3.0;
+        Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
+        if (Iterate(mesh, iParam, length, reference, avoidCrossings, &iteration)) continue;
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }
     if (iterations == 0) return ExitCode::Success;
     if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
     Thermometer* const gauge = stages.Next();
-    crossings = CountCrossings(mesh);
+    Thermometer onlyForStop(0.0, gauge);
+    crossings = CountCrossings(mesh, &onlyForStop);
     // Each takes some milliseconds, so many of them would take far longer than all the rest.
     const std::size_t mostCrossings = 20 + mesh.GetTriangleCount() / 200;
     if (crossings == 0 || crossings > mostCrossings) return ExitCode::Success;
     PartThinWalls(iParam, original, mesh, reference, gauge);
-    crossings = CountCrossings(mesh);
+    crossings = CountCrossings(mesh, &onlyForStop);
     return ExitCode::Success;
 }
 
@@ -230,6 +245,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    ThrowIfStopped(&onlyForStop);
     int redone = 0;
     const auto work = [&](const std::vector<bool>& stays) {
         const bool isFirst = stays.empty();
@@ -244,7 +260,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const Kept kept{stays, /*IsWhole=*/!isFirst && ++redone > 1};
         code = PrepareAndIterate(input, iterations, kept, false, original, mesh, crossings);
         // Where surfaces cross from the beginning, care is of little use, and takes far longer.
-        if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original) == 0)
+        if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original, &onlyForStop) == 0)
             RemeshWithCare(input, iterations, original, mesh, crossings);
     };
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work)) code = ExitCode::BadTopology;

@@ -50,9 +50,9 @@ struct Remesh {
         InvalidSharpEdgeAngle = 7,
         // Triangles are turned against their neighbours, as in some files: GPolyhedron2::CheckInvertPolyTri mends it.
         // Or triangles would cross or lie on each other in spite of all care. In both cases nothing is changed. Or an
-        // operator failed: then the changes made so far stay, as they do after the next one.
+        // operator failed: then the changes made so far stay.
         BadTopology = 8,
-        UnexpectedError = 9,  // also when the user stops it
+        UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
 };

@@ -70,11 +70,13 @@ private:
     }
 
     // The lists of the vertices are filled from the triangles, so they have all fans of a pinched vertex.
-    void InitTrianglesAndVerticesExtraData() {
+    void InitTrianglesAndVerticesExtraData(Thermometer* gauge) {
         constexpr std::size_t UsualValence = 8;
         m_TriangleData.Attach([this](const Triangle* t) { return TakesPart(t); });
         m_VertexData.Attach([](const MeshVertex*) { return true; });
+        General::ThermProgress progress(gauge, m_Mesh.GetTriangleCount());
         for (Triangle* const t : m_Mesh.GetTriangles()) {
+            progress.Progress(1, ProgressMode::Increment);
             if (ReduceTriangleED* const data = ReduceDataOf(t)) data->InitialNormal = data->Normal = t->GetNormal(0);
             for (const MeshVertex* const v : t->Vertex) {
                 TriangleList& around = ReduceDataOf(v)->Triangles;
@@ -86,9 +88,10 @@ private:
 
     void InitPriorityQueue(Thermometer* gauge) {
         if (m_Param.UseSelection) SelectInnerVertices(m_Mesh);
-        InitTrianglesAndVerticesExtraData();
+        ProgressStages stages(gauge, {1, 1});
+        InitTrianglesAndVerticesExtraData(stages.Next());
         m_Mesh.Convert().SetAttribFreeEdge();
-        General::ThermProgress progress(gauge, m_Mesh.GetTriangleCount());
+        General::ThermProgress progress(stages.Next(), m_Mesh.GetTriangleCount());
         for (Triangle* const t : m_Mesh.GetTriangles()) {
             for (int k = 0; k < 3 && TakesPart(t); ++k)
                 if (!t->Neighbor[k] || t->Neighbor[k]->TableIndex > t->TableIndex) AddEdge(*t, k, nullptr);

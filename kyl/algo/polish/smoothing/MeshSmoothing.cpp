@@ -210,8 +210,11 @@ private:
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         const KeptEdges kept(m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : AnyDistance);
-        return iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
-                                           nullptr, firstIndex) == iS3_ReorgInfoTri::ReorgResult::Done;
+        Thermometer onlyForStop(0.0, m_In.Thermo);
+        const short result = iS3_ReorgInfoTri::MakeReorg(
+            m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
+        ThrowIfStopped(&onlyForStop);
+        return result == iS3_ReorgInfoTri::ReorgResult::Done;
     }
 
     // After vertices have moved, the edges that were left whole get another look.
@@ -285,6 +288,11 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     std::vector<GPointDouble> places;
     places.reserve(mesh.GetVertexCount());
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    ScopeBase restore([&] {  // after a failure or a stop
+        const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
+        for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { mesh.UpdateNormals(); });
+    });
     if (!Smooth(mesh.Convert(), in, reference)) return false;
 
     using namespace MeshHealing::Details;
@@ -295,6 +303,7 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
                            &onlyForStop);
     }
     TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
+    restore.Drop();
     return true;
 }
 

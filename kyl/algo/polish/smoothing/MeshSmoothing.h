@@ -68,7 +68,7 @@ public:
         TooManyTriangles = 2,  // at the start already
         OriginalMeshWithoutSearchTree = 3,
         // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end;
-        // an error or a requested stop. The mesh is as sound as it came, and smoothed as far as the work had got.
+        // an error or a requested stop. The mesh is as it was, but for a decimation that failed.
         SmoothingFailed = 4,
     };
 

@@ -322,7 +322,10 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
     }
     std::vector<Mesh> components = CrossingComponents(*this);
     const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
-    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) return mended;
+    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) {
+        if (progress) progress->ProgressUntilMaxi();
+        return mended;
+    }
 
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;
