@@ -71,21 +71,15 @@ Triangles Walk(const Mesh& mesh, Procedure& procedure, Thermometer* progress) {
     return triangles;
 }
 
-Triangles SelectByCorners(const Input& iParam, Thermometer* progress) {
-    SelPrcTriCnt2 lasso(iParam.Polygon.Convert(), iParam.Direction,
-                        OptionsOf(iParam.Orientation) | OptionsOf(iParam.Type), EyeOf(iParam), iParam.Planes);
-    return Walk(iParam.Mesh, lasso, progress);
-}
-
 // With a camera this procedure would tell front from back by the ray to each triangle, and so let in along the polygon
 // what the first walk refuses everywhere else. Hence the facing is tested here.
-void AddCrossing(const Input& iParam, Triangles& selected, Thermometer* progress) {
+void AddCrossing(const Input& iParam, const SelPrcTriCnt2& lasso, Triangles& selected, Thermometer* progress) {
     std::vector<GPointDouble> ring(iParam.Polygon.begin(), iParam.Polygon.end());
     if (!iParam.Polygon.IsClosed()) ring.push_back(ring.front());
     constexpr double NoWidth = 0.0;
     SelPrcTriCnt1 outline(Multiline(ring).Convert(), iParam.Direction, NoWidth, ContourView::Crossing, EyeOf(iParam),
                           iParam.Planes);
-    outline.PassOver(selected);
+    outline.PassOver(lasso, selected);
     for (Triangle* const t : Walk(iParam.Mesh, outline, progress)) {
         const double away = Dot(std::as_const(*t).GetNormal(0), outline.m_Direction);
         if (iParam.Orientation == Orientation::Front && away > 0.0) continue;
@@ -146,10 +140,12 @@ Result<SelectTrianglesWithPolygon_internal::Output, ExitCode> FindTriangles(Inpu
     if (iParam.CameraPosition) d = TowardsLine(iParam.Polygon.Convert().GetPoints(), *iParam.CameraPosition, d);
 
     ProgressStages progress(iParam.ProgressBar, {3, 3, 4});
-    Triangles selected = SelectByCorners(iParam, progress.Next());
+    SelPrcTriCnt2 lasso(iParam.Polygon.Convert(), d, OptionsOf(iParam.Orientation) | OptionsOf(iParam.Type),
+                        EyeOf(iParam), iParam.Planes);
+    Triangles selected = Walk(iParam.Mesh, lasso, progress.Next());
     Thermometer* const secondWalk = progress.Next();
     if (OptionsOf(iParam.Type) & ContourView::Crossing && selected.size() < iParam.Mesh.GetTriangleCount())
-        AddCrossing(iParam, selected, secondWalk);
+        AddCrossing(iParam, lasso, selected, secondWalk);
     RemoveHiddenParts(iParam.Mesh.Convert(), selected);
     Thermometer* const visibility = progress.Next();
     if (selected.empty() || !iParam.OnlyVisible) return {{std::move(selected)}, ExitCode::Success};

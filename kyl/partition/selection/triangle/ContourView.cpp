@@ -98,9 +98,9 @@ SelProc_CompSelectedOutput ContourView::CompSelected(void* triangle, const GClou
     return SelProc_CompIn;
 }
 
-void ContourView::PassOver(const std::vector<Triangle*>& triangles) {
-    for (const Triangle* const t : triangles) IsFirstListing(*t);
-    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(triangles),
+void ContourView::PassOver(const ContourView& earlier, const std::vector<Triangle*>& listed) {
+    m_IsListed = earlier.m_IsListed;
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(listed),
                                             [this](Triangle* t) { SetMark(*t, m_VisitedNum); });
 }
 

@@ -54,7 +54,8 @@ public:
     // In x and y. In a perspective view the image plane lies one unit behind the eye.
     GPointDouble ImageOf(const GPointDouble& p) const;
 
-    void PassOver(const std::vector<Triangle*>& triangles);  // before the walk, which then lists none of them
+    // Before the walk, which then lists none of the triangles that an earlier one has listed.
+    void PassOver(const ContourView& earlier, const std::vector<Triangle*>& listed);
 
     // Answers SelProc_CompIn, and writes the triangle into the record, or SelProc_CompOut.
     SelProc_CompSelectedOutput CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current);
