@@ -3,6 +3,7 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -11,6 +12,7 @@
 
 #include <fmt/format.h>
 
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -20,6 +22,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -271,6 +274,17 @@ Mesh WithAllLinks(const Mesh& mesh) {
     return linked;
 }
 
+// By more than rounding explains.
+bool DoesCrossItself(GPolyhedron& mesh, double tolerance) {
+    const auto cornersOf = [&mesh](std::uint32_t i) {
+        const Triangle& t = *mesh.Triangles[i];
+        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
+    };
+    return std::ranges::any_of(Details::FindCrossingPairs(mesh, nullptr), [&](const auto& pair) {
+        return Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), tolerance);
+    });
+}
+
 // The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
 // Null where it can't, or finds nothing to unite.
 std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
@@ -278,7 +292,7 @@ std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* 
         return {};
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || united->HasSelfIntersection(nullptr, nullptr))
+    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || DoesCrossItself(*united, tolerance))
         return {};
     return Mesh(std::move(united));
 }
@@ -293,7 +307,7 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
                            : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
-        (!isUnited && united->HasSelfIntersection(nullptr, nullptr)))
+        (!isUnited && DoesCrossItself(*united, tolerance)))
         return;
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();
