@@ -216,7 +216,8 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     suppressed.reserve(2);
     if (!EdgeCollapseFillInformation(a, b, iTriangle, around, neighbors, suppressed)) return false;
     const bool moves = (iFinalPosition - b->Position).SquareLength() != 0.0;
-    const bool hasTexture = Data::Surface::TextureCoordinatesOf(iTriangle);  // one triangle tells for all, at no cost
+    const auto isTextured = [](const Triangle* t) { return Data::Surface::TextureCoordinatesOf(*t) != nullptr; };
+    const bool hasTexture = std::ranges::any_of(around, isTextured);  // files may have textures on a part of the mesh
     if (hasTexture && !KeepsSeams(iTriangle, a, b, moves)) return false;
 
     // Where b stays, so do the triangles that only b has: they may be thousands. Else other fans of b move along.

@@ -141,6 +141,8 @@ void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Tria
     below = isTheSame ? &near : ClosestTriangleWalkInRegion(CentreOf(t), &near, nullptr, square);
     if (!below) below = &near;
     t.Texture = terms.TextureOf(*below);
+    if (!TextureCoordinatesOf(*below))
+        t.ExtraData.DeleteExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>());
     CopyStoredData(below->ExtraData, t.ExtraData);
     ExtraData::TriangleUVCoords* const coordinates = TextureCoordinatesOf(*below) ? TextureCoordinatesOf(t) : nullptr;
     if (isTheSame || !coordinates) return;
@@ -289,7 +291,8 @@ std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
     std::vector<std::array<std::uint32_t, 2>> seams;
     for (const Triangle* const t : mesh.Triangles)
         for (int k = 0; k < 3 && !t->ExtraData.IsEmpty(); ++k)
-            if (t->Neighbor[k] && t->TableIndex < t->Neighbor[k]->TableIndex && IsSeam(*t, k))
+            if (const Triangle* const n = t->Neighbor[k];
+                n && (t->TableIndex < n->TableIndex || n->ExtraData.IsEmpty()) && IsSeam(*t, k))
                 seams.push_back({t->Vertex[k]->TableIndex, t->Vertex[Primitive::NextCorner(k)]->TableIndex});
     const std::size_t edgeCount = 3 * std::size_t{mesh.Triangles.size()} / 2;
     return seams.size() * EdgesForEach < edgeCount ? seams : std::vector<std::array<std::uint32_t, 2>>();

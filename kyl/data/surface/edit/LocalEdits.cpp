@@ -297,10 +297,6 @@ std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
         return at != places.end() && at->first == t ? at->second : triangles.size();
     };
 
-    const auto hasCoordinates = [&](std::size_t i) {
-        return TextureCoordinatesOf(std::as_const(*triangles[i])) != nullptr;
-    };
-
     std::vector<int> pieces(triangles.size(), -1);
     std::vector<std::size_t> waiting;
     int count = 0;
@@ -316,7 +312,6 @@ std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
             for (int k = 0; k < 3; ++k) {
                 const std::size_t next = firstPlaceOf(triangles[from]->Neighbor[k]);
                 if (next == triangles.size() || pieces[next] >= 0 || IsSeam(*triangles[from], k)) continue;
-                if (hasCoordinates(from) != hasCoordinates(next)) continue;  // files may give them to some only
                 pieces[next] = pieces[from];
                 waiting.push_back(next);
             }
@@ -445,7 +440,7 @@ void ContinueTexture(const Triangle& from, Triangle& t) {
 bool IsSeamOfTexture(const Triangle& t, int edge) {
     const Triangle* const n = t.Neighbor[edge];
     const auto *const here = TextureCoordinatesOf(t), *const there = n ? TextureCoordinatesOf(*n) : nullptr;
-    if (!here || !there) return false;
+    if (!here || !there) return n && (here || there);
     if (t.Texture != n->Texture) return true;
     const auto gapAt = [&](int corner) {
         const int other = n->FindVertexIndex(t.Vertex[corner]);
@@ -457,7 +452,6 @@ bool IsSeamOfTexture(const Triangle& t, int edge) {
 }
 
 bool SlidesAlongSeams(const Triangle& t, int corner, int to) {
-    if (!TextureCoordinatesOf(t)) return true;
     const MeshVertex *const v = t.Vertex[corner], *const target = t.Vertex[to];
     int seams = 0;
     bool isAlong = false;

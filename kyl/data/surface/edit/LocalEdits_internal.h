@@ -110,10 +110,13 @@ void SlideVertex(const GPolyhedron& mesh, std::span<Triangle* const> around, Mes
 // Gives a triangle the texture and extra data of another one, whose texture coordinates go on in its plane.
 void ContinueTexture(const Triangle& from, Triangle& t);
 
-// Whether a texture is cut along an edge: its two sides name different textures, or other coordinates at one end. Such
-// edges are kept like sharp ones.
+// Whether a texture is cut along an edge, or ends there: its two sides name different textures, or other coordinates at
+// one end, or only one has any. Such edges are kept like sharp ones.
 bool IsSeamOfTexture(const Triangle& t, int edge);
-inline bool IsSeam(const Triangle& t, int edge) { return !t.ExtraData.IsEmpty() && IsSeamOfTexture(t, edge); }
+inline bool IsSeam(const Triangle& t, int edge) {
+    const Triangle* const n = t.Neighbor[edge];
+    return n && !(t.ExtraData.IsEmpty() && n->ExtraData.IsEmpty()) && IsSeamOfTexture(t, edge);
+}
 // Whether a corner may move to another one, and the seams stay where they are: it lies on none, or slides along one.
 bool SlidesAlongSeams(const Triangle& t, int corner, int to);
 
