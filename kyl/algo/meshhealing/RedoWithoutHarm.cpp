@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <limits>
 #include <mutex>
 #include <numeric>
 #include <optional>
@@ -44,10 +45,15 @@ public:
         constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a harmful triangle
         std::vector<GBBox> places;
         for (const std::uint32_t t : harmful) places.push_back(BoxAround(*mesh.Triangles[t]));
-        std::vector<std::uint8_t> levels(places.size());
+        std::vector<std::uint8_t> levels(places.size()), isMet(places.size());
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
+            isMet[i] = true;
             for (const MeshVertex* const v : t.Vertex) levels[i] = std::max(levels[i], m_Marks[v->TableIndex]);
         });
+        // Harm far from where the mesh was comes from those vertices that had the shortest way there.
+        std::size_t farPlaces = 0;
+        for (std::size_t i = 0; i < places.size() && farPlaces < MostFarPlaces; ++i)
+            if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
         for (std::size_t i = 0; i < places.size(); ++i) {
             const double share = Shares[std::min<std::size_t>(levels[i], std::size(Shares) - 1)];
             places[i] = Widened(places[i], share * places[i].GetMaxDimension());
@@ -60,6 +66,18 @@ public:
     std::vector<bool> Get() const { return {m_Marks.begin(), m_Marks.end()}; }
 
 private:
+    static constexpr std::size_t MostFarPlaces = 64;  // in each round, for every one looks at all vertices
+
+    // Nearest of those that may still be touched, so that each round holds more.
+    void MarkNearest(const GPointDouble& place) {
+        const MeshVertex* nearest = nullptr;
+        double least = std::numeric_limits<double>::max();
+        for (const MeshVertex* const v : m_Former.Vertices) {
+            const double square = (v->Position - place).SquareLength();
+            if (m_Marks[v->TableIndex] == 0 && square < least) nearest = v, least = square;
+        }
+        if (nearest) m_Marks[nearest->TableIndex] = 1;
+    }
     template <class Visit>
     void ForEachMeeting(const std::vector<GBBox>& places, const Visit& visit) const {
         std::vector<std::uint32_t> indices(places.size());
