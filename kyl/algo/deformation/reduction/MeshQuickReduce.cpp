@@ -4,16 +4,15 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -28,41 +27,10 @@ constexpr double ShareOfCycle = 0.3;  // of the vertices, at most
 constexpr unsigned FlipPasses = 5;
 constexpr unsigned NeighbourLevel = 2;
 
-// Marks the sharp edges, which flips then leave, and takes the marks away again. Flips change the triangles of an edge,
-// but not its vertices.
-class SharpEdgeMarks {
-public:
-    explicit SharpEdgeMarks(GPolyhedron& mesh) : m_Mesh(mesh) {
-        constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
-        for (Triangle* const t : mesh.Triangles) {
-            const GVector3 normal = t->GetNormal(1);
-            for (int k = 0; k < 3; ++k) {
-                const int back = Data::Surface::EdgeBack(*t, k);
-                if (back < 0 || t->GetAttribEdge(k) || !(Dot(normal, t->Neighbor[k]->GetNormal(1)) < SharpCosine))
-                    continue;
-                t->SetAttribEdge(k, 1);
-                t->Neighbor[k]->SetAttribEdge(back, 1);
-                m_Marked.insert(EndsOf(*t, k));
-            }
-        }
-    }
-    ~SharpEdgeMarks() {
-        for (Triangle* const t : m_Mesh.Triangles)
-            for (int k = 0; k < 3; ++k)
-                if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
-    }
-    SharpEdgeMarks(const SharpEdgeMarks&) = delete;
-    SharpEdgeMarks& operator=(const SharpEdgeMarks&) = delete;
-
-private:
-    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
-    static Ends EndsOf(const Triangle& t, int k) {
-        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
-    }
-
-    GPolyhedron& m_Mesh;
-    std::set<Ends> m_Marked;
-};
+bool IsSharp(const Triangle& t, int edge, int) {
+    constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
+    return Dot(t.GetNormal(1), std::as_const(*t.Neighbor[edge]).GetNormal(1)) < SharpCosine;
+}
 
 void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermometer* gauge) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
@@ -76,7 +44,8 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
-        const SharpEdgeMarks marks(mesh);
+        Polish::EdgeMarks marks(mesh);
+        marks.MarkWhere(IsSharp);
         Polish::Reorganise2(mesh, triangles, FlipPasses, NeighbourLevel, sine, nullptr, true, &progress);
     }
 }

@@ -7,19 +7,18 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <set>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -53,46 +52,16 @@ double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back
     return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
 }
 
-// Marks the edges that flips must leave, and takes the marks away again: sharp ones, and those whose flip would move
-// the surface by more than a distance. Folds aren't marked, since flips may mend them. The triangles of an edge change
-// meanwhile, but not its vertices.
-class KeptEdges {
-public:
-    KeptEdges(GPolyhedron& mesh, SharpEdges& sharpEdges, double distance) : m_Mesh(mesh) {
-        sharpEdges.Update(mesh);
-        for (Triangle* const t : mesh.Triangles) {
-            const auto* const record = iS3_ReorgInfoTri::Of(t);
-            for (int k = 0; k < 3 && record; ++k) {
-                const auto* const other = iS3_ReorgInfoTri::Of(t->Neighbor[k]);
-                const int back = other ? Data::Surface::EdgeBack(*t, k) : -1;
-                if (back < 0 || t->Neighbor[k]->TableIndex < t->TableIndex || t->GetAttribEdge(k)) continue;
-                if (Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine ||
-                    !(sharpEdges.Includes(*t, k) || HeightOfFlip(*t, k, *t->Neighbor[k], back) > distance))
-                    continue;
-                t->SetAttribEdge(k, 1);
-                t->Neighbor[k]->SetAttribEdge(back, 1);
-                m_Marked.insert(EndsOf(*t, k));
-            }
-        }
-    }
-    ~KeptEdges() {
-        if (m_Marked.empty()) return;
-        for (Triangle* const t : m_Mesh.Triangles)
-            for (int k = 0; k < 3; ++k)
-                if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
-    }
-    KeptEdges(const KeptEdges&) = delete;
-    KeptEdges& operator=(const KeptEdges&) = delete;
-
-private:
-    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
-    static Ends EndsOf(const Triangle& t, int k) {
-        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[NextCorner(k)]->TableIndex);
-    }
-
-    GPolyhedron& m_Mesh;
-    std::set<Ends> m_Marked;
-};
+// Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
+// distance. Folds aren't marked, since flips may mend them.
+void MarkKeptEdges(EdgeMarks& marks, GPolyhedron& mesh, SharpEdges& sharpEdges, double distance) {
+    sharpEdges.Update(mesh);
+    marks.MarkWhere([&](const Triangle& t, int edge, int back) {
+        const auto *const record = iS3_ReorgInfoTri::Of(&t), *const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
+        return record && other && !(Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine) &&
+               (sharpEdges.Includes(t, edge) || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
+    });
+}
 
 bool IsRefining(const Input& in) { return in.RefineDeviation >= 0.0 || in.RefineMaxAngle; }
 
@@ -209,7 +178,8 @@ private:
     bool Flip(std::uint32_t firstIndex) {
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
-        const KeptEdges kept(m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : AnyDistance);
+        EdgeMarks kept(m_Mesh);
+        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : AnyDistance);
         Thermometer onlyForStop(0.0, m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <set>
+#include <utility>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+
+namespace kyl::Algo::Polish {
+
+// Marks edges, which flips then leave, and takes the marks away again at its end. Flips change the triangles of an
+// edge, but not its vertices, whose table indices must stay.
+class EdgeMarks {
+public:
+    explicit EdgeMarks(GPolyhedron& mesh) : m_Mesh(mesh) {}
+    ~EdgeMarks() {
+        if (m_Marked.empty()) return;
+        for (Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
+    }
+    EdgeMarks(const EdgeMarks&) = delete;
+    EdgeMarks& operator=(const EdgeMarks&) = delete;
+
+    // Those for which isToStay(triangle, edge, edge of the neighbour) says so: it is asked once for each edge between
+    // two triangles that has no mark yet.
+    template <class Test>
+    void MarkWhere(const Test& isToStay) {
+        for (Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3; ++k) {
+                const int back = Data::Surface::EdgeBack(*t, k);
+                if (back < 0 || t->Neighbor[k]->TableIndex < t->TableIndex || t->GetAttribEdge(k) ||
+                    !isToStay(*t, k, back))
+                    continue;
+                t->SetAttribEdge(k, 1);
+                t->Neighbor[k]->SetAttribEdge(back, 1);
+                m_Marked.insert(EndsOf(*t, k));
+            }
+    }
+
+private:
+    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
+    static Ends EndsOf(const Triangle& t, int k) {
+        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
+    }
+
+    GPolyhedron& m_Mesh;
+    std::set<Ends> m_Marked;
+};
+
+}  // namespace kyl::Algo::Polish
