@@ -1,15 +1,16 @@
 // Fast marching on triangles (Kimmel and Sethian, "Computing geodesic paths on manifolds", 1998). Vertices become final
-// in the order of their distances, as in Dijkstra's search; but a vertex gets its distance from a straight front that
-// crosses a triangle whose two other corners are final.
+// in the order of their distances, as in Dijkstra's search; but a vertex also gets a distance from a straight front
+// that crosses a triangle whose two other corners are final.
 //
 // That works for acute corners only. An obtuse one is split beforehand by a virtual edge, to a vertex found by
-// unfolding the triangles beyond it into its plane. A corner with a virtual edge waits for the far end, and such waits
-// may hold the front up; it is then pushed on without virtual edges, in a repair sweep.
+// unfolding the triangles beyond it into its plane. Among long, thin triangles fronts often come late or never, so the
+// way along each edge always counts as well: no distance is longer than the shortest path of edges.
 #include "kyl/algo/analysis/GeodesicDistance.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <optional>
 #include <queue>
 
@@ -26,8 +27,42 @@ using ExitCode = GeodesicDistance::ExitCode;
 namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
-constexpr int MostSweeps = 100;
 constexpr int LongestStrip = 100;  // in triangles; without a bound, one could circle a vertex for ever
+
+// ---- The triangles around each vertex
+
+// Also where several fans touch in one vertex: a walk from one of its triangles would miss the others.
+class Corners {
+public:
+    explicit Corners(const Mesh& mesh) : m_First(mesh.GetVertexCount() + 1), m_Triangles(3 * mesh.GetTriangleCount()) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex];
+        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) m_Triangles[--m_First[v->TableIndex]] = t;
+    }
+
+    // visit(triangle, corner of the vertex)
+    template <class Visit>
+    void ForEachAt(const MeshVertex& v, const Visit& visit) const {
+        for (std::size_t k = m_First[v.TableIndex]; k < m_First[v.TableIndex + 1]; ++k)
+            visit(*m_Triangles[k], m_Triangles[k]->FindVertexIndex(&v));
+    }
+
+private:
+    std::vector<std::size_t> m_First;  // the triangles of vertex v are m_Triangles[m_First[v]] up to the next one's
+    std::vector<const Triangle*> m_Triangles;
+};
+
+bool HasBrokenLinks(const Mesh& mesh) {
+    return std::ranges::any_of(mesh.GetTriangles(), [](const Triangle* t) {
+        return std::ranges::any_of(t->Vertex, [t](const MeshVertex* v) {
+            TriangleFanCursor across(t, v);
+            across.Forward();
+            return across.GetState() == TriangleFanCursor::State::Broken;
+        });
+    });
+}
 
 // ---- Virtual edges
 
@@ -40,10 +75,8 @@ class VirtualEdges {
 public:
     explicit VirtualEdges(const Mesh& mesh)
         : m_Edges(3 * std::size_t(mesh.GetTriangleCount())), m_HasAny(mesh.GetVertexCount()) {
-        for (const MeshVertex* const v : mesh.GetVertices())
-            WalkFan(v->TriUsing, v, [&](const Triangle& t, int corner) {
-                if (corner >= 0) SplitIfObtuse(t, corner);
-            });
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int corner = 0; corner < 3; ++corner) SplitIfObtuse(*t, corner);
     }
     const VirtualEdge& At(const Triangle& t, int corner) const { return m_Edges[SlotOf(t, corner)]; }
     bool HasAny(const MeshVertex& v) const { return m_HasAny[v.TableIndex]; }
@@ -85,21 +118,24 @@ private:
         Unfolded left{a, toA.Length() * GVector3(cosine, -sine, 0.0)},
             right{b, toB.Length() * GVector3(cosine, sine, 0.0)};
 
-        // The strip turns about one end of the first edge: it is given up when both have been left behind.
+        // The strip follows the bisector. Only what lies between the slopes of its sides so far can be seen through it.
+        double lowest = -steepest, highest = steepest;
         const Triangle* last = &t;
-        for (int step = 0; step < LongestStrip && (left.Vertex == a || right.Vertex == b); ++step) {
+        for (int step = 0; step < LongestStrip && lowest < highest; ++step) {
             const Triangle* const next = last->Neighbor[last->GetEdge(left.Vertex, right.Vertex)];
             const int entry = next ? next->GetEdge(left.Vertex, right.Vertex) : -1;
             if (entry < 0) return;
             const MeshVertex* const third = next->Vertex[PreviousCorner(entry)];
             if (third == t.Vertex[corner]) return;
             const GVector3 image = Unfold(left, right, *third);
-            if (std::abs(image.y) < steepest * std::abs(image.x)) {
+            const double slope = image.y / image.x;
+            if (lowest < slope && slope < highest) {
                 AddUnlessTaken(t, corner, {third, image.Length()});
                 AddUnlessTaken(*next, PreviousCorner(entry), {t.Vertex[corner], image.Length()});
                 return;
             }
             (image.y <= 0.0 ? left : right) = {third, image};
+            (image.y <= 0.0 ? lowest : highest) = image.y <= 0.0 ? std::max(lowest, slope) : std::min(highest, slope);
             last = next;
         }
     }
@@ -144,6 +180,7 @@ class March {
 public:
     explicit March(const Mesh& mesh)
         : m_Mesh(mesh),
+          m_Corners(mesh),
           m_VirtualEdges(mesh),
           m_Distances(mesh.GetVertexCount(), Unreached),
           m_Starts(mesh.GetVertexCount(), GeodesicDistance::UnreachedMark),
@@ -164,74 +201,50 @@ public:
             ForEachNeighbor(m_Mesh.GetVertex(start), [&](const MeshVertex& v) { RecomputeAround(v); });
     }
 
-    // False when some vertices stay unreached.
-    bool Sweep() {
-        for (int sweep = 0; sweep < MostSweeps && !m_IsBroken; ++sweep) {
-            DrainBand();
-            if (std::ranges::find(m_Distances, Unreached) == m_Distances.end()) return true;
-            Repair();
-            if (m_Band.empty()) break;  // further sweeps would find the same
-        }
-        return false;
-    }
-
-    bool MetBrokenLinks() const { return m_IsBroken; }
-    GeodesicDistance::Output TakeOutput() { return {std::move(m_Distances), std::move(m_Starts)}; }
-
-private:
-    enum class Edges { Real, RealAndVirtual };
-
-    template <class Visit>
-    void ForEachCorner(const MeshVertex& v, const Visit& visit) {
-        const auto state = WalkFan(v.TriUsing, &v, [&](const Triangle& t, int corner) {
-            if (corner >= 0) visit(t, corner);
-        });
-        if (state == TriangleFanCursor::State::Broken) m_IsBroken = true;
-    }
-
-    template <class Visit>
-    void ForEachNeighbor(const MeshVertex& v, const Visit& visit) {
-        ForEachCorner(v, [&](const Triangle& t, int corner) {
-            visit(*t.Vertex[NextCorner(corner)]);
-            if (!t.Neighbor[PreviousCorner(corner)]) visit(*t.Vertex[PreviousCorner(corner)]);
-        });
-    }
-
-    void DrainBand() {
+    void Run() {
         while (!m_Band.empty()) {
             const std::uint32_t nearest = m_Band.top().second;
             m_Band.pop();
             if (m_IsFinal[nearest]) continue;  // it was in the band with a smaller distance, too
+            // The far end of a virtual edge may have become final meanwhile.
+            const MeshVertex& v = m_Mesh.GetVertex(nearest);
+            if (m_VirtualEdges.HasAny(v)) Recompute(v);
             m_IsFinal[nearest] = true;
-            RecomputeAround(m_Mesh.GetVertex(nearest));
+            RecomputeAround(v);
         }
     }
 
-    void Repair() {
-        for (const MeshVertex* const v : m_Mesh.GetVertices())
-            if (!m_IsFinal[v->TableIndex]) Recompute(*v, Edges::Real);
+    GeodesicDistance::Output TakeOutput() { return {std::move(m_Distances), std::move(m_Starts)}; }
+
+private:
+    template <class Visit>
+    void ForEachNeighbor(const MeshVertex& v, const Visit& visit) {
+        m_Corners.ForEachAt(v, [&](const Triangle& t, int corner) {
+            visit(*t.Vertex[NextCorner(corner)]);
+            if (!t.Neighbor[PreviousCorner(corner)]) visit(*t.Vertex[PreviousCorner(corner)]);
+        });
     }
 
     // The centre has just become final. What its neighbours are offered by triangles without it, they know already; a
     // virtual edge may have changed that, since it leads from afar.
     void RecomputeAround(const MeshVertex& centre) {
         ForEachNeighbor(centre, [&](const MeshVertex& v) {
-            if (!m_IsFinal[v.TableIndex] && m_VirtualEdges.HasAny(v)) Recompute(v, Edges::RealAndVirtual);
+            if (!m_IsFinal[v.TableIndex] && m_VirtualEdges.HasAny(v)) Recompute(v);
         });
-        ForEachCorner(centre, [&](const Triangle& t, int corner) {
+        m_Corners.ForEachAt(centre, [&](const Triangle& t, int corner) {
             for (const int k : {NextCorner(corner), PreviousCorner(corner)}) {
                 const MeshVertex& v = *t.Vertex[k];
                 if (m_IsFinal[v.TableIndex] || m_VirtualEdges.HasAny(v)) continue;
                 const double before = m_Distances[v.TableIndex];
-                Offer(t, k, Edges::Real);
+                Offer(t, k);
                 PutInBand(v, before);
             }
         });
     }
 
-    void Recompute(const MeshVertex& v, Edges edges) {
+    void Recompute(const MeshVertex& v) {
         const double before = m_Distances[v.TableIndex];
-        ForEachCorner(v, [&](const Triangle& t, int corner) { Offer(t, corner, edges); });
+        m_Corners.ForEachAt(v, [&](const Triangle& t, int corner) { Offer(t, corner); });
         PutInBand(v, before);
     }
 
@@ -240,8 +253,7 @@ private:
         if (m_Distances[i] < before) m_Band.emplace(m_Distances[i], i);
     }
 
-    // A distance never grows again: what a repair has found stays, even if the virtual edges offer nothing.
-    void Offer(const Triangle& t, int corner, Edges edges) {
+    void Offer(const Triangle& t, int corner) {
         const MeshVertex& v = *t.Vertex[corner];
         const std::uint32_t i = v.TableIndex;
         const auto offer = [&](double distance, const Source& nearer) {
@@ -249,8 +261,10 @@ private:
         };
         const auto p = SourceFor(v, *t.Vertex[NextCorner(corner)]), q = SourceFor(v, *t.Vertex[PreviousCorner(corner)]);
         if (!p && !q) return;
+        if (p) offer(p->Distance + p->Length, *p);
+        if (q) offer(q->Distance + q->Length, *q);
         const VirtualEdge& bridge = m_VirtualEdges.At(t, corner);
-        if (edges == Edges::Real || !bridge.Far) {
+        if (!bridge.Far) {
             if (p && q) offer(Arrival(*p, *q), p->Length < q->Length ? *p : *q);
         } else if (auto far = SourceFor(v, *bridge.Far)) {
             far->Length = bridge.Length;
@@ -269,12 +283,12 @@ private:
     using Waiting = std::pair<double, std::uint32_t>;  // the distance and the index of a vertex
 
     const Mesh& m_Mesh;
+    const Corners m_Corners;
     const VirtualEdges m_VirtualEdges;
     std::vector<double> m_Distances;
     std::vector<std::uint32_t> m_Starts;
     std::vector<bool> m_IsFinal;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> m_Band;
-    bool m_IsBroken = false;
 };
 
 void WarnOfUnreachedVertices(const Mesh& mesh) {
@@ -290,13 +304,14 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
     if (mesh.IsEmpty() || mesh.CountPieces(/*recount=*/false) > 1) return {{}, ExitCode::InvalidMesh};
     if (iParam.StartVertices.empty() || std::ranges::max(iParam.StartVertices) >= mesh.GetVertexCount())
         return {{}, ExitCode::InvalidStartVertices};
+    if (HasBrokenLinks(mesh)) return {{}, ExitCode::InvalidMesh};
 
     March march(mesh);
     march.Seed(iParam.StartVertices);
-    const bool hasReachedAll = march.Sweep();
-    if (march.MetBrokenLinks()) return {{}, ExitCode::InvalidMesh};
-    if (!hasReachedAll) WarnOfUnreachedVertices(mesh);
-    return {march.TakeOutput(), ExitCode::Success};
+    march.Run();
+    GeodesicDistance::Output output = march.TakeOutput();
+    if (std::ranges::find(output.Distances, Unreached) != output.Distances.end()) WarnOfUnreachedVertices(mesh);
+    return {std::move(output), ExitCode::Success};
 }
 
 }  // namespace

@@ -55,6 +55,41 @@ TEST(GeodesicDistance, SharesASphereBetweenItsStarts) {
     }
 }
 
+// Long, thin triangles hold fronts up; and where a hole touches another, the fan of one triangle isn't the whole
+// vertex.
+TEST(GeodesicDistance, NoWayIsLongerThanAlongTheEdges) {
+    Shapes::Arrays pinched = Shapes::ToArrays(Shapes::Sheet(4, 4));
+    std::erase_if(pinched.triangles, [&](const auto& t) {
+        const GPointDouble middle = (pinched.points[t[0]] + pinched.points[t[1]] + pinched.points[t[2]]) / 3.0;
+        return std::floor(middle.x) == std::floor(middle.y) && std::abs(middle.x - 2.0) < 1.0;
+    });
+    const struct {
+        const char* name;
+        GPolyhedron mesh;
+        std::uint32_t start;
+    } cases[] = {
+        {"thin", Shapes::Patch(40, 40, [](double u, double v) { return GPointDouble(u + 3 * v, v, 0); }), 800},
+        {"touching holes", Shapes::FromArrays(pinched.points, pinched.triangles), 12},
+    };
+    for (const auto& [name, polyhedron, start] : cases) {
+        SCOPED_TRACE(name);
+        const Mesh mesh{GPolyhedron(polyhedron)};
+        const auto [output, code] = GeodesicDistance::Compute({mesh, {start}});
+        ASSERT_EQ(code, ExitCode::Success);
+        double sum = 0.0, straight = 0.0;
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            for (int k = 0; k < 3; ++k) {
+                const int next = (k + 1) % 3;
+                const double a = output.Distances[t->Vertex[k]->TableIndex];
+                EXPECT_LE(std::abs(a - output.Distances[t->Vertex[next]->TableIndex]),
+                          (t->Corner(next) - t->Corner(k)).Length() + 1e-9);
+                sum += a, straight += (t->Corner(k) - mesh.GetVertex(start).Position).Length();
+            }
+        }
+        EXPECT_LT(sum, 1.1 * straight);
+    }
+}
+
 TEST(GeodesicDistance, RefusesWrongStartsAndMarksLooseVertices) {
     Mesh mesh = Shapes::Sheet(3, 3);
     EXPECT_EQ(GeodesicDistance::Compute({mesh, {}}).ExitCode, ExitCode::InvalidStartVertices);
