@@ -40,6 +40,7 @@ CompareInspectStructBase::CompareInspectStructBase(TriangleSearchOctree* octree,
       Polyhedron(polyhedron),
       VertexWeights(vertexCount),
       VertexWeightedValues(vertexCount),
+      VertexWeightedSquares(vertexCount),
       TouchedVertices(vertexCount),
       MaxCosVal(maxCosVal),
       m_Accuracy(Math::Utility::AccuracyWithin(octree->GetSize(), octree->GetCenter())),
@@ -78,13 +79,21 @@ std::optional<PointOnMesh> CompareInspectStructBase::ProjectAlongDirection(const
     return PointOnMesh::Inside(p, *hit.ProjectionTriangle, hit.ProjectedPoint);
 }
 
+// Where a mesh was cut at its sharp edges, a point right above one is level with the face beyond. Rounding mustn't put
+// it below that.
+static double SignedDistanceOf(const PointOnMesh& foot) {
+    constexpr double Level = 1e-6;  // a sine: in map coordinates, lengths are exact to 1e-9
+    const double distance = foot.Way.Length();
+    return Dot(foot.Way, foot.Normal) < -Level * distance * foot.Normal.Length() ? -distance : distance;
+}
+
 double CompareInspectStructBase::DeviationOf(const PointOnMesh& foot) const {
-    return (foot.SquareDistance() <= m_Accuracy * m_Accuracy ? 0.0 : foot.SignedDistance()) - Offset;
+    return (foot.SquareDistance() <= m_Accuracy * m_Accuracy ? 0.0 : SignedDistanceOf(foot)) - Offset;
 }
 
 GPointDouble CompareInspectStructBase::ShiftedByOffset(const PointOnMesh& foot) const {
     const GVector3 up =
-        foot.SquareDistance() <= m_Accuracy * m_Accuracy ? foot.Normal.Normalized() : foot.Way / foot.SignedDistance();
+        foot.SquareDistance() <= m_Accuracy * m_Accuracy ? foot.Normal.Normalized() : foot.Way / SignedDistanceOf(foot);
     return foot.Foot + foot.Way - Offset * up;
 }
 
@@ -95,6 +104,7 @@ void CompareInspectStructBase::Spread(double value, const Triangle& t, const std
         TouchedVertices.SwitchOnShared(vertex);
         std::atomic_ref(VertexWeights[vertex]).fetch_add(weights[i], std::memory_order_relaxed);
         std::atomic_ref(VertexWeightedValues[vertex]).fetch_add(weights[i] * value, std::memory_order_relaxed);
+        std::atomic_ref(VertexWeightedSquares[vertex]).fetch_add(weights[i] * value * value, std::memory_order_relaxed);
     }
 }
 
@@ -108,6 +118,18 @@ void CompareInspectStructBase::ShowMeansOn(GPolyhedron& mesh) const {
         if (isTouched) range.Add(vertex->Colour.GetValueFloat());
     }
     mesh.SetGradientRange(range.OrZero().Min, range.OrZero().Max);
+}
+
+bool CompareInspectStructBase::MeansHideDeviations() const {
+    constexpr double Negligible = 0.02;  // a standard deviation around a vertex, against the greatest mean
+    double greatest = 0.0, widest = 0.0;
+    for (std::size_t i = 0; i < VertexWeights.size(); ++i) {
+        if (!(VertexWeights[i] > 0.0)) continue;
+        const double mean = VertexWeightedValues[i] / VertexWeights[i];
+        greatest = std::max(greatest, std::abs(mean));
+        widest = std::max(widest, VertexWeightedSquares[i] / VertexWeights[i] - mean * mean);
+    }
+    return std::sqrt(widest) > std::max(Negligible * greatest, m_Accuracy);
 }
 
 // ---- The cloud

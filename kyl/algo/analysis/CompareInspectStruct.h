@@ -45,7 +45,7 @@ public:
     GPolyhedron* Polyhedron;
     // By table index. Threads add in any order, so the last bits of the sums may differ from run to run.
     std::vector<double> VertexWeights;
-    std::vector<double> VertexWeightedValues;
+    std::vector<double> VertexWeightedValues, VertexWeightedSquares;
     Collection::QuickTableOfBit TouchedVertices;
     double MaxCosVal;  // the least cosine between a point's direction and the normal at its foot; up to -1: any
 
@@ -62,6 +62,7 @@ public:
 
     void Spread(double value, const Data::Primitive::Triangle& t, const std::array<double, 3>& weights);
     void ShowMeansOn(GPolyhedron& mesh) const;  // to whose vertices the values were spread; the others get none
+    bool MeansHideDeviations() const;           // the values around some vertex are too unlike for their mean to tell
 
 private:
     std::optional<PointOnMesh> ProjectAlongDirection(const GPointDouble& p, const GVector3* facing) const;

@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/GFeature.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
@@ -41,6 +42,7 @@ struct Request {
     int SharpEdges;
     const GVector3* Direction;
     double MinCosine;
+    bool* HidesDeviations = nullptr;  // receives whether the vertices of a mesh are too few to show them
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -112,6 +114,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
     if (request.DeviationCloud) request.DeviationCloud->UpdateGradientRange();
     if (copy) {
         engine.ShowMeansOn(*copy);
+        if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
         return copy.release();
     }
     ValueRange{engine.ValueMin, engine.ValueMax}.OrZero().GiveTo(*inspected);
@@ -213,10 +216,50 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
     const BorrowedOctree octree(*reference, request.Direction, progress.Next());
     CompareInspectStructBase engine(octree.Get(), request.Reach(), request.Reach() * request.Reach(), request.Mask,
                                     request.Offset, request.DistMax, progress.Next(), result->Vertices.size(),
-                                    request.Direction, const_cast<GPolyhedron*>(reference), request.MinCosine);
+                                    request.Direction, const_cast<GPolyhedron*>(reference),
+                                    // Along a direction, no cosine leaves the whole side that faces the sample.
+                                    request.Direction && request.MinCosine > 1.0 ? 0.0 : request.MinCosine);
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
+    if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
     return result.release();
+}
+
+GComp* Inspect(const GComp& reference, const GComp& compared, const Request& request) {
+    const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
+    return cloud ? InspectCloud(reference, *cloud, request) : InspectSurface(reference, compared, request);
+}
+
+// ---- A model with long triangles
+//
+// Its vertices get the means over these, and what bulges within a face shows nowhere. So when the means hide
+// deviations, the measuring is done again on a copy with shorter edges.
+
+// That much data can tell apart, or 0 when it is too little for any.
+double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared) {
+    constexpr double Divisions = 40.0, PointsPerCell = 10.0;
+    constexpr double MostTriangles = 1e6, ShareOfSquare = 0.3;  // that a triangle made by halving has, on average
+    const double size = mesh.GetMaxDimension(),
+                 affordable = std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles));
+    const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
+    if (!cloud) return std::max(size / Divisions, affordable);
+
+    Primitive::GBBox box;
+    mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt());
+    const double reach = 0.6 * box.GetDiagonalLength();  // of points that may belong to the model
+    std::size_t count = 0;
+    for (const GPointDouble& p : Cloud::CloudRange(*cloud, Cloud::Component::Coordinate()))
+        count += (p - box.GetCenter()).Length() < reach;
+    const double cells = std::floor(std::sqrt(double(count) / PointsPerCell));
+    return cells < 2.0 ? 0.0 : std::max({size / cells, size / 100.0, affordable});
+}
+
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest) {
+    const bool isCoarse = longest > 0.0 && std::ranges::any_of(mesh.Triangles, [longest](const Primitive::Triangle* t) {
+                              return t->LongestEdge() > 2.0 * longest;
+                          });
+    constexpr double DontCut = 0.0;
+    return isCoarse ? mesh.SeparateSharpEdges(DontCut, longest, nullptr, nullptr, 0) : nullptr;
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
@@ -257,19 +300,31 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         if (shifted) shifted->Empty();
     };
     const double limit = DistMax == 0.0 ? Farthest : std::min(DistMax, Farthest);
-    const Request request{iOffset, limit, iProjMask, iMode, iThermo, feet, shifted, iSharpEdges, Direction, iMaxCosVal};
-    GComp* result = nullptr;
+    std::unique_ptr<GComp> result;
     try {
         emptyFurtherClouds();
         Surface::Mesh holder;
         const GComp& reference = Oriented(*Comp1, holder);
-        const auto* const cloud = dynamic_cast<const GCloud*>(Comp2);
-        result = cloud ? InspectCloud(reference, *cloud, request) : InspectSurface(reference, *Comp2, request);
+        const auto* const model = dynamic_cast<const GPolyhedron*>(&reference);
+        const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
+        ProgressStages progress(iThermo, {1.0, mayRefine ? 1.0 : 0.0});
+        bool hidesDeviations = false;
+        Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
+                        shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
+        result.reset(Inspect(reference, *Comp2, request));
+        if (result && mayRefine && hidesDeviations) {
+            if (const auto finer = WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2))) {
+                emptyFurtherClouds();
+                request.Progress = progress.Next();
+                result.reset(Inspect(*finer, *Comp2, request));
+            }
+        }
     } catch (...) {
         HandleException();
+        result.reset();
     }
     if (!result) emptyFurtherClouds();
-    return result;
+    return result.release();
 }
 
 std::unique_ptr<GPolyhedron> GCompHelper::MakeUniquePolyhedron(Surface::Mesh& mesh) {

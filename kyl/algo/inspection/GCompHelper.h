@@ -7,6 +7,10 @@
 // A deviation is positive on the side that the reference faces. A cloud has sides only when it knows its scanner; along
 // a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue. A deviation from
 // a mesh that is below the absolute accuracy, or in a small mesh below a millionth of its size, is 0.
+//
+// A vertex gets the mean over the triangles around it. Across the long ones of a model that may hide a dent, and so
+// CompareMode_OnReference refines a model whose vertices can't tell the deviations: see CompareInspect. A compared mesh
+// stays as it is, unless it is cut at its sharp edges.
 #pragma once
 
 #include <memory>
@@ -40,12 +44,16 @@ public:
     // or a feature; a feature against a mesh. The result is new and belongs to the caller: a clone of the cloud, or a
     // mesh whose vertices have the mean of the deviations around them. Between two clouds it is always the compared
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
+    // On a reference with edges too long for its deviations, the result has shorter ones: as long as some points lie
+    // apart, or a 40th of the size. The vertices of the reference come first, in their order; the others follow. Where
+    // no point is near, there is no value. Below 40 points, long edges stay, and their ends have means only.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //   oMessage          is not written
     //   oProjectionCloud  gets the feet, valued 0, on a free edge 1, on a vertex 2, and 3 for what got no deviation
     //   oDeviationCloud   gets the measured points, moved by the offset, with their deviations
-    //   iSharpEdges       unless 0, the mesh that gets the values is cut at its sharp edges first
+    //   iSharpEdges       unless 0, the mesh that gets the values is cut at its sharp edges first, and its long edges
+    //                     are split in any case; between meshes 8 keeps those of a reference
     //   Direction         to measure along, instead of to the nearest point
     //   iMaxCosVal        the least cosine between a point's direction and the reference's normal; up to -1: any
     // What is given by pointer may be null, but for the components.
@@ -53,7 +61,7 @@ public:
                                  int iMode, General::Thermometer* iThermo, char* oMessage,
                                  Cloud::PointCloud* oProjectionCloud, Cloud::PointCloud* oDeviationCloud,
                                  int iSharpEdges, const Math::Algebra::GVector3* Direction, double iMaxCosVal);
-    // The same for a compared cloud.
+    // The same for a compared cloud; but without iSharpEdges, a reference keeps its edges.
     static GComp* CompareInspect_Private(const GComp* iReference, const Cloud::GCloud* iCompared, double iOffset,
                                          double DistMax, int iProjMask, int iMode, General::Thermometer* iThermo,
                                          Cloud::GCloud* oProjectionCloud, Cloud::GCloud* oDeviationCloud,

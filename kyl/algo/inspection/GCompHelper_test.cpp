@@ -145,6 +145,46 @@ TEST(CloudAgainstMesh, VerticesGetWeightedMeans) {
     }
 }
 
+// The top of a box of 12 triangles. No vertex lies in the dent.
+TEST(CompareInspect, AModelWithLongTrianglesShowsEachDeviation) {
+    const struct {
+        const char* name;
+        double (*deviation)(double x, double y);
+        double unit;
+        int sharpEdges;
+        bool isRefined;
+    } cases[] = {
+        {"even", [](double, double) { return 1.0; }, 1.0, 0, false},
+        {"a dent", [](double x, double y) { return std::hypot(x - 5, y - 5) < 2.0 ? -1.0 : 0.0; }, 0.001, 0, true},
+        {"a bent corner", [](double x, double y) { return std::max(0.0, (x + y) / 4 - 4.0); }, 1.0, 0, true},
+        {"tilted", [](double x, double) { return x / 10.0; }, 0.001, 1, true},
+    };
+    for (const auto& [name, deviation, unit, sharpEdges, isRefined] : cases) {
+        const GPolyhedron model = Shapes::Cube(10.0 * unit, {0.0, 0.0, -10.0 * unit});
+        GPolyhedron scan = Shapes::Sheet(50, 50);
+        PointCloud points;
+        Values heights;
+        for (auto* const v : scan.Vertices) {
+            const double x = v->Position.x / 5.0, y = v->Position.y / 5.0;
+            heights.push_back(deviation(x, y));
+            points.AddPoint(v->Position = GPointDouble(x, y, heights.back()) * unit);
+        }
+        for (const GComp* const compared : std::initializer_list<const GComp*>{&scan, &points.Convert()}) {
+            SCOPED_TRACE(name);
+            const auto shown = Inspection{.DistMax = 3.0 * unit, .SharpEdges = sharpEdges}.Run<GPolyhedron>(
+                model, *compared, CompareMode_OnReference);
+            ASSERT_TRUE(shown);
+            Values values = ValuesOf(*shown);
+            std::erase_if(values, [](double value) { return value > 0.5 * None; });
+            EXPECT_NEAR(std::ranges::min(values) / unit, std::ranges::min(heights), 0.15);
+            EXPECT_NEAR(std::ranges::max(values) / unit, std::ranges::max(heights), 0.15);
+            EXPECT_EQ(shown->Vertices.size() > 8u, isRefined);
+            for (std::uint32_t i = 0; i < 8 && !sharpEdges; ++i)
+                EXPECT_EQ(shown->Vertices[i]->Position, model.Vertices[i]->Position);
+        }
+    }
+}
+
 TEST(CloudAgainstMesh, EachFaceGetsItsOwnMeansWhenCutAtSharpEdges) {
     Points points;  // over two faces that meet, and none over their edge
     for (const GPointDouble& p : Shapes::ToArrays(Shapes::Sheet(20, 20)).points) {

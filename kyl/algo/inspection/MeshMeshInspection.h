@@ -17,7 +17,7 @@ struct MeshMeshInspection {
         const Data::Surface::Mesh* MeasureMesh = nullptr;  // both required; borrowed, only read
         const Data::Surface::Mesh* ReferenceMesh = nullptr;
         double MaxDistance = 0.0;       // the greatest deviation that counts; 0: any
-        bool StoreOnReference = false;  // else on the measured mesh
+        bool StoreOnReference = false;  // else on the measured mesh; long edges are split, see GCompHelper.h
         bool ExcludeBorders = false;    // of the reference
         bool BothDirections = true;     // also against the direction
         bool SharpEdgesFlag1 = false;   // with either, the copy is cut at its sharp edges

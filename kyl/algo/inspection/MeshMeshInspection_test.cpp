@@ -125,6 +125,12 @@ TEST(MeshMeshInspection, TheAngleLimitPassesOverTheFarSide) {
     const Testing::Inspections::Inspection limited{.Mask = ProjMask_UseMaxCos, .MinCosine = 0.5};
     const auto shown = limited.Run<GPolyhedron>(cube, Tile({0, 0, 1}).Convert(), CompareMode_OnCompared);
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, -8.0)));
+
+    // No cosine along a direction: the side that faces the sheet, which here is the farther one.
+    const Testing::Inspections::Inspection along{
+        .Mask = ProjMask_UseMaxCos, .Direction = GVector3::ZDir, .MinCosine = 2.0};
+    const auto top = along.Run<GPolyhedron>(cube, Tile({0, 0, -1}).Convert(), CompareMode_OnCompared);
+    EXPECT_TRUE(AreNear(ValuesOf(*top), Values(4, -10.0)));
 }
 
 }  // namespace
