@@ -29,6 +29,26 @@ struct Separation {
     PointCloud Kept, Removed;
 };
 
+GCloud FindBeginning(const BestLineFromCloud::Input& iParam) {
+    FitLineToCloud::Output last;
+    const auto fitOnce = [&](const GCloud& some, bool, General::Thermometer*) {
+        const PointCloud points(const_cast<GCloud*>(&some), Data::Conversion::DontTakeOwnership());
+        auto [fit, code] = FitLineToCloud::Compute({&points, true, false, iParam.Point, iParam.Direction});
+        if (code == FitLineToCloud::ExitCode::Success) last = std::move(fit);
+        return int(code);
+    };
+    const auto residualOf = [&](const GPointDouble& p) {
+        return std::sqrt(SquareDistPtLine3D(p, last.Extremities[0], last.Extremities[1]));
+    };
+    return Fit::FindBeginning(iParam.Cloud->Convert(), iParam.NumberOfPointsToRemove,
+                              {.FewestPoints = 2,
+                               .FewestKept = 2,
+                               .Restart = [] {},
+                               .FitOnce = fitOnce,
+                               .ResidualOf = residualOf,
+                               .MakeFeature = {}});
+}
+
 // Both clouds keep the order of the points. Of points equally far away, the later ones go.
 Separation RemoveFarthest(const PointCloud& cloud, const Multiline& segment, std::size_t count) {
     const GPointDouble a = segment[0], b = segment[1];
@@ -82,7 +102,7 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
     };
     ProgressStages progress(iParam.ProgressBar, {1.0, removeCount > 0 ? 1.0 : 0.0});
     PointCloud withoutStrays;
-    withoutStrays.Convert() = Fit::WithoutStrays(cloud.Convert(), removeCount);
+    withoutStrays.Convert() = FindBeginning(iParam);
     const auto [ofAll, code] = fitTo(withoutStrays, progress.Next());
     if (code != FitLineToCloud::ExitCode::Success) return {{}, ExitCode::Failed};
 

@@ -1,5 +1,7 @@
 // The regular polygon nearest to the points, or the prism over it: an outline for PrismFit.cpp. Its even and its odd
 // sides lie half a size from the origin.
+#include <cmath>
+
 #include "kyl/algo/approximation/BestN_Polygon.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
@@ -121,8 +123,11 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
         last = makeFeature();
         return failed;
     };
+    // Else the section of a leaning prism could pass through a stray above the plane, and through all others as well.
+    const bool isFlat = rejectCount > 0 && LiesFlat(*this, rejectCount);
     const auto residualOf = [&](const GPointDouble& p) {
-        return std::abs(last->PointDistance(centre + PartAcross(p - centre, normal), false, nullptr, nullptr));
+        return std::hypot(last->PointDistance(centre + PartAcross(p - centre, normal), false, nullptr, nullptr),
+                          isFlat ? Dot(p - centre, normal) : 0.0);
     };
     const RejectingFit fit{.FewestPoints = 4,
                            .FewestKept = 4,

@@ -8,6 +8,7 @@
 
 #include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 
 namespace kyl::Data::Cloud::Fit::Prism {
 
@@ -120,14 +121,14 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
 // gives way only to a fit that is far better: that to a slanted cut through a prism. Then "forced" gets the normal.
 std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& points, const Section& section,
                                          Forced& forced, GeneralSlotData shape) {
-    constexpr double Flat = 0.02, FarLess = 0.1;  // of the extent; of the sum of squares
+    constexpr double FarLess = 0.1;  // of the sum of squares
     const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
     GPointDouble onPlane;
     GVector3 normal;
     if (forced.HasNormal() || cloud.BestPlane(onPlane, normal, nullptr) != 0) return tilted;
     const double cosine = Dot(normal, shape.axis);
     if (std::abs(cosine) <= SteepestTilt ||
-        HeightsOf(PointsOf(cloud), onPlane, normal).Rms() > Flat * cloud.GetMaxDimension())
+        HeightsOf(PointsOf(cloud), onPlane, normal).Rms() > FlatShare * cloud.GetMaxDimension())
         return tilted;
 
     Forced inPlane = forced;

@@ -20,6 +20,7 @@ constexpr int MostRefits = 10;
 std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count);
 // These points and the others, in clouds that share them with the first.
 void Split(const GCloud& cloud, const Residual& residual, std::size_t count, GCloud* rejected, GCloud& kept);
+void Split(const GCloud& cloud, const std::vector<GCloudPointRef>& farthest, GCloud* rejected, GCloud& kept);
 // For the first fit, before there is a shape to measure by: the cloud without those of its "count" outermost points
 // that lie far outside all others. Any shape would rather pass through such a stray than through the rest, and keep it.
 GCloud WithoutStrays(const GCloud& cloud, std::size_t count);
@@ -47,6 +48,10 @@ std::function<void()> Restoring(T&... variables) {
 // The points for the first fit. Mostly those WithoutStrays; but where that fit would keep a stray, and reject a good
 // point for it, those nearest to a shape that lies clearly closer to all but "count" points.
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit);
+
+// Whether all but "count" points are those of an outline in a plane, and not of walls along it.
+constexpr double FlatShare = 0.02;  // of the extent, for the root of the mean square height
+bool LiesFlat(const GCloud& cloud, std::size_t count);
 
 // Fits the points of FindBeginning, and then the best ones of all, until one of the deviations, which FitOnce writes,
 // stays the same. 0, or 1 on failure: "kept" is then untouched.

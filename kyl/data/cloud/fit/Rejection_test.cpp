@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "kyl/algo/approximation/BestLineFromCloud.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Cloud {
@@ -22,6 +23,21 @@ std::vector<Fit> Fits() {
                                  double&, double&, double&, GCloud*, GCloud*, General::Thermometer*) const;
     const Slot bestRectangle = &GCloud::BestRectangle;
     return {
+        {"line", [](double u, double) { return GPointDouble(6.0 * u - 3.0, 0.0, 0.0); }, 1.0, 1.0,
+         [](const GCloud& cloud, const Bench& bench, unsigned count) {
+             const PointCloud points(const_cast<GCloud*>(&cloud), Conversion::DontTakeOwnership());
+             const auto fit =
+                 Algo::Approximation::BestLineFromCloud::Compute({.Cloud = &points, .NumberOfPointsToRemove = count});
+             return 1.0 + SineBetween(fit.Output.Line.Normal, bench.XDir());
+         }},
+        {"plane", [](double u, double v) { return GPointDouble(5.0 * u - 2.5, 4.0 * v - 2.0, 0.0); }, 3.0, 1.0,
+         [](const GCloud& cloud, const Bench& bench, unsigned count) {
+             GPointDouble point;
+             GVector3 normal;
+             double most = 0.0, rms = 0.0;
+             cloud.BestPlane(count, point, normal, most, rms, nullptr, nullptr, nullptr, 0, nullptr);
+             return 1.0 + SineBetween(normal, bench.Axis());
+         }},
         {"circle", Arc(2.0), 0.0, 2.0,
          [](const GCloud& cloud, const Bench&, unsigned count) {
              GPointDouble centre;
@@ -82,14 +98,18 @@ std::vector<Fit> Fits() {
     };
 }
 
-TEST(Rejection, FindsTheStrayAmongFewPoints) {
+TEST(Rejection, FindsTheStraysAmongFewPoints) {
     for (const Fit& fit : Fits()) {
         for (unsigned seed = 1; seed <= 20; ++seed) {
+            const unsigned strays = seed % 2 ? 1 : 5;
             SCOPED_TRACE(testing::Message() << fit.Name << ", seed " << seed);
             Bench bench(seed);
             PointCloud cloud = bench.Scan(fit.On, 40, 0.002);
-            cloud.AddPoint(bench.At(5.0 * std::cos(seed), 5.0 * std::sin(seed), fit.StrayHeight));
-            EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 1), fit.Size, 0.02 * std::abs(fit.Size));
+            for (unsigned i = 0; i < strays; ++i) {
+                const double angle = seed + 2.0 * i;
+                cloud.AddPoint(bench.At(5.0 * std::cos(angle), 5.0 * std::sin(angle), fit.StrayHeight + 0.2 * i));
+            }
+            EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, strays), fit.Size, 0.02 * std::abs(fit.Size));
         }
     }
 }
@@ -97,7 +117,7 @@ TEST(Rejection, FindsTheStrayAmongFewPoints) {
 // The nearest outline to all points is the true one, as good as. But a start around them gives one end to the stray.
 TEST(BestOutlines, AStrayTakesNoEndOver) {
     for (const Fit& fit : Fits()) {
-        if (fit.Size != 5.0) continue;
+        if (fit.Size != 5.0) continue;  // no outline
         Bench bench(1);
         PointCloud cloud = bench.Scan(fit.On, 4000, 0.0);
         cloud.AddPoint(bench.At(5.0, 0.0, 0.0));

@@ -225,7 +225,15 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         steps.Progress(steps.GetStep(), ProgressMode::Increment);
         return cloud.BestPlane(point, normal, outline && isLast, outline, maxDeviation, rmsDeviation, flags, nullptr);
     };
-    const GCloud first = Fit::WithoutStrays(*this, rejectedCount);
+    const Fit::RejectingFit trial{
+        .FewestPoints = 3,
+        .FewestKept = 3,
+        .Restart = Fit::Restoring(point, normal),
+        .FitOnce = [&](const GCloud& some, bool,
+                       Thermometer*) { return some.BestPlane(point, normal, false, nullptr, flags, nullptr); },
+        .ResidualOf = [&](const GPointDouble& p) { return ToPlane(point, normal, true)(p); },
+        .MakeFeature = {}};
+    const GCloud first = Fit::FindBeginning(*this, rejectedCount, trial);
     const bool hasStrays = first.GetNumber() < count;
     if (const int failed = fit(first, rejectedCount == 0)) return failed;
 
