@@ -18,8 +18,22 @@ constexpr char NoReps[] = "Unable to compute RAP points";
 constexpr unsigned FewestSamples = 3;  // a rough point is no end of its spline
 constexpr double FlattestBend = 0.1;   // radians. What turns by less is a ripple, and no case may start from its ends.
 
+// The spline follows noise, too. A bend is only one if it swings out farther than the section is noisy: by the height
+// of its arc, which follows from the length of that and the angle by which it turns.
+bool StandsOut(double length, double turn, double noise) {
+    constexpr double LeastHeight = 1.5;  // times the noise
+    return length * turn / 8.0 >= LeastHeight * noise;
+}
+
 Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
+}
+
+double NoiseAbout(KylDLSectionResults& results, const Multiline& section) {
+    const Multiline samples = SamplesOf(results);
+    double squares = 0.0;
+    for (const GPointDouble& p : section) squares += (samples[ClosestVertex(samples, p)] - p).SquareLength();
+    return std::sqrt(squares / section.GetPointCount());
 }
 
 Multiline Between(const Multiline& line, unsigned first, unsigned last) {
@@ -98,14 +112,16 @@ Multiline DumpSmoothedSection(const CaseRun& run, KylDLSectionResults& results, 
 int ComputeRepPointsAndStoreInOutputData(CaseRun& run, int index, const GPointDouble& rough,
                                          const GVector3& planeNormal, KylDLSectionResults& results, Multiline& bend) {
     ContourSection& panel = run.Panel(index);
-    const GPointDouble middle = FindHighCurvatureMiddle(panel.Section, rough, panel.Curvatures);
+    const double noise = run.Noise[index];
+    const GPointDouble middle = FindHighCurvatureMiddle(panel.Section, rough, panel.Curvatures, noise);
     if (const int code = Algo::DesignLine::ComputePoints(results, {.Point = middle, .Direction = planeNormal}))
         return code;
 
     ContourPointPair reps{{{results.LeftREP, results.LeftNormal}, {results.RightREP, results.RightNormal}}};
     const GVector3& up = run.Origin().SurfaceNormal;
     if (Dot(reps[1].Vector, up) > Dot(reps[0].Vector, up)) std::swap(reps[0], reps[1]);
-    if (Dot(reps[0].Vector.Normalized(), reps[1].Vector.Normalized()) < std::cos(FlattestBend)) run.Reps[index] = reps;
+    const double turn = std::acos(std::clamp(Dot(reps[0].Vector.Normalized(), reps[1].Vector.Normalized()), -1.0, 1.0));
+    if (turn > FlattestBend && StandsOut((reps[1].Point - reps[0].Point).Length(), turn, noise)) run.Reps[index] = reps;
     panel.MaxCurvaturePoint = results.PeakPoint;
     run.Feature.SetOutputData(index == run.Master ? MASTER_REP_PT1 : GAUGE_REP_PT1, reps[0]);
     run.Feature.SetOutputData(index == run.Master ? MASTER_REP_PT2 : GAUGE_REP_PT2, reps[1]);
@@ -207,7 +223,7 @@ std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start
 }
 
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,
-                                     const Collection::TableClusterBinOf<double>& curvatures) {
+                                     const Collection::TableClusterBinOf<double>& curvatures, double noise) {
     constexpr double High = 0.2;  // edges of panels have radii below 5
     constexpr double Low = 0.1;   // ends a run, which the noise on a wide bend then doesn't cut into pieces
     // Noise is sharp too. But its ripples turn by less, in radians, and the hooks at the ends of a section are shorter.
@@ -227,7 +243,7 @@ GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& 
         if (!(curvatures[i] < Low)) break;  // still open at the end
 
         const double middle = 0.5 * (opening + i);
-        const bool isBend = turn >= LeastTurn && length >= LeastLength;
+        const bool isBend = turn >= LeastTurn && length >= LeastLength && StandsOut(length, turn, noise);
         if (!best || (isBend == isBestABend ? distance(middle) < distance(*best) : isBend))
             best = middle, isBestABend = isBend;
     }
@@ -242,6 +258,7 @@ int ComputeContourCase(CaseRun& run, Case measure) {
         LogStep(run.Params, "ComputeSmoothedSectionCore {} - begin:", index);
         if (ComputeSmoothedSectionCore(run, index, planeNormal, results[index]) != 0) run.Report(NoSpline);
         if (results[index].Normals.size() < FewestSamples) ThrowNoValue(NoSpline);
+        run.Noise[index] = NoiseAbout(results[index], run.Section(index));
         LogStep(run.Params, "ComputeSmoothedSectionCore {} - end", index);
     }
 
@@ -273,11 +290,13 @@ int ComputeCaseAroundMasterPoint(CaseRun& run, Case measure) {
         LogStep(run.Params, "ComputeSmoothedSection {} - begin:", index);
         KylDLSectionResults results;
         GVector3 planeNormal;
+        const Multiline measured = run.Section(index).Clone();  // the spline takes its place
         if (ComputeSmoothedSection(run, index, rough, planeNormal, results) != 0) {
             if (!run.IsReporting) ThrowNoValue(NoSpline);  // nobody would learn of it
             run.Report(NoSpline);
         }
         if (results.Normals.size() < FewestSamples) ThrowNoValue(NoSpline);
+        run.Noise[index] = NoiseAbout(results, measured);
         LogStep(run.Params, "ComputeSmoothedSection {} - end", index);
 
         if (index == run.Master)

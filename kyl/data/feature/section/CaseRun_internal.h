@@ -36,6 +36,7 @@ struct CaseRun {
     int Master = 0, Gauge = 1;  // indices of the sections
     // The radius end points of each section, REP1 first, if this run found them: the output data may be older.
     std::array<std::optional<ContourPointPair>, 2> Reps = {};
+    std::array<double, 2> Noise = {};  // of each section: how far its vertices lie from its spline
 
     ContourSection& Panel(int index) const { return Feature.getContour().Sections[index]; }
     const Multiline& Section(int index) const { return Panel(index).Section; }
@@ -82,7 +83,7 @@ std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start
 // The middle of the sharply bent run of vertices that is nearest to the point. Runs that look like noise count only
 // when there are no others.
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,
-                                     const Collection::TableClusterBinOf<double>& curvatures);
+                                     const Collection::TableClusterBinOf<double>& curvatures, double noise = 0.0);
 
 // ---- Lines and searches on smoothed sections (ReferenceLines.cpp)
 inline constexpr double ReferenceLength = 3.0;  // of a stretch that gives a trustworthy line

@@ -346,6 +346,38 @@ TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
     }
 }
 
+// The swings of the noise are as sharp as the bends, and there are more of them.
+TEST(GapAndFlush, HeavyNoiseGivesACodeOrTheGap) {
+    const Panels panels{.top = 10.0, .length = 4.5};
+    int measured = 0;
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        PointCloud scan = panels.Scan(0.3, 0.2, seed);
+        Joint joint(panels, QZ_PROCESSING_MC);
+        joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+        if (joint.Run({&scan.Convert()}) != 0) continue;
+        ++measured;
+        EXPECT_NEAR(joint.Actual(), 4.0, 0.4) << seed;
+    }
+    EXPECT_GE(measured, 4);
+}
+
+TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
+    const Panels panels{.top = 10.0};
+    Testing::Random random(18);
+    const auto section = [&](Panels::Side side) {
+        std::vector<GPointDouble> points = panels.Profile(side, 0.15);
+        for (GPointDouble& p : points) p.x += random.Gaussian(0.2), p.z += random.Gaussian(0.2);
+        return Multiline(points);
+    };
+    const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+    Joint joint(panels, QZ_PROCESSING_MD);
+    EXPECT_EQ(joint.Run(master, gauge), CannotCompute);
+    EXPECT_EQ(joint.Output.Message, "Unable to compute smoothed section");
+    joint.Params.SetValue(QZ_GLOBAL_STRATEGY__FORCE_COMPUTATION, true);
+    EXPECT_EQ(joint.Run(master, gauge), QZ_EXIT_CODE__OK_WITH_WARNING);
+    EXPECT_NEAR(joint.Nominal(), 4.0, 0.4);
+}
+
 TEST(GapAndFlush, TheNoiseOfOverlappingPassesDoesNotCrumpleTheSections) {
     const Panels panels{.top = 2.0, .flange = 1.0, .length = 0.6};
     constexpr double Spacing = 0.1, Noise = 0.03;
