@@ -330,7 +330,7 @@ const Triangle& NearestTriangle(std::span<Triangle* const> triangles, const std:
         if (piece >= 0 && pieces[i] != piece) continue;
         signed char where = 0;
         GVector3 normal;
-        const double square = triangles[i]->SquareDistPtTri(p, where, normal, std::numeric_limits<double>::max());
+        const double square = triangles[i]->SquareDistPtTri(p, where, normal, least);
         if (!nearest || square < least) nearest = triangles[i], least = square;
     }
     return *nearest;
