@@ -19,7 +19,7 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/solver/MeanPlane.h"
+#include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/NeighbourCells_internal.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -50,6 +50,22 @@ struct Plane {
     GPointDouble point;
     GVector3 normal;
 };
+
+// The normal is null for fewer than three points.
+Plane FitPlane(const std::vector<GPointDouble>& points) {
+    Plane plane;
+    if (points.size() < 3) return plane;
+    for (const GPointDouble& p : points) plane.point += p;
+    plane.point *= 1.0 / double(points.size());
+    std::array<double, 6> scatter = {};
+    for (const GPointDouble& p : points) {
+        const GVector3 d = p - plane.point;
+        const double products[] = {d.x * d.x, d.x * d.y, d.x * d.z, d.y * d.y, d.y * d.z, d.z * d.z};
+        for (std::size_t i = 0; i < scatter.size(); ++i) scatter[i] += products[i];
+    }
+    plane.normal = -Math::Utility::FindLeastSpread(scatter).Direction;
+    return plane;
+}
 
 // What the plane of a leaf goes through.
 class Surroundings {
@@ -266,9 +282,8 @@ short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDoub
 
     Surroundings around(*this, leaf, {centre, side / 4}, position, flags);
     if (!around.Gather(mode == NormalMode::WholeLeaf)) return 1;
-    Plane plane;
-    if (!Math::Utility::MeanPlane(around.GetPoints(), plane) || plane.normal.Length() < Math::Utility::ZERO_DBLE ||
-        around.AreOnALine(plane.point)) {
+    Plane plane = FitPlane(around.GetPoints());
+    if (!plane.normal.IsValid() || around.AreOnALine(plane.point)) {
         SetNormal(leaf, {});
         leaf.normalState = VoxOctree3D::NoNormal;
         return 1;

@@ -126,6 +126,25 @@ TEST(VoxBaseMultiNormals, AreThoseOfTheSurface) {
     }
 }
 
+// Noise scatters the normals, but around the true one, however the plane lies.
+TEST(VoxBaseMultiNormals, AreNotTiltedByNoise) {
+    const GVector3 normal(0.6, 0, 0.8), u(0, 1, 0), v = Cross(normal, u);
+    Random random;
+    GCloud cloud;
+    for (int i = 0; i < 20000; ++i)
+        cloud.AddPointInMemory(GPointDouble() + u * random.Number(0, 100) + v * random.Number(0, 100) +
+                               GVector3(random.Gaussian(0.4), random.Gaussian(0.4), random.Gaussian(0.4)));
+    VoxBaseMulti octree;
+    Fill(octree, cloud, 2.0);
+    octree.NormalCompute(1);
+    GVector3 sum;
+    for (const VoxOctree3D* leaf : LeavesOf(octree)) {
+        const GVector3 found = NormalOf(*leaf);
+        sum += Dot(found, normal) < 0.0 ? -found : found;
+    }
+    EXPECT_LT(Cross(sum.Normalized(), normal).Length(), 0.005);
+}
+
 TEST(VoxBaseMultiNormals, AreMissingWithoutASurface) {
     struct Case {
         const char* name;

@@ -11,7 +11,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/solver/MeanPlane.h"
+#include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -98,7 +98,6 @@ short ComputePointNormalWithCachedOctree(SelPrcNormalComputation& neighbours, co
     const GPointDouble centre = neighbours.GetCenter();
     const std::uint32_t maximum = neighbours.GetMaxSize();
 
-    GVector3 found;
     std::array<double, 6> covariance;
     for (const double factor : {1.0, 3.0, 6.0, 9.0}) {
         const bool isLast = factor == 9.0;
@@ -108,12 +107,11 @@ short ComputePointNormalWithCachedOctree(SelPrcNormalComputation& neighbours, co
         if (!isLast && (neighbours.GetNumber() < 8 || !neighbours.IsSelectionValid())) continue;
         covariance = neighbours.GetMatrix(nullptr);
         if (!isLast && !SpreadsOverArea(covariance)) continue;
-        const auto& [xx, xy, xz, yy, yz, zz] = covariance;
-        if (Math::Utility::MeanPlane(1, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, found)) break;
+        if (Math::Utility::FindWidth(covariance) > Math::Utility::LeastWidth) break;
         if (isLast) return 1;
     }
 
-    found = -found;  // upwards in a level plane
+    GVector3 found = Math::Utility::FindLeastSpread(covariance).Direction;
     const ScanFeatureStorage storage = point.Subset->FindScanDirStorage();
     if (storage != ScanFeatureStorage::None) {
         const bool fromPoint = storage == ScanFeatureStorage::Patches;

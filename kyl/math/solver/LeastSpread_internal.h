@@ -16,4 +16,9 @@ struct LeastSpread {
 // From the products of the points' offsets from their centroid, summed up: xx, xy, xz, yy, yz, zz.
 LeastSpread FindLeastSpread(const std::array<double, 6>& scatter);
 
+// How far the points spread beside a line: for a long strip, about the square of its width divided by its length. On a
+// line that is 0 but for rounding, and the direction above is any across it.
+double FindWidth(const std::array<double, 6>& scatter);
+constexpr double LeastWidth = 1e-10;  // above rounding
+
 }  // namespace kyl::Math::Utility

@@ -51,6 +51,7 @@ using Attribute::CloudTile;
 using ExtraData::CloudNormalExtraData;
 using ExtraData::CloudScanDirExtraData;
 using General::GetFactoryTypeId;
+using Math::Utility::FindWidth;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::KNNResultSet;
@@ -267,23 +268,14 @@ private:
     KNNResultSet m_Nearest;
 };
 
-// How far the points spread beside a line: for a long strip, about the square of its width divided by its length.
-double FindWidth(const std::array<double, 6>& scatter) {
-    const auto& [xx, xy, xz, yy, yz, zz] = scatter;
-    const double trace = xx + yy + zz;
-    const double area = xx * yy + yy * zz + zz * xx - xy * xy - yz * yz - xz * xz;
-    return trace > 0.0 ? area / (trace * trace) : 0.0;
-}
-
 struct FittedPlane {
     GVector3 Normal;      // null when the points lie on a line: what they spread beside it is rounding
     double Spread = 0.0;  // of the points across the plane, as a standard deviation
 };
 
 FittedPlane FitPlane(const Neighbourhood::Sums& sums) {
-    constexpr double Rounding = 1e-10;
     const auto scatter = sums.GetScatterMatrix();
-    if (!(FindWidth(scatter) > Rounding)) return {};
+    if (!(FindWidth(scatter) > Math::Utility::LeastWidth)) return {};
     const auto [normal, squareSum] = Math::Utility::FindLeastSpread(scatter);
     return {normal, std::sqrt(squareSum / sums.TotalWeight)};
 }
