@@ -69,11 +69,12 @@ unsigned GetSubsetIndexForNewAttribute(const GCloud& cloud) {
     return unsigned(subsets.size()) - (cloud.AutoCompacts && subsets.back()->IsSharingSomeData() ? 0 : 1);
 }
 
-// The points that an attribute was begun for may go to another subset than the one that was the last by then.
-void TakeAttributesWithoutPoints(const GCloudSubset& from, GCloudSubset& to) {
+// The points of a patch, stripe or tile may go to another subset than the one that was the last when it was begun. It
+// begins again there.
+void TakeOpenAttributes(const GCloudSubset& from, GCloudSubset& to) {
     const auto take = [&]<class T>(T) {
         const T* const last = from.GetData().GetAttributeSets().GetAttributeSet<T>().GetLast();
-        if (!last || last->First != from.GetTotalNumber()) return;
+        if (!last || last->Last != T::Open) return;
         T attribute = *last;
         attribute.Transform(from.GetMatrix());
         attribute.Transform(to.GetInverseMatrix());
@@ -109,7 +110,7 @@ void GCloud::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
     const GCloudSubset* const last = m_Subsets.empty() ? nullptr : m_Subsets[m_Subsets.size() - 1];
     const GCloud model(m_Type, 0, 0, hasReferencePoint);  // has the extra data that go with the value type
     while (subset >= m_Subsets.size()) AppendNewSubset(new GCloudSubset(*model.m_Subsets[0], false, false));
-    if (last) TakeAttributesWithoutPoints(*last, *m_Subsets[subset]);
+    if (last) TakeOpenAttributes(*last, *m_Subsets[subset]);
 }
 
 // ---- Adding
@@ -341,9 +342,12 @@ int GCloud::RemovePointFromOctree(const GPointSimple* point, int subset) {
 
 bool GCloud::AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position,
                           const GVector3* direction) {
-    PrepareForNewPoint(GetSubsetIndexForNewAttribute(*this), true);
+    const unsigned index = GetSubsetIndexForNewAttribute(*this);
+    const bool isNew = index >= m_Subsets.size();
+    PrepareForNewPoint(index, true);
     GCloudSubset& subset = *m_Subsets[m_Subsets.size() - 1];
     subset.UnshareAttributes();
+    if (isNew) subset.GetData().DeleteAttributes(attribute.GetTypeId());  // the last one ends here
     if (position) attribute.Position = *position;
     if (direction) attribute.Orientation = *direction;
     attribute.Transform(subset.GetInverseMatrix());
@@ -361,9 +365,10 @@ bool GCloud::NewPatch(std::size_t id, const GPointDouble* position, const GVecto
 bool GCloud::NewStripe(std::string name, const GVector3& direction, const GPointDouble* position) {
     Attribute::CloudStripe stripe;
     if (name.empty()) {
-        PrepareForNewPoint(GetSubsetIndexForNewAttribute(*this), true);
-        const GCloudSubset& subset = *m_Subsets[m_Subsets.size() - 1];
-        name = General::KylStringUtils::FormatString("L%u", subset.GetTotalAttributeCount(stripe.GetTypeId(), true));
+        const unsigned index = GetSubsetIndexForNewAttribute(*this);
+        const unsigned before =
+            index < m_Subsets.size() ? m_Subsets[index]->GetTotalAttributeCount(stripe.GetTypeId(), true) : 0;
+        name = General::KylStringUtils::FormatString("L%u", before);
     }
     stripe.Name = std::move(name);
     return AddAttribute(stripe, position, &direction);

@@ -223,5 +223,30 @@ TEST(GCloudPoints, StripesMayKnowAPositionAndNoDirection) {
         Testing::ExpectNear(info.GetScannerPosition(), second);
 }
 
+// A copy, normals and other extra data each make the next points go to a new subset.
+TEST(GCloudPoints, KeepTheirScannerInANewSubset) {
+    GCloud cloud;
+    const GPointDouble scanner(0, 0, 10), next(0, 0, 20);
+    const auto addPoints = [&] {
+        for (int i = 0; i < 9; ++i) cloud.AddPointInMemory(GPointDouble(i % 3, i / 3, 0));
+    };
+    cloud.NewPatch(7, &scanner, nullptr, nullptr);
+    addPoints();
+    const GCloud copy(cloud);
+    addPoints();
+    cloud.ComputePointNormals(3.0, 0, nullptr);
+    addPoints();
+    EXPECT_EQ(cloud.GetSubsets().size(), 3u);
+    for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
+        Testing::ExpectNear(info.GetScannerPosition(), scanner);
+
+    const GCloud other(cloud);
+    EXPECT_TRUE(cloud.NewPatch(7, &next, nullptr, nullptr));
+    addPoints();
+    std::size_t i = 0;
+    for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
+        Testing::ExpectNear(info.GetScannerPosition(), i++ < 27 ? scanner : next);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Cloud

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -271,6 +273,21 @@ TEST(GCloudSelection, GrowsASecondCloud) {
     EXPECT_EQ(
         grow([&](GCloud& grown) { return SelPrcSurfaceOfSphereWithTolerance(10.0, {}, 0.1, cloud, 0.15, &grown); }),
         300u);
+}
+
+// The walk goes on to cells that the region reaches only later.
+TEST(GCloudSelection, GrowsAlongACylinderInOneWalk) {
+    GCloud cloud, grown;
+    for (int i = 0; i < 8000; ++i) {
+        const double angle = i / 1000 * std::numbers::pi / 4;
+        cloud.AddPointInMemory(GPointDouble(std::cos(angle), std::sin(angle), 0.5 * (i % 1000)));
+    }
+    GCloud::SubsetsMap map;
+    GCloud::CopyWithSubsetsMap(cloud, grown, map);
+    grown.SetBit({0, 0}, true);
+    Partition::Selection::SelPrcCyl wall({}, GVector3(0, 0, 1), 1.0, 1.0, 0.1, true, 3.0 * 3.0, &grown, &cloud);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), wall, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(grown.GetNumber(), 8000u);
 }
 
 }  // namespace

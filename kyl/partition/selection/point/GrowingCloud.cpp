@@ -18,8 +18,16 @@ GrowingCloud::GrowingCloud(const GCloud* walked, GCloud* growing, double squareD
     m_Octree = growing->GetOctree(true);
 }
 
+bool GrowingCloud::Score(Octree3D::VoxOcExplo3D& cell) const {
+    constexpr double Anywhere = 1e15;
+    return Score(cell, Anywhere);
+}
+
 bool GrowingCloud::Reaches(Octree3D::VoxOcExplo3D& cell) const {
-    const double radius = std::sqrt(m_SquareDistance) + cell.size * HalfDiagonal;
+    return Score(cell, std::sqrt(m_SquareDistance) + cell.size * HalfDiagonal);
+}
+
+bool GrowingCloud::Score(Octree3D::VoxOcExplo3D& cell, double radius) const {
     const PointInfo nearest = FindClosestPoint(*m_Octree, {cell.centre, radius * radius});
     if (!nearest.Point) return false;
     cell.score = (WorldPoint(nearest.Point, nearest.Subset) - cell.centre).SquareLength();

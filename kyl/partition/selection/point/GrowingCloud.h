@@ -25,7 +25,9 @@ public:
     GrowingCloud(const Data::Cloud::GCloud* walked, Data::Cloud::GCloud* growing, double squareDistance);
 
     explicit operator bool() const { return m_Octree; }
-    // Whether a point of the cell may join. Scores the cell, so that the nearest ones to the growing cloud come first.
+    // Scores a cell, so that the nearest ones to the growing cloud come first. False while that has no point.
+    bool Score(Octree3D::VoxOcExplo3D& cell) const;
+    // The same, but also false when no point of the cell may join as yet: a walk then doesn't come back to it.
     bool Reaches(Octree3D::VoxOcExplo3D& cell) const;
     // Takes a point in. False when it is too far, or is there already.
     bool Join(const Data::Cloud::PointInfo& point) const;
@@ -36,6 +38,8 @@ public:
     double GetSquareDistance() const { return m_SquareDistance; }
 
 private:
+    bool Score(Octree3D::VoxOcExplo3D& cell, double radius) const;
+
     Octree3D::VoxBaseMulti* m_Octree = nullptr;  // of the growing cloud
     double m_SquareDistance;
     std::map<const Data::Cloud::GCloudSubset*, Data::Cloud::GCloudSubset*> m_Subsets;  // from those of the walked cloud

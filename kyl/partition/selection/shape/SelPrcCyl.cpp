@@ -51,7 +51,7 @@ SelProc_VoxSelectedOutput SelPrcCyl::VoxSelected(VoxOcExplo3D* cell) const {
     const PlaceAtCylinder place = Locate(*this, cell->centre);
     if (place.fromWall > reach + m_Tolerance) return SelProc_VoxAllOut;
     if (!m_Infinite && (place.along + reach < 0.0 || place.along - reach > m_Length)) return SelProc_VoxAllOut;
-    if (m_Target) return m_Target.Reaches(*cell) ? SelProc_VoxExplore : SelProc_VoxAllOut;
+    if (m_Target) return m_Target.Score(*cell) ? SelProc_VoxExplore : SelProc_VoxAllOut;
     const bool isWithinEnds = m_Infinite || (place.along - reach > 0.0 && place.along + reach < m_Length);
     return isWithinEnds && place.fromWall + reach < m_Tolerance ? SelProc_VoxAllIn : SelProc_VoxExplore;
 }
