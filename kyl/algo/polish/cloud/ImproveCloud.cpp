@@ -110,6 +110,39 @@ void HandOut(const Input& iParam, const LocalSurfaceFitter& fitter, const GPoint
     }
 }
 
+// Leaves out the other side of a thin wall, whose normals are alike unless the scanner's place is known. As seen along
+// the normal, a gap with hardly a point lies between.
+void KeepOwnSide(const GPointDouble& centre, const GVector3& normal, double radius, std::vector<KNNResult>& found) {
+    constexpr double LeastGap = 0.3;    // in radii, which hold several points: a single surface leaves none so wide
+    constexpr std::size_t Strays = 50;  // one in so many may lie in the gap...
+    constexpr std::size_t Fewest = 20;  // ...and more than one in so many lie beyond it, or they are only noise
+    const auto heightOf = [&](const KNNResult& neighbour) { return Dot(neighbour.Point - centre, normal); };
+    std::vector<double> near;  // the centre itself may lie far off its surface
+    for (const KNNResult& neighbour : found)
+        if (neighbour.SquareDistance <= Square(radius)) near.push_back(heightOf(neighbour));
+    if (near.empty()) return;
+    const auto middle = near.begin() + std::ptrdiff_t(near.size() / 2);
+    std::ranges::nth_element(near, middle);
+
+    std::vector<double> above = {0.0}, below = {0.0};
+    for (const KNNResult& neighbour : found) {
+        const double height = heightOf(neighbour) - *middle;
+        (height > 0.0 ? above : below).push_back(std::abs(height));
+    }
+    const auto reachOf = [&](std::vector<double>& heights) {
+        std::ranges::sort(heights);
+        const std::size_t step = 1 + heights.size() / Strays, beyond = found.size() / Fewest;
+        for (std::size_t i = 0; i + step + beyond < heights.size(); ++i)
+            if (heights[i + step] - heights[i] > LeastGap * radius) return heights[i];
+        return heights.back();
+    };
+    const double top = reachOf(above), bottom = -reachOf(below);
+    std::erase_if(found, [&](const KNNResult& neighbour) {
+        const double height = heightOf(neighbour) - *middle;
+        return height > top || height < bottom;
+    });
+}
+
 // In order and on one thread: each centre depends on those before it.
 States VisitNeighbourhoods(const PointCloud& cloud, const Input& iParam, const std::vector<GVector3>& normals,
                            LocalSurfaceFitter& fitter, Thermometer* gauge) {
@@ -129,6 +162,7 @@ States VisitNeighbourhoods(const PointCloud& cloud, const Input& iParam, const s
 
         tree.FilteredRadiusSearch(p, found, true, {normals, normal, leastCosine});
         state.Kept = found.Results.size() >= 2;  // itself, and another
+        if (normal.IsValid()) KeepOwnSide(p, normal, WorkingRadius(iParam), found.Results);
         if (state.Kept && normal.IsValid() && fitter.Fit(iParam.FitMode, FrameAt(p, normal), normal, found))
             HandOut(iParam, fitter, p, !state.Moved, found.Results, states);
     }

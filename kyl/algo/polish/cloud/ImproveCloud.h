@@ -4,7 +4,7 @@
 //     ImproveCloud::InOut inOut{cloud};
 //     const auto code = ImproveCloud::Compute({3.0 * spacing, Unit::Radian{0.5}}, inOut);
 //
-// The two sides of a wall get mixed when it is thinner than 2.5 radii.
+// The two sides of a thin wall stay apart as long as noise leaves a gap of a third of the radius between them.
 //
 // Isolated points are removed: those without another point of a like normal within 2.5 radii. If that is all of them,
 // as with a radius far below their spacing, the call fails and none is. Afterwards the cloud has new normals and a

@@ -73,6 +73,17 @@ TEST(ImproveCloud, LowersNoiseInAnyUnitAndTellsTheMoves) {
     }
 }
 
+// Its sides lie closer together than the points that a surface is fitted to.
+TEST(ImproveCloud, KeepsTheSidesOfAThinWallApart) {
+    Clouds::Points points = Wall(1.0, 0.2);
+    for (const GPointDouble& p : Wall(1.0, 0.2)) points.push_back(p + GVector3(4, 0.5, 0.5));
+    PointCloud cloud = Clouds::From(points);
+    ASSERT_EQ(Improve(cloud, {3.0, Angle}), Success);
+    double squares = 0.0;
+    for (const GPointDouble& p : PointsOf(cloud)) squares += std::pow(std::min(std::abs(p.x), std::abs(p.x - 4)), 2);
+    EXPECT_LT(std::sqrt(squares / 5000), 0.1);
+}
+
 TEST(ImproveCloud, RemovesTheStrayOfACloudWithGapsAndExportsAllPoints) {
     PointCloud cloud = Clouds::From(Wall(1.0, 0.0), {{30, 25, 25}});
     cloud.Convert().SetFlagGlobal(0, 99, false);  // now point indices aren't places in the storage
