@@ -368,7 +368,8 @@ TEST(GridFinalize, OneSweepRoundABendIsOnePiece) {
             Stripes last;
             for (const StripeData* const s : table.GetLastStripes()) last.push_back(*s);
             Close(table);
-            for (const StripeData& s : last) table.AddStripe(&s);
+            for (std::size_t i = std::max<std::size_t>(last.size(), 6) - 6; i < last.size(); ++i)
+                table.AddStripe(&last[i]);
         }
         table.AddStripe(&stripe);
     }

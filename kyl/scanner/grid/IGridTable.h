@@ -13,7 +13,8 @@
 //             for (const StripeData* const s : table->GetLastStripes()) last.push_back(*s);
 //             closeGrid();
 //             if (answer == GridElementInsertion::DirectionChanged)  // the sweep goes on round a bend
-//                 for (const StripeData& s : last) table->AddStripe(&s);
+//                 for (std::size_t i = std::max<std::size_t>(last.size(), 6) - 6; i < last.size(); ++i)
+//                     table->AddStripe(&last[i]);
 //         }
 //         table->AddStripe(&stripe);
 //     }
@@ -21,10 +22,10 @@
 //     const Mesh mesh = table->FinalizeMesh({}, {}, nullptr);
 //
 // Each sweep of the hand is sampled into a height field of its own, see GridHex.h; one over a curved surface into
-// several. These become one piece where they overlap by three cells or more: hence the stripes that are added again.
-// Scanning directions are of length 1 and point towards the scanner, and so the meshes face it. An element costs the
-// same however many came before. Memory follows the scanned area, and that between stripes, however far apart, unless
-// MaxHoleSize is set. One thread at a time uses a table. Elements stay the caller's; gauges may be null.
+// several. These become one piece where they overlap by three cells: hence the six stripes, half a cell apart, that are
+// added again. Scanning directions are of length 1 and point towards the scanner, and so the meshes face it. An element
+// costs the same however many came before. Memory follows the scanned area, and that between stripes, however far
+// apart, unless MaxHoleSize is set. One thread at a time uses a table. Elements stay the caller's; gauges may be null.
 #pragma once
 
 #include <vector>

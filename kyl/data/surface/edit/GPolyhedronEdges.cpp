@@ -260,8 +260,8 @@ short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triang
     int corner = vertex, crossing = OtherEdgeAt(corner, edge);
     if (crossing < 0) return BorderWalkResult::Unfit;
 
-    // Damaged links may lead into a loop that misses the start. The turn then comes back to a later place: to the last
-    // one whose number of steps was a power of two, as soon as that lies in the loop, and is as many steps behind.
+    // Damaged links may lead into a loop that misses the start. Brent's cycle detection notices that: it compares each
+    // place with a mark, which moves up whenever the number of steps is a power of two.
     std::tuple mark(static_cast<const Triangle*>(start), corner, crossing);
     bool isCompleted = false;
     for (std::size_t steps = 0; t->Neighbor[crossing]; ++steps) {
