@@ -84,9 +84,31 @@ GridElementInsertion GridTable::IsCompatible(const TileData* tile, double minCos
     return cosine >= minCos ? Compatible : DirectionChanged;
 }
 
+namespace {
+
+// A spike of a single point that is far taller than wide was never on the surface. Joined to the stripes beside its
+// own, it would cover a long strip that nobody scanned. The end of a stripe has one neighbour only, and long steps are
+// usual where points on flat parts were left out: so it has to lie much farther away.
+void DropWildPoints(StripeData& stripe, double cellSize) {
+    constexpr double TallestSpike = 100.0;                 // times its width
+    constexpr double LeastHeight = 10.0, LeastStep = 1e4;  // in cells
+    const std::span<GPointDouble> points = stripe.GetPoints();
+    const std::size_t last = points.size() - 1;
+    for (std::size_t i = 0; i <= last && last > 1; ++i) {
+        const bool isEnd = i == 0 || i == last;
+        const GPointDouble &before = points[i == 0 ? 1 : i - 1], &after = points[i == last ? last - 1 : i + 1];
+        const double height = std::min((points[i] - before).Length(), (points[i] - after).Length());
+        if (height > TallestSpike * (after - before).Length() && height > (isEnd ? LeastStep : LeastHeight) * cellSize)
+            points[i] = {NAN, NAN, NAN};
+    }
+}
+
+}  // namespace
+
 bool GridTable::AddStripe(const StripeData* stripe) {
     if (Refuses(AcquisitionType::Stripe) || !stripe || stripe->GetPointCount() < 2) return false;
     m_LastStripes[m_WritePosition] = *stripe;
+    DropWildPoints(m_LastStripes[m_WritePosition], m_CellSize);
     m_WritePosition = (m_WritePosition + 1) % RingSize;
     m_StripeCount = std::min(m_StripeCount + 1, RingSize);
     if (m_StripeCount < 2) return false;

@@ -75,7 +75,8 @@ public:
     virtual double GetGridCellSize() const = 0;
     virtual int GetSmoothingFactor() const = 0;
     virtual double GetMaxMergingDist() const = 0;
-    // Up to 10 since the last validation, the oldest first: the table's own copies, until it changes.
+    // Up to 10 since the last validation, the oldest first: the table's own copies, until it changes. Single points far
+    // off the others are NaN in them.
     virtual std::vector<StripeData*> GetLastStripes() = 0;
 
     // Closes the current grid: scores its curvature, and fills its holes. The points of the cloud, which may be null,
