@@ -279,9 +279,12 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
     }
     ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
     const bool isUnited = UniteSolids(mesh, Cuts::Unknown, stages.Next());
-    Mesh separated = mesh->Clone();
-    const bool isSeparated = SeparateTouchingSolids(separated.Convert());
-    if (isSeparated) *mesh = separated;
+    bool isSeparated = false;
+    if (FaultyEdges(*mesh).NonManifold > 0) {  // else no solids touch. The callers may hold the mesh as it is
+        Mesh separated = mesh->Clone();
+        isSeparated = SeparateTouchingSolids(separated.Convert());
+        if (isSeparated) *mesh = separated;
+    }
     ThrowIfStopped(progress);
     if ((isUnited || isSeparated) &&
         (!AnalyseAfterwards(context, result, mesh, nullptr) || FaultyEdges(*mesh).NonManifold == 0))

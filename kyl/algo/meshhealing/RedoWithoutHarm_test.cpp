@@ -1,0 +1,45 @@
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+namespace Shapes = Testing::Shapes;
+
+// The work pushes one vertex of the upper sheet through the lower one, and raises all others.
+TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
+    Mesh mesh = Shapes::Together(Shapes::Sheet(10, 10), Shapes::Sheet(10, 10));
+    for (MeshVertex* const v : mesh.GetVertices())
+        if (v->TableIndex >= mesh.GetVertexCount() / 2) v->Position += GVector3(0.3, 0.2, 1.0);
+    const Mesh before = mesh.Clone();
+    const std::uint32_t pushed = mesh.GetVertexCount() * 3 / 4;
+
+    int calls = 0, steps = 0;
+    const auto work = [&](const std::vector<bool>& stays) {
+        ++calls;
+        const bool isDone = RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& staysInStep) {
+            ++steps;
+            EXPECT_TRUE(staysInStep.empty());
+            for (std::uint32_t v = mesh.GetVertexCount() / 2; v < mesh.GetVertexCount(); ++v)
+                if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position.z += v == pushed ? -2.0 : 0.5;
+        });
+        EXPECT_TRUE(isDone);
+    };
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, work));
+    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(steps, calls);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+
+    std::uint32_t moved = 0;
+    for (const MeshVertex* const v : mesh.GetVertices())
+        moved += v->Position.z != before.GetVertex(v->TableIndex).Position.z;
+    EXPECT_GT(moved, mesh.GetVertexCount() / 4);
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing::Details
