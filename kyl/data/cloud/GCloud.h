@@ -331,8 +331,8 @@ public:
     // before stay. After an exception all clouds of the table are deleted. (Ptx.cpp)
     static int LoadCloudPtx(const General::KylString& path, Collection::TableSimpleOf<GCloud>& clouds,
                             Thermometer* progress, unsigned maxPoints, unsigned options);
-    // A scan for each scanner position of the patches and stripes; points without one are left out. Values are written
-    // as parts of their range, from 0 to 1: SaveAscii keeps them as they are. Gives a SaveResult.
+    // A scan for each scanner position of the patches and stripes. Points without one are left out, as the SaveResult
+    // tells. Values are written as parts of their range, from 0 to 1: SaveAscii keeps them as they are.
     int SavePtx(const General::KylString& path, short append, Thermometer* progress) const;
     // A new table with one cloud, or one for each block; all belong to the caller. Unless the LoadResult is Done, the
     // table is null. (Pts.cpp)
@@ -702,8 +702,8 @@ public:
             NoPatches = 4,
         };
     };
-    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits the density. A
-    // scanning factor below 1 leaves out neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
+    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits density and noise.
+    // A scanning factor below 1 leaves out neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
     int ComputePointNormals(double radius, int flags, Thermometer* progress);
     int ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress);
     std::vector<GVector3> BuildNormalTable() const;  // empty when some points have none
@@ -794,8 +794,8 @@ public:
     // a GPointComp. Its m_pBestFitData is no address but the colour, 0x00BBGGRR. The table is new, and belongs to the
     // caller with all components; it is null unless the result is Done or PointsLeftOut.
     int ExplodeColor(Collection::TableSimpleOf<GComp>*& parts, Thermometer* progress) const;
-    // The same by the colours that a function gives to the values of a FloatValue or Intensity cloud; several threads
-    // call it. Unless sortBySize, the highest colour comes first.
+    // The same by the colours that a function gives to the values of a FloatValue or Intensity cloud; only the caller's
+    // thread calls it. Unless sortBySize, the highest colour comes first.
     int ExplodeWithValues(Collection::TableSimpleOf<GComp>*& parts, const void* context,
                           int (*colorOf)(const void* context, unsigned char* rgb, float value), Thermometer* progress,
                           bool sortBySize) const;

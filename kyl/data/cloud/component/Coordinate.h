@@ -43,7 +43,8 @@ class CloudPointCoordinate : public StoredPoint {
 public:
     template <class Tag>
     CloudPointCoordinate(const Tag&, const GCloud&) {}
-    Math::Algebra::GPointDouble Get(const CloudCursor& cursor) const {
+    // A copy. Constant, so that nobody takes writing to it for moving the point: that is what EditCoordinate does.
+    const Math::Algebra::GPointDouble Get(const CloudCursor& cursor) const {
         return cursor.GetMatrix() * Math::Algebra::GPointDouble(**this);
     }
 };
