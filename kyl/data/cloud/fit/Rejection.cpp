@@ -223,12 +223,11 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     deck.Kept = deck.All.size() - strays;
 
     Trial best = Concentrate({deck.IsSample ? deck.All : PointsOf(usual)}, deck, fit);
-    bool isBetter = best.IsClear;
+    bool isBetter = best.IsClear || deck.IsSample;  // a sample may hold no stray, where all points have led astray
     if (!best.IsClear) {
         const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
         Trial drawn = FindBestTrial(deck, strays, fit);
-        isBetter = drawn.Squares + exact < ClearlyLess * best.Squares;
-        if (isBetter) best = std::move(drawn);
+        if (drawn.Squares + exact < ClearlyLess * best.Squares) best = std::move(drawn), isBetter = true;
     }
     fit.Restart();
     if (isBetter && fit.FitOnce(CloudOf(best.Nearest).Convert(), false, nullptr) == 0)
