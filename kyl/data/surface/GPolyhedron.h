@@ -316,7 +316,8 @@ public:
     // Gives every vertex a TriUsing that uses it, the first one if its own is bad. Tells what was wrong.
     unsigned UpdateTriUsing(short options = 0);
     unsigned BadLinkRepair(bool withFreeEdges);  // (GPolyhedronLinkRepair.cpp) the number of repairs
-    void SetAttribFreeEdge();                    // marks the vertices on free edges
+    // Marks the vertices on free edges, and links each to the triangle whose free edge begins there.
+    void SetAttribFreeEdge();
     Collection::QuickTableOfBit GetVtxOnBorder_Private() const;
     int GetNumberOfPieces(bool recount) const;  // a count stamps the triangles of each piece with its own SearchNumber
     // Takes a mesh apart into its zones, the largest first: triangles that hang together by edges and have the same
@@ -364,9 +365,10 @@ public:
     struct VertexRemovalCriterion {  // for the edge to collapse
         enum : int { MeanShape = 0, SweptVolume = 1, NormalChange = 2 };
     };
-    // Removes a vertex and fills the hole.
+    // Removes a vertex and fills the hole. With AvoidFlatTriangles, no corner that gets sharper may have a cosine above
+    // the greatest; below -1, that is the one of 0.1 radians.
     static int RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
-                                    GVector3* direction, double minimumCosine);
+                                    GVector3* direction, double greatestCosine);
 
     // ---- Collapsing a vertex onto a neighbour (GPolyhedronCollapse.cpp). The search, which follows, may be null.
     enum CollapseFlag : int {

@@ -133,8 +133,8 @@ private:
 }  // namespace
 
 int GPolyhedron::RemoveVertex_Private(MeshVertex& v, MeshVertex* target, Triangle& t, unsigned options, int criteria,
-                                      GVector3* direction, double minimumCosine) {
-    return VertexRemoval(v, options, direction, minimumCosine).Run(t, target, criteria);
+                                      GVector3* direction, double greatestCosine) {
+    return VertexRemoval(v, options, direction, greatestCosine).Run(t, target, criteria);
 }
 
 }  // namespace kyl::Data::Surface
