@@ -22,7 +22,6 @@ using namespace kyl::Examples;
 using Algo::Approximation::MatrixFit;
 using Algo::Registration::BestFit;
 using Data::Cloud::CloudRange;
-using Data::Primitive::ColorValue;
 namespace Component = Data::Cloud::Component;
 
 namespace {
@@ -44,8 +43,6 @@ struct Inspection {
     PointCloud Cloud;                   // moved, with the deviations as its values
     std::vector<Deviation> Deviations;  // of the points that have one, the nearest to the model first
 };
-
-bool HasValue(const ColorValue& value) { return std::abs(value.GetValueFloat()) < ColorValue::NoValue / 2; }
 
 // Closest points lead to the nearest pose that fits. Each round admits only closer pairs, so that in the end dents and
 // strays no longer pull.
@@ -87,7 +84,7 @@ Inspection Measure(const PointCloud& scan, Mesh& model, const Matrix3x4& motion)
 
     Inspection result{motion, PointCloud(static_cast<GCloud*>(measured)), {}};
     for (const auto [place, value] : CloudRange(result.Cloud, Component::Coordinate(), Component::ReadUntypedColor()))
-        if (HasValue(value)) result.Deviations.push_back({place, value.GetValueFloat()});
+        if (value.HasValue()) result.Deviations.push_back({place, value.GetValueFloat()});
     std::ranges::sort(result.Deviations, {}, [](const Deviation& d) { return std::abs(d.Value); });
     return result;
 }
@@ -142,14 +139,10 @@ void TellFigures(const Inspection& inspection, const GBBox& model) {
     if (Median(inspection) > size / 200.0) std::cout << "That is a poor fit: another part, or a wrong pose?\n";
 }
 
-// Points without a deviation become grey.
+// The colour map makes points without a deviation grey.
 void Paint(PointCloud& cloud, double range) {
-    for (auto&& value : CloudRange(cloud, Component::WriteUntypedColor())) {
-        if (HasValue(value))
-            value = Graphics::Colormap::BlueWhiteRed(0.5 + 0.5 * value.GetValueFloat() / range);
-        else
-            value.SetRGB(0x808080);
-    }
+    for (auto&& value : CloudRange(cloud, Component::WriteUntypedColor()))
+        value = Graphics::Colormap::BlueWhiteRed(0.5 + 0.5 * value.GetValueFloat() / range);
     cloud.Convert().SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, false);
 }
 

@@ -1,4 +1,35 @@
 // A component that holds components: clouds, meshes, polylines, points, features, cameras and further groups.
+//
+// An application saves a project as one group. Clouds that share points share them in the file, and again when they are
+// read. Here the components belong to handles, so the group deletes none:
+//
+//     GGroup project(GGroup::Deletes::None);
+//     project.Members.Add(&cloud.Convert());
+//     project.Members.Add(&mesh.Convert());
+//     IO::Replacement replacement(path);  // an older project stays until the new one is complete
+//     IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
+//     IO::ReadWrite stream;
+//     const bool isSaved = stream.InitWriteTo(file) && project.BinSave(stream, nullptr, nullptr) == BinCode::Done &&
+//                          file.Close() && replacement.Finish();
+//
+// Read, it deletes none either: each member belongs to whom takes it.
+//
+//     IO::FileContainer file(path, IO::EFileOpenMode::BinaryRead);
+//     IO::ReadWrite stream;
+//     int type = 0;
+//     GComp* read = nullptr;  // a damaged file throws, or gives another code
+//     const bool isRead = stream.InitReadFrom(file) && IGCompFactory::GetInstance()->ReadComponent(
+//                                                          stream, type, read, nullptr) == BinCode::Done;
+//     const std::unique_ptr<GComp> owner(read);
+//     if (auto* const project = dynamic_cast<GGroup*>(read); project && isRead) {
+//         for (GComp* const member : project->Members) {
+//             if (auto* const c = dynamic_cast<GCloud*>(member)) cloud = PointCloud(c);
+//             else if (auto* const m = dynamic_cast<GPolyhedron*>(member)) mesh = Mesh(m);
+//             else delete member;
+//         }
+//     }
+//
+// The headers are GCompFactory.h beside this one, and File.h and Stream.h in kyl/platform.
 #pragma once
 
 #include "kyl/data/GComp.h"

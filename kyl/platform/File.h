@@ -129,7 +129,9 @@ private:
 };
 
 // Writes beside a file and takes its place in one step, so that a failure leaves an older file whole, and no part of a
-// new one. A device is written directly.
+// new one. The older file goes when the new one is on the disk. A device is written directly.
+//
+// A program that is killed leaves a file "NAME.unfinished1" behind; the next replacement of NAME takes it away.
 //
 //     IO::Replacement replacement(path);
 //     IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);
@@ -147,7 +149,8 @@ public:
 
 private:
     std::filesystem::path m_Target, m_Written;
-    bool m_Direct = false, m_Done = false;
+    int m_Lock = -1;  // the written file, once more; none for a device, or when it couldn't be made
+    bool m_HasOlder = false, m_Direct = false, m_Done = false;
 };
 
 FilePath GetTempDir();  // without a separator at its end

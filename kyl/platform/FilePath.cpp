@@ -1,10 +1,11 @@
 // Paths, folders and whole files.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
+#include <cerrno>
 #include <mutex>
 
 #include "kyl/platform/File.h"
@@ -36,32 +37,64 @@ void PassOnRights(const fs::path& from, const fs::path& to) {
     chmod(to.c_str(), older.st_mode & (S_IRWXU | (hasGroup ? S_IRWXG : 0) | S_IRWXO));
 }
 
+// Whoever writes a file beside another one holds a lock on it, which ends with the process.
+
+bool IsAt(int file, const fs::path& path) {
+    struct stat opened, named;
+    return fstat(file, &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+           opened.st_ino == named.st_ino;
+}
+
+void RemoveIfLeft(const fs::path& path) {
+    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) return;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0 && IsAt(file, path)) unlink(path.c_str());
+    close(file);
+}
+
+// -1 and an errno when it can't be made: EEXIST when another one has the name, or was about to take the new file away.
+int CreateLocked(const fs::path& path, mode_t rights) {
+    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, rights);
+    if (file < 0) return -1;
+    const bool isTaken = flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!isTaken && IsAt(file, path)) return file;
+    close(file);
+    errno = EEXIST;
+    return -1;
+}
+
 }  // namespace
 
-// The file that is written while an older one stands is private until it is finished, and then gets the rights of the
-// older one. It is writable only if that is: so a protected file refuses to open, as it does without a replacement.
 Replacement::Replacement(const FilePath& target) : m_Target(target.ToFileSystem()), m_Written(m_Target) {
     struct stat older;
-    const bool hasOlder = stat(m_Target.c_str(), &older) == 0;
-    m_Direct = hasOlder && !S_ISREG(older.st_mode);
+    m_HasOlder = stat(m_Target.c_str(), &older) == 0;
+    m_Direct = m_HasOlder && !S_ISREG(older.st_mode);
     if (m_Direct) return;
 
-    static std::atomic<unsigned> count = 0;
-    m_Target = m_Written = BehindLinks(m_Target);
-    m_Written += ".part" + std::to_string(getpid()) + "_" + std::to_string(++count);
-    if (!hasOlder) return;
-    const int file = open(m_Written.c_str(), O_WRONLY | O_CREAT | O_EXCL, older.st_mode & (S_IRUSR | S_IWUSR));
-    if (file >= 0) close(file);
+    // The file that is written while an older one stands is private until it is finished, and then gets the rights of
+    // the older one. It is writable only if that is: so a protected file refuses to open, as without a replacement.
+    const mode_t rights = m_HasOlder ? older.st_mode & (S_IRUSR | S_IWUSR) : 0666;
+    m_Target = BehindLinks(m_Target);
+    int number = 0;
+    do {
+        m_Written = m_Target;
+        m_Written += ".unfinished" + std::to_string(++number);
+        RemoveIfLeft(m_Written);
+        m_Lock = CreateLocked(m_Written, rights);
+    } while (m_Lock < 0 && errno == EEXIST);
 }
 
 Replacement::~Replacement() {
     std::error_code error;
     if (!m_Direct && !m_Done) fs::remove(m_Written, error);
+    if (m_Lock >= 0) close(m_Lock);
 }
 
 bool Replacement::Finish() {
     std::error_code error;
     if (m_Direct) return m_Done = true;
+    // Else a power cut could leave neither of the two. Some file systems know no such order, and answer EINVAL.
+    if (m_HasOlder && m_Lock >= 0 && fsync(m_Lock) != 0 && errno != EINVAL) return false;
     PassOnRights(m_Target, m_Written);
     fs::rename(m_Written, m_Target, error);
     return m_Done = !error;

@@ -1,6 +1,8 @@
 #include "kyl/platform/File.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <random>
 
@@ -220,6 +222,35 @@ TEST(FilePath, CopiesAndRemoves) {
     EXPECT_EQ(Save("bytes", inner), 1u);  // a folder
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(GetFileSystemPath(folder / "")), {}), 2)
         << "nothing may be left of failed saves";
+}
+
+TEST(Replacement, OnlyWhatAKilledProgramLeftIsTakenAway) {
+    const Testing::TempFolder folder;
+    const FilePath path = folder / "scan";
+    const auto write = [](const Replacement& replacement, const char* text) {
+        FileContainer file(replacement.Written(), EFileOpenMode::BinaryWrite);
+        file.PutString(text);
+        return file.Close();
+    };
+    const auto fileCount = [&] {
+        return std::distance(std::filesystem::directory_iterator(folder.Path()), std::filesystem::directory_iterator());
+    };
+    const pid_t child = fork();
+    if (child == 0) {
+        const Replacement killed(path);
+        write(killed, "a part");
+        _exit(0);  // without any destructor
+    }
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(fileCount(), 1);
+    {
+        Replacement first(path), second(path);  // two programs at once
+        EXPECT_EQ(fileCount(), 2);
+        EXPECT_TRUE(write(first, "first") && write(second, "second"));
+        EXPECT_TRUE(second.Finish() && first.Finish());
+    }
+    EXPECT_EQ(fileCount(), 1);
+    EXPECT_EQ(Load(path), "first");
 }
 
 TEST(TempFileManager, RemovesAtTheEnd) {

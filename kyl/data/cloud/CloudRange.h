@@ -4,9 +4,9 @@
 //     for (auto [p, time] : CloudRange(cloud, Component::Coordinate(), Component::ReadExtraData<Timestamp>())) ...
 //     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(255, 0, 0);
 //
-// A range goes into the parallel loops as it is, or through TBBHelper::MakeBlockedRange with a grain; each chunk gets
-// iterators of its own. Writing components make room for what they write, and unshare it, when begin() is called: call
-// it once, and write from as many threads as you like.
+// Parallel loops take a range that has a name, through TBBHelper::MakeBlockedRange(range); each chunk gets iterators of
+// its own. Writing components make room for what they write, and unshare it, when begin() is called: call it once, and
+// write from as many threads as you like.
 //
 // What there is to read and write stands in kyl/data/cloud/component. A component is a small value with
 //

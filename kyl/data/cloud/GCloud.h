@@ -211,7 +211,7 @@ public:
     int GetGradientRangeWithin(float& min, float& max, float low, float high) const;
     void UpdateGradientRange();  // computes the range from the values
     // Colours the points by their values, or by those of an extra data type. The function writes red, green and blue;
-    // several threads call it. 1 when there are no values, else 0.
+    // several threads call it, with 2e37 for points without a value. 1 when there are no values, else 0.
     int ConvertInspectionToColor(const void* context,
                                  int (*colorOf)(const void* context, unsigned char* rgb, float value),
                                  Thermometer* progress, int typeId);
@@ -1085,7 +1085,7 @@ public:
     //   oPoints          x, y, z, from the centre of the bounding box
     //   oNormals         x, y, z, of length 32767, turned towards the camera
     //   oColors          red, green, blue; with a uniform colour, points scanned from behind get its complement
-    //   oValues          the value; those of extra data less the offset
+    //   oValues          the value, 2e37 for none; those of extra data less the offset
     //   oExtraValues     the extra data, as a number
     //   oIndices         the point index
     //   oScanDirections  x, y, z, of length 32767; null vectors for points that were chosen for a camera

@@ -27,6 +27,11 @@ struct ColorValue {
 
     constexpr Type GetType() const { return Type(Word & 1u); }
     constexpr bool IsColour() const { return Word & 1u; }
+    // Whether there is a value: a float that was measured, or the step beside a colour.
+    constexpr bool HasValue() const {
+        if (IsColour()) return GetValueComp127() != NoCode;
+        return GetValueFloat() < NoValue / 2 && GetValueFloat() > -NoValue / 2;
+    }
 
     constexpr void SetValueFloat(float value) { Word = std::bit_cast<std::uint32_t>(value) & ~1u; }
     constexpr float GetValueFloat() const { return IsColour() ? NoValue : std::bit_cast<float>(Word); }
@@ -46,6 +51,7 @@ struct ColorValue {
         Word = std::uint32_t(b) << 24 | std::uint32_t(g) << 16 | std::uint32_t(r) << 8 | LowByteOfColour();
     }
     constexpr void SetRGB(const std::uint8_t* rgb) { SetRGB(rgb[0], rgb[1], rgb[2]); }
+    constexpr void SetRGB(int r, int g, int b) { SetRGB(std::uint8_t(r), std::uint8_t(g), std::uint8_t(b)); }
     void SetRGB(float r, float g, float b);         // from 0 to 1
     constexpr void SetRGB(std::int32_t colorRef) {  // 0x00BBGGRR
         Word = std::uint32_t(colorRef) << 8 | LowByteOfColour();

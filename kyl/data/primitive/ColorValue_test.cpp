@@ -47,6 +47,19 @@ TEST(ColorValue, WordsOfValuesAndColours) {
     EXPECT_EQ(word.Word, 0x50403000u | 5u << 1 | 1u);
 }
 
+TEST(ColorValue, KnowsWhetherItHasAValue) {
+    ColorValue word;
+    for (const float value : {0.0f, -3.5f, 1e30f, ColorValue::NoValue, -ColorValue::NoValue, NAN}) {
+        word.SetValueFloat(value);
+        EXPECT_EQ(word.HasValue(), std::abs(value) < 1e36f) << value;
+    }
+    word.SetRGB(255, 0, 0);
+    EXPECT_EQ(word, Colour(255, 0, 0));
+    EXPECT_FALSE(word.HasValue());
+    word.SetCompressedValue(5);
+    EXPECT_TRUE(word.HasValue());
+}
+
 TEST(ColorValue, ColoursAsFloatsComeBack) {
     for (int i = 0; i < 256; ++i) {
         float r, g, b;

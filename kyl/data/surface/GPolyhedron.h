@@ -9,10 +9,10 @@
 // and out by InsertInTable, RemoveTriFromTable and RemoveTriAndDel; who changes which triangles use a vertex ends with
 // UpdateTriUsing. GetBrokenInvariant tells what an edit has spoilt.
 //
-// Threads may read a mesh together, through its const members. The exceptions are UpdateCompressedNormal and Sample
-// with normals, which store normals in the elements. A thread that changes a mesh, or relies on the SearchNumber of its
-// triangles, has it for itself; the one thing that runs beside it is the mesh's own task that builds the search octree,
-// and the operations here wait for that.
+// Threads may read a mesh together: measure, select, pick by IsSelected, and all by its const members. Sample,
+// GetDisplayTables and UpdateCompressedNormal store normals in the elements: the first time, nobody else may read. A
+// thread that changes a mesh, or relies on the SearchNumber of its triangles, has it for itself. Only the mesh's own
+// task that builds the search octree runs beside it, and the operations here wait for that.
 //
 // Callers mostly hold meshes by a Mesh. The definitions stand in a source for each theme, named with it. Algorithms
 // that are members of GPolyhedron get a theme of their own at the end. See also GPolyhedron2.h.
@@ -861,7 +861,7 @@ public:
 
     // ---- Parts in colours (GPolyhedronSplitEData.cpp)
     // Each triangle is in one of up to 65536 parts. They go by table indices, so an edit of the mesh makes them stale.
-    // What is asked of a part that doesn't exist is 0.
+    // What is asked of a part that doesn't exist is 0. Mesh::DeleteTriangles keeps them; copies and files have none.
     class SplitEDataContainer;           // a snapshot of the parts, see SplitEDataContainer.h
     int InitSplitEData(unsigned color);  // one part with all triangles; 0, or 1 on failure
     int RemoveSplitEData();
@@ -913,7 +913,7 @@ public:
     // ---- Display (GPolyhedronDisplay.cpp)
     // Whether the arrays need doubles for the positions, and 32 bits for the indices. 1 without triangles.
     int GetDisplayDataType(int& doublePositions, int& wideIndices) const;
-    // Fills arrays that the caller has made; values may be null.
+    // Fills arrays that the caller has made; values may be null. Hidden triangles get one corner thrice: none is drawn.
     void GetDisplayTables(void* positions, int doublePositions, void* normals, int doubleNormals, void* indices,
                           int wideIndices, float* values, Thermometer* progress);
     // What is visible from a point, or with kind 0 along a direction. Null lists count as all, or aren't wanted. Rule:

@@ -117,7 +117,7 @@ extern template struct ReadExtraDataPID<double>;
 extern template struct WriteExtraDataPID<float>;
 extern template struct WriteExtraDataPID<double>;
 
-// The colour or value of the point, whatever the value type of the cloud. One of type 0 has none to read or write.
+// The colour or value of the point, whatever the value type of the cloud. One of type 0 has none to read.
 struct ReadUntypedColor {
     static constexpr bool Writes = false;
     class Reader : public StoredValue {
@@ -130,7 +130,7 @@ struct ReadUntypedColor {
     template <int IsConst>
     using Access = Reader;
 };
-// The range that the cloud keeps doesn't follow what is written: call GCloud::UpdateGradientRange afterwards.
+// A cloud of type 0 becomes one of RgbColor first, all grey. After writing values, call GCloud::UpdateGradientRange.
 struct WriteUntypedColor {
     static constexpr bool Writes = true;
     class Writer : public StoredValue {
