@@ -154,7 +154,6 @@ KYL_CLOUD_EXTRA_DATA(CloudMultiReturnValuesExtraData, MultiReturnValuesExtraData
 KYL_CLOUD_EXTRA_DATA(CloudNameExtraData, NameExtraData);
 KYL_CLOUD_EXTRA_DATA(CloudNormalExtraData, NormalExtraData);
 KYL_CLOUD_EXTRA_DATA(CloudP3DVQualityExtraData, P3DVQualityExtraData);
-KYL_CLOUD_EXTRA_DATA(CloudProjPointExtraData, ProjPointExtraData);
 KYL_CLOUD_EXTRA_DATA(CloudSamplingDistExtraData, SamplingDistExtraData);
 KYL_CLOUD_EXTRA_DATA(CloudScanDirExtraData, ScanDirExtraData);
 KYL_CLOUD_EXTRA_DATA(CloudScanIDExtraData, ScanIDExtraData);
@@ -171,6 +170,13 @@ public:
     CloudImprovementStatsExtraData(const GVector3& displacement, float length) : CloudExtraDataOf(length) {
         Displacement = displacement;
     }
+};
+
+class CloudProjPointExtraData : public CloudExtraDataOf<CloudProjPointExtraData, ProjPointExtraData> {
+public:
+    using CloudExtraDataOf::CloudExtraDataOf;
+    explicit CloudProjPointExtraData(const GPointDouble& point)
+        : CloudExtraDataOf(GPointSimple(float(point.x), float(point.y), float(point.z))) {}
 };
 
 class CloudProjDirExtraData : public CloudExtraDataOf<CloudProjDirExtraData, ProjDirExtraData> {
