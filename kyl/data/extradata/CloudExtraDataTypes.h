@@ -7,6 +7,8 @@
 //
 // Clouds and their files store the bare values (CloudColorExtraData::Value) as they lie in memory, so their layouts
 // must not change, and padding is spelled out so that it is always zero.
+//
+// A new type also joins the list in ExtraDataRegistry.cpp: copies and files know only those.
 #pragma once
 
 #include <cstdint>
