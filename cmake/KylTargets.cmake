@@ -87,6 +87,18 @@ function(kyl_add_tests)
     add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
   endforeach()
 
+  # The examples of the guide, the README and the headers, in a program that only has to run once.
+  file(GLOB snippets CONFIGURE_DEPENDS docs/snippets/*.cpp)
+  file(GLOB_RECURSE headers CONFIGURE_DEPENDS kyl/*.h)
+  add_custom_command(OUTPUT snippets/list
+    COMMAND ${PROJECT_SOURCE_DIR}/scripts/snippets ${PROJECT_BINARY_DIR}/snippets || true  # .ci/run is strict
+    DEPENDS scripts/snippets README.md docs/guide.md ${snippets} ${headers})
+  add_executable(snippets_test ${snippets} ${PROJECT_BINARY_DIR}/snippets/list)
+  target_include_directories(snippets_test PRIVATE ${PROJECT_BINARY_DIR})
+  target_compile_options(snippets_test PRIVATE -O0 -w)
+  target_link_libraries(snippets_test PRIVATE kyl_testing)
+  add_test(NAME snippets COMMAND snippets_test --gtest_brief=1)
+
   # A program that uses the checked library must be linked with the same checks.
   add_test(NAME installed_package COMMAND ${CMAKE_COMMAND}
     -D BUILD=${PROJECT_BINARY_DIR} -D FOLDER=${PROJECT_BINARY_DIR}/consumer

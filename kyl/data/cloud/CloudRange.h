@@ -2,7 +2,7 @@
 //
 //     for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate())) ...
 //     for (auto [p, time] : CloudRange(cloud, Component::Coordinate(), Component::ReadExtraData<Timestamp>())) ...
-//     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(255, 0, 0);
+//     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(0x0000FF);  // red
 //
 // Parallel loops take a range that has a name, through TBBHelper::MakeBlockedRange(range); each chunk gets iterators of
 // its own. Writing components make room for what they write, and unshare it, when begin() is called: call it once, and

@@ -2,8 +2,8 @@
 //
 //     for (const GPointDouble& p : std::as_const(line)) ...  // its points
 //     using Segments = Details::MultilineIteratorTpl<1, std::tuple<GPointDouble&, GPointDouble&>>;
-//     for (Segments s(line, 0), end(line, line.GetPointCount() - 1); s != end; ++s) {
-//         const auto [a, b] = *s;
+//     for (Segments s(line, 0), end(line, line.GetPointCount() - 1); s != end; ++s)
+//         length += (std::get<1>(*s) - std::get<0>(*s)).Length();
 //
 // Adding or removing vertices ends a walk.
 #pragma once

@@ -2,11 +2,11 @@
 //
 //     {
 //         const MeshEdit edit(mesh);           // anything may change
-//         for (MeshVertex* v : mesh.Vertices) v->Position += ...;
+//         for (MeshVertex* v : mesh.Vertices) v->Position += step;
 //     }
 //     {
 //         const MeshEdit edit(mesh, aroundV);  // only these triangles change their shape
-//         v->Position += ...;
+//         v->Position += step;
 //     }
 //
 // The search octree knows triangles by where they lie, so they have to leave it before their corners move or change.

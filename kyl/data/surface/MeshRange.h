@@ -1,7 +1,7 @@
 // The triangles or the vertices of a mesh, for loops:
 //
 //     for (Triangle* t : mesh.GetTriangles()) ...
-//     TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.GetVertices()), [](MeshVertex* v) { ... });
+//     TBBHelper::ParallelForEach(Indices(mesh.GetVertices()), [&](std::size_t i) { Use(mesh.GetVertex(i)); });
 //
 // In the order of the table. Adding or removing elements ends a walk: go by index where a loop does that.
 #pragma once

@@ -6,7 +6,7 @@
 //     SelPrcTriPnt3 nearest(p, 0.01, 0.0, nullptr, 0.0);
 //     SelectedComp best;
 //     Select(ConstructVoxOcExplo3D(mesh), nearest, nullptr, nullptr, &best, nullptr);
-//     if (best.m_Comp) ... static_cast<Triangle*>(best.m_Comp)
+//     if (best.m_Comp) Use(*static_cast<Triangle*>(best.m_Comp));
 //
 // A procedure is a class derived from SelectProc3D with these members:
 //

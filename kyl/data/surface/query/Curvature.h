@@ -1,7 +1,7 @@
 // Curvatures at the vertices of a mesh:
 //
 //     TableClusterOf<float> mean(mesh.Vertices.size());
-//     if (CurvatureGetMean(mesh, &mean) == CurvatureResult::Done) ... mean[v->TableIndex]
+//     if (CurvatureGetMean(mesh, &mean) == CurvatureResult::Done) Use(mean[v->TableIndex]);
 //
 // GPolyhedron::CurvatureGetTable answers several requests from one estimate, which takes the most time.
 //

@@ -2,7 +2,7 @@
 //
 //     SelPrcSegLin_2D crossing(a, b, 1);
 //     SelectedComp best;
-//     if (Select(grid.GetRootCell(), crossing, nullptr, nullptr, &best, nullptr) == 1) ... crossing.m_NearestSegs
+//     if (Select(grid.GetRootCell(), crossing, nullptr, nullptr, &best, nullptr) == 1) Use(crossing.m_NearestSegs);
 //
 // A list "selected" also gets those that were the nearest for a while. It serves one search, marks the segments, and
 // may move their ends as KylSeg2D::Intersect does: one search of a grid at a time.

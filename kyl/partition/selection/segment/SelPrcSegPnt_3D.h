@@ -3,7 +3,7 @@
 //     SelPrcSegPnt_3D nearest(p);
 //     SelectedComp best;
 //     if (Select(grid.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr) == 1)
-//         ... static_cast<Segment3D*>(best.m_Comp), at the squared distance best.m_Score
+//         Use(*static_cast<Segment3D*>(best.m_Comp), best.m_Score);  // and its squared distance
 //
 // Several threads may search one grid, each with a procedure of its own.
 #pragma once

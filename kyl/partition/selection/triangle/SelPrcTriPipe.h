@@ -2,7 +2,7 @@
 //
 //     SelPrcTriPipe pipe(mesh, line, radius, SelPrcTriPipe::Touching);
 //     Select(ConstructVoxOcExplo3D(mesh), pipe, nullptr, nullptr, nullptr, nullptr);
-//     ... pipe.m_Selected
+//     Use(pipe.m_Selected);
 //
 // To the walk it rejects everything: its lists and its result tell nothing. CompSelected may also be called without a
 // walk, for chosen triangles. A triangle is tested once in the procedure's life, during which the mesh gains no

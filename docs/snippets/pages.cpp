@@ -1,0 +1,57 @@
+// The examples in the guide, one after the other, and in the README.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "kyl/data/cloud/component/Coordinate.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/TempFolder.h"
+#include "snippets/docs/guide.md"
+
+#include "snippets/README.md.2"
+
+namespace {
+
+int RunGuide() {
+#include "snippets/docs/guide.md.2"
+    EXPECT_EQ(cloud.Convert().GetNumber(), 10'000u);
+    EXPECT_NEAR(light.Convert().GetNumber(), 1000u, 100u);
+    {
+#include "snippets/docs/guide.md.3"
+    }
+#include "snippets/docs/guide.md.4"
+    EXPECT_NEAR(reduced.GetTriangleCount(), 2000u, 50u);
+#include "snippets/docs/guide.md.5"
+    EXPECT_TRUE(isStopped);
+    EXPECT_EQ(int(MSD::Save({reduced, "part.msd"})), 0);
+#include "snippets/docs/guide.md.6"
+    EXPECT_EQ(part.GetTriangleCount(), reduced.GetTriangleCount());
+#include "snippets/docs/guide.md.7"
+    EXPECT_GT(sparse.Convert().GetNumber(), 0u);
+    EXPECT_LT(sparse.Convert().GetNumber(), cloud.Convert().GetNumber());
+#include "snippets/docs/guide.md.8"
+    EXPECT_TRUE(click.m_ProjPoint);
+    EXPECT_FALSE(caught.empty());
+#include "snippets/docs/guide.md.9"
+    return 0;
+}
+
+TEST(Snippets, Guide) {
+    const Testing::TempFolder folder;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.Path());
+    EXPECT_EQ(RunGuide(), 0);
+    std::filesystem::current_path(before);
+}
+
+TEST(Snippets, Readme) {
+    EXPECT_EQ(distance, 3.0);
+    PointCloud cloud;
+    for (int i = 0; i < 10'000; ++i) cloud.AddPoint({0.1 * (i % 100), 0.1 * (i / 100), std::sin(0.001 * i)});
+#include "snippets/README.md"
+    EXPECT_EQ(exitCode, Mesh3D::ExitCode::Success);
+}
+
+}  // namespace
