@@ -101,12 +101,11 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
         return FitLineToCloud::Compute({&points, true, true, iParam.Point, iParam.Direction, gauge});
     };
     ProgressStages progress(iParam.ProgressBar, {1.0, removeCount > 0 ? 1.0 : 0.0});
-    PointCloud withoutStrays;
-    withoutStrays.Convert() = FindBeginning(iParam);
-    const auto [ofAll, code] = fitTo(withoutStrays, progress.Next());
+    PointCloud beginning;
+    beginning.Convert() = FindBeginning(iParam);
+    auto [fit, code] = fitTo(beginning, progress.Next());
     if (code != FitLineToCloud::ExitCode::Success) return {{}, ExitCode::Failed};
 
-    FitLineToCloud::Output fit = ofAll;
     Separation parts;
     General::ThermProgress rounds(progress.Next(), MostRounds);
     for (int round = 0; removeCount > 0 && round < MostRounds; ++round) {
@@ -121,7 +120,13 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
 
     BestLineFromCloud::Output output;
     output.Line = fit.Line;
-    const Multiline extremities = removeCount > 0 ? Extended(fit.Extremities, ofAll.Extremities) : fit.Extremities;
+    Multiline extremities = fit.Extremities;
+    if (removeCount > 0) {
+        PointCloud withoutFarStrays;
+        withoutFarStrays.Convert() = Fit::WithoutStrays(cloud.Convert(), removeCount);
+        const auto [ofAll, allCode] = fitTo(withoutFarStrays, nullptr);
+        if (allCode == FitLineToCloud::ExitCode::Success) extremities = Extended(fit.Extremities, ofAll.Extremities);
+    }
     if (iParam.ComputeExtremities) output.Extremities = extremities;
     if (iParam.ComputeDeviations) output.MaxDistance = *fit.MaxDistance, output.RMSDistance = *fit.RMSDistance;
     if (iParam.OutputKeptPoints) output.KeptPoints = removeCount > 0 ? parts.Kept : cloud.Clone();
