@@ -72,6 +72,9 @@ public:
         return m_Sources.size() == 1 ? t.Texture : Triangle::NoTexture;  // a patch may be without its mesh's textures
     }
 
+    // Whether the source of a triangle has texture coordinates anywhere. Without any, it takes none away.
+    bool IsTextured(const Triangle& t) const { return SourceOf(t).IsTextured; }
+
     // What lies in a triangle of a source.
     void CarryToVertex(const Triangle& below, MeshVertex& v) const {
         const GPolyhedron& source = SourceOf(below).Mesh;
@@ -82,6 +85,8 @@ public:
 private:
     struct Source {
         const GPolyhedron& Mesh;
+        bool IsTextured =
+            std::ranges::any_of(Mesh.Triangles, [](const Triangle* t) { return TextureCoordinatesOf(*t) != nullptr; });
         std::vector<std::uint16_t> TextureNumbers = {};  // in the target
     };
 
@@ -141,7 +146,7 @@ void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Tria
     below = isTheSame ? &near : ClosestTriangleWalkInRegion(CentreOf(t), &near, nullptr, square);
     if (!below) below = &near;
     t.Texture = terms.TextureOf(*below);
-    if (!TextureCoordinatesOf(*below))
+    if (!TextureCoordinatesOf(*below) && terms.IsTextured(*below))
         t.ExtraData.DeleteExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>());
     CopyStoredData(below->ExtraData, t.ExtraData);
     ExtraData::TriangleUVCoords* const coordinates = TextureCoordinatesOf(*below) ? TextureCoordinatesOf(t) : nullptr;
