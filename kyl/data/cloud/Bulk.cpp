@@ -35,13 +35,9 @@ Bulk Enclose(std::vector<GPointDouble>& points, std::size_t rank) {
 
 }  // namespace
 
-Bulk FindMajority(std::vector<GPointDouble> points) {
-    KeepValidPlaces(points);
-    return Enclose(points, points.size() / 2);
-}
-
-Bulk FindBulk(const GCloud& cloud) {
-    const std::uint64_t count = cloud.GetNumber(), wanted = std::min<std::uint64_t>(count, 1000);
+std::vector<GPointDouble> SamplePlaces(const GCloud& cloud, std::uint64_t wanted) {
+    const std::uint64_t count = cloud.GetNumber();
+    wanted = std::min(wanted, count);
     std::vector<GPointDouble> sample;
     for (std::uint64_t i = 0; i < wanted; ++i) {
         // One of each stretch, but not always its first: the rows of a grid may be as long as the stretches.
@@ -49,6 +45,16 @@ Bulk FindBulk(const GCloud& cloud) {
         for (const GPointDouble& p : CloudRange(cloud, index, index + 1, Component::Coordinate())) sample.push_back(p);
     }
     KeepValidPlaces(sample);
+    return sample;
+}
+
+Bulk FindMajority(std::vector<GPointDouble> points) {
+    KeepValidPlaces(points);
+    return Enclose(points, points.size() / 2);
+}
+
+Bulk FindBulk(const GCloud& cloud) {
+    std::vector<GPointDouble> sample = SamplePlaces(cloud, 1000);
     const std::size_t n = sample.size(), spared = std::max(n / 20, std::min<std::size_t>(n / 4, 5));
     Bulk bulk = Enclose(sample, n - 1 - spared);
     if (bulk.Reach == 0.0) bulk.Reach = std::numeric_limits<double>::infinity();

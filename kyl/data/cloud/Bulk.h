@@ -5,6 +5,7 @@
 // Points in the same place count once. Those that aren't valid (see GPointDouble::IsValid) are always strays.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -21,6 +22,9 @@ struct Bulk {
         return p.IsValid() && (p - Centre).MaxAbs() <= factor * Reach;
     }
 };
+
+// Valid points from all over the cloud, each place once: the same ones every time, and no more than wanted.
+std::vector<GPointDouble> SamplePlaces(const GCloud& cloud, std::uint64_t wanted);
 
 Bulk FindMajority(std::vector<GPointDouble> points);  // more than half of them
 // All but a twentieth; of few points, all but a quarter. It looks at a thousand. Where these lie in one place, the

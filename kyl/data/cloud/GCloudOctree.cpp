@@ -8,8 +8,10 @@
 // the others wait.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -42,14 +44,40 @@ std::uint16_t MaximumPerVoxel(std::size_t pointCount) {
     return std::uint16_t(std::clamp<std::size_t>(pointCount / 6000, 8, 64));
 }
 
-// Tiny leaves would make the octree of a long or flat cloud very deep. 0: any size.
-double SmallestLeafFor(const GBBox& box) {
+// About how many others lie in the cell of a point, when space is cut into cells of that side: told by how many pairs
+// of a sample share a cell.
+double CountCellMates(const std::vector<GPointDouble>& sample, double side, std::size_t pointCount) {
+    std::vector<std::array<double, 3>> cells;
+    for (const GPointDouble& p : sample)
+        cells.push_back({std::floor(p.x / side), std::floor(p.y / side), std::floor(p.z / side)});
+    std::ranges::sort(cells);
+    double mates = 0.0;  // of all points of the sample
+    for (std::size_t first = 0, last = 0; first < cells.size(); first = last) {
+        while (last < cells.size() && cells[last] == cells[first]) ++last;
+        mates += double(last - first) * double(last - first - 1);
+    }
+    const double n = double(cells.size());
+    return n > 1.0 ? mates / n / (n - 1.0) * double(pointCount) : 0.0;
+}
+
+// Tiny leaves would make the octree of a long or flat cloud very deep. But where the cloud is so long or so dense that
+// leaves of that size would hold more points than others do, searches would drown in them. 0: any size.
+double SmallestLeafFor(const GCloud& cloud, std::uint16_t maximumPerVoxel) {
+    const GBBox box = ComputeBoxWithoutStrays(cloud);
     if (!box.IsValid()) return 0.0;
     const GVector3 diagonal = box.GetDiagonal();
     std::array extents{diagonal.x, diagonal.y, diagonal.z};
     std::sort(extents.begin(), extents.end());
     const double flatness = (extents[2] + extents[1]) / std::max(Math::Utility::s_AbsoluteAccuracy, extents[0]);
-    return flatness > 100.0 ? diagonal.Length() / 256.0 : 0.0;
+    if (!(flatness > 100.0)) return 0.0;
+
+    const std::vector<GPointDouble> sample = SamplePlaces(cloud, 4096);
+    double leaf = diagonal.Length() / 256.0;
+    while (leaf > Math::Utility::s_AbsoluteAccuracy &&
+           CountCellMates(sample, leaf, cloud.GetNumber()) > maximumPerVoxel) {
+        leaf /= 2.0;
+    }
+    return leaf;
 }
 
 PointInfo MakePointInfo(GPointSimple* point, const GCloudSubset& subset) {
@@ -144,7 +172,7 @@ void GCloud::UpdateOctree(GPointSimple* point, const GCloudSubset* subset, WaitM
         return;
     }
 
-    const double leaf = count > ManyPoints ? SmallestLeafFor(ComputeBoxWithoutStrays(*this)) : 0.0;
+    const double leaf = count > ManyPoints ? SmallestLeafFor(*this, maximum) : 0.0;
     m_Octree.reset(new VoxBaseMulti);
     if (count > 0) m_Octree->Init(GetLowerPoint(), GetUpperPoint(), leaf, maximum, 0, WorstPointType::FarFromSurface);
     OctreeFill(m_Octree.get(), wait, nullptr, nullptr, callback, context);
