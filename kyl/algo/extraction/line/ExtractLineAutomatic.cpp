@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -60,12 +61,16 @@ bool ValidateLinePieces(const std::vector<FLine>& pieces, const PointCloud& full
     return true;
 }
 
-// A line there that is much longer than the piece shows that the polyline has cut a corner of it.
-bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, double radius, double maxDeviation) {
+// A line there that is much longer than the piece shows that the polyline has cut a corner of it; unless the polyline
+// goes on along that line, as where a cable sags.
+bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const Partition::Segment::PolylineTree& polyline,
+                       double radius, double maxDeviation) {
     const auto [found, code] = CoarseLineAt(cloud, piece.Center, radius);
     if (code != FitCode::Success) return false;
     const double drift = std::tan(std::acos(ExtractLineHelper::CosineFromAbove(found.Normal, piece.Normal)));
-    return drift * piece.Length < maxDeviation && found.Length < piece.Length + 4.0 * radius;
+    if (!(drift * piece.Length < maxDeviation)) return false;
+    const auto isFollowed = [&](const GPointDouble& end) { return polyline.FindNearest(end, radius * radius); };
+    return found.Length < piece.Length + 4.0 * radius || (isFollowed(found.GetStart()) && isFollowed(found.GetEnd()));
 }
 
 // Simplifies the polyline, and may take points that are no line out of the search.
@@ -79,10 +84,11 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
 
     Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
     Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
+    const Partition::Segment::PolylineTree polyline({line.begin(), line.end()});
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const FLine piece(line[i - 1], line[i]);
         if (piece.Length >= ShortestTestedPiece * iParam.Radius &&
-            !IsSegmentStraight(full, piece, iParam.Radius, iParam.MaxDeviation)) {
+            !IsSegmentStraight(full, piece, polyline, iParam.Radius, iParam.MaxDeviation)) {
             return false;
         }
     }

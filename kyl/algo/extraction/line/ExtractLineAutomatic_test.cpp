@@ -38,23 +38,29 @@ TEST(ExtractLineAutomatic, FindsLevelAndSlopingCablesButNoPoleStubOrPlate) {
 
 TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
     const auto height = [](double x) { return 12.0 - x * (50.0 - x) / 625.0; };  // by 1 in a span of 50
-    Random random;
-    PointCloud cloud;
-    for (int i = 0; i < 5000; ++i) {
-        const double x = random.Number(0, 50);
-        cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)));
-    }
-    Extract::InOut scan{cloud};
-    const auto [output, code] = Extract::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
-    ASSERT_EQ(code, Code::Success);
-    ASSERT_FALSE(output.Lines.empty());
-    for (const Multiline& line : output.Lines) {
-        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-            for (const double share : {0.0, 0.5, 1.0}) {
-                const GPointDouble p = line[i - 1] + (line[i] - line[i - 1]) * share;
-                EXPECT_NEAR(p.z, height(p.x), 0.05);
+    for (const std::optional<double> stepLength : {std::optional<double>(), std::optional(2.0)}) {
+        SCOPED_TRACE(stepLength ? "steps much longer than the radius" : "steps of the radius");
+        Random random;
+        PointCloud cloud;
+        for (int i = 0; i < 5000; ++i) {
+            const double x = random.Number(0, 50);
+            cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)));
+        }
+        Extract::InOut scan{cloud};
+        const auto [output, code] =
+            Extract::Compute({.Radius = 0.2, .SectionRadius = stepLength, .MaxDeviation = 0.1}, scan);
+        ASSERT_EQ(code, Code::Success);
+        double length = 0.0;
+        for (const Multiline& line : output.Lines) {
+            length += line.GetLength();
+            for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+                for (const double share : {0.0, 0.5, 1.0}) {
+                    const GPointDouble p = line[i - 1] + (line[i] - line[i - 1]) * share;
+                    EXPECT_NEAR(p.z, height(p.x), 0.05);
+                }
             }
         }
+        EXPECT_GT(length, stepLength ? 45.0 : 25.0);  // short steps lose their way in the noise
     }
 }
 
