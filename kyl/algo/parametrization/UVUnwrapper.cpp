@@ -1,6 +1,8 @@
 // Cut, flatten, judge, and cut again. The mesh is cut along its feature lines, and each region is flattened by LSCM.
 //
-//   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle.
+//   - A region of very many triangles is halved first, as the time to flatten one grows faster than its size.
+//   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle; or
+//     halved, where that would take little off a large one.
 //   - One that can't be flattened at all is cut along feature lines of its own. If that doesn't divide it, regions are
 //     merged less and less readily, and in the end its triangles are flattened one by one.
 //
@@ -31,6 +33,8 @@ using General::GetFactoryTypeId;
 namespace {
 
 constexpr double LargestAreaRatio = 2.0;
+constexpr std::uint32_t MostTriangles = 100'000;  // of a chart
+constexpr std::uint32_t ManyTriangles = 20'000;   // too many to be flattened again after each small cut
 constexpr double FlatAngle = 1e-6;  // below it, feature lines would follow the rounding of the coordinates
 constexpr double LastMergeDivisor = 2048.0;
 
@@ -131,6 +135,24 @@ bool UVUnwrapper::CutByArea() {
     return false;
 }
 
+bool UVUnwrapper::CutInHalf() {
+    const auto& triangles = m_Mesh.Convert().Triangles;
+    const auto farthestFrom = [&](const Triangle* t) {
+        return *std::ranges::max_element(
+            triangles, {}, [&](const Triangle* other) { return (other->Corner(0) - t->Corner(0)).SquareLength(); });
+    };
+    const Triangle* const first = farthestFrom(triangles[0]);
+    const Triangle* second = farthestFrom(first);
+    if (second == first) second = triangles[first == triangles[0] ? 1 : 0];  // all lie in one place
+    AddSeed(first);
+    AddSeed(second);
+    GrowRegionsEvenly();
+    ThrowIfStopped();
+    if (ConsolidateRegions()) return true;
+    Say(Verbosity::Error, "Unwrap: halving a region failed.");
+    return false;
+}
+
 // ---- Flattening
 
 void UVUnwrapper::HandOver(std::vector<Candidate>& candidates) {
@@ -138,15 +160,34 @@ void UVUnwrapper::HandOver(std::vector<Candidate>& candidates) {
     m_Charts.clear();
 }
 
+// On a rough surface, the way across the flattest edges may close one of the two regions in at once.
+bool UVUnwrapper::IsCutLopsided(const std::vector<Candidate>& parts) {
+    std::uint32_t least = std::numeric_limits<std::uint32_t>::max(), all = 0;
+    for (const Candidate& part : parts) {
+        least = std::min(least, part.Chart.GetTriangleCount());
+        all += part.Chart.GetTriangleCount();
+    }
+    return least < all / 8;
+}
+
 std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) const {
     Mesh& chart = candidate.Chart;
+    Outcome outcome;
+    const auto cut = [&](bool (UVUnwrapper::*method)()) {
+        UVUnwrapper parts(chart);
+        parts.m_Flattened = m_Flattened;
+        if (!(parts.*method)()) return false;
+        parts.HandOver(outcome.Candidates);
+        return true;
+    };
+    if (chart.GetTriangleCount() > MostTriangles)
+        return cut(&UVUnwrapper::CutInHalf) ? std::optional(outcome) : std::nullopt;
+
     const LSCM::ExitCode code = Details::ComputeLSCM({chart}, [this] { ThrowIfStopped(); });
     ThrowIfStopped();
     if (code != LSCM::ExitCode::Success && code != LSCM::ExitCode::InvalidMesh)
         Say(Verbosity::Warning, "ComputeLSCM: LSCM region: LSCM code {}.", int(code));
     const bool isFlat = code == LSCM::ExitCode::Success && IsRegionValid(chart);
-
-    Outcome outcome;
     if (isFlat && ComputeMinMaxAreaTextureRatio(chart).Ratio <= LargestAreaRatio) {
         outcome.Charts.push_back(chart);
     } else if (chart.GetTriangleCount() == 1) {
@@ -155,10 +196,11 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) c
         else
             Say(Verbosity::Warning, "ComputeLSCM: dropped a triangle.");
     } else if (isFlat) {
-        UVUnwrapper halves(chart);
-        halves.m_Flattened = m_Flattened;
-        if (!halves.CutByArea()) return {};
-        halves.HandOver(outcome.Candidates);
+        if (!cut(&UVUnwrapper::CutByArea)) return {};
+        if (chart.GetTriangleCount() > ManyTriangles && IsCutLopsided(outcome.Candidates)) {
+            outcome.Candidates.clear();
+            if (!cut(&UVUnwrapper::CutInHalf)) return {};
+        }
     } else {
         for (Mesh& piece : Manifoldize(chart)) {
             if (candidate.IsWholeMesh && candidate.MergeDivisor >= LastMergeDivisor) {

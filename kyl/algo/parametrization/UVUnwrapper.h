@@ -67,6 +67,7 @@ public:
     // Downhill from the seeds. Two regions merge where they meet less than the threshold below both of their peaks.
     void GrowRegions(double threshold);
     void GrowRegionsByAngle();  // across the flattest edges first
+    void GrowRegionsEvenly();   // each by one row of triangles after the other
     bool ConsolidateRegions();  // numbers them without gaps, and makes a mesh of each
 
 private:
@@ -98,7 +99,9 @@ private:
 
     bool CutAlongFeatures();
     bool CutByArea();
+    bool CutInHalf();
     void HandOver(std::vector<Candidate>& candidates);
+    static bool IsCutLopsided(const std::vector<Candidate>& parts);
     std::optional<Outcome> Flatten(Candidate& candidate) const;
     bool ComputeLSCM();
     void ThrowIfStopped() const;

@@ -126,6 +126,10 @@ void UVUnwrapper::GrowRegionsByAngle() {
     Grow([&](const HalfEdge& h) { return -InfoOf(h).Angle; }, [](const HalfEdge&, int, int) {});
 }
 
+void UVUnwrapper::GrowRegionsEvenly() {
+    Grow([](const HalfEdge&) { return 0.0; }, [](const HalfEdge&, int, int) {});
+}
+
 // ---- Meshes of the regions
 
 bool UVUnwrapper::ConsolidateRegions() {

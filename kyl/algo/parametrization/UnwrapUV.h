@@ -5,9 +5,9 @@
 //
 // A chart is a new mesh of some of the triangles, with their extra data and with TriangleUVCoords. Each triangle is in
 // one chart, turned over if it faced against its neighbours; only one without area may be left out. Cuts prefer sharp
-// edges. Within a chart angles are nearly kept, and the scale of areas varies by a factor of 2 at most. Each chart
-// fills the unit square by itself: they aren't packed, have no common scale, and one may overlap itself. The result
-// doesn't depend on the number of threads.
+// edges. Within a chart angles are nearly kept, and the scale of areas varies by a factor of 2 at most. Each chart has
+// 100,000 triangles at most, so that large meshes don't take long, and fills the unit square by itself: charts aren't
+// packed, have no common scale, and one may overlap itself. The result doesn't depend on the number of threads.
 //
 // The charts are appended, and the meshes are only read. False, and nothing is appended, when there is no mesh or one
 // can't be unwrapped; one without area just gives no chart. The thermometer may be null. A stop throws.

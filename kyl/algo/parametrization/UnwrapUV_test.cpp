@@ -146,6 +146,15 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
     }
 }
 
+TEST(UnwrapUV, HalvesAChartOfTooManyTriangles) {
+    Mesh sheet = Shapes::Sheet(300, 170);
+    std::vector<Mesh> charts;
+    ASSERT_TRUE(UnwrapUV(sheet, charts, nullptr));
+    ASSERT_EQ(charts.size(), 2u);
+    EXPECT_NEAR(charts[0].GetTriangleCount(), charts[1].GetTriangleCount(), 0.1 * sheet.GetTriangleCount());
+    ExpectAtlas(charts, sheet);
+}
+
 TEST(UnwrapUV, SpansAppendAndNumber) {
     std::vector<Mesh> meshes = {Shapes::Sheet(2, 2), Mesh(), Shapes::Sheet(1, 1)};
     std::vector<std::pair<Mesh, unsigned>> charts(1);
