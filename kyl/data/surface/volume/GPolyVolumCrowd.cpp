@@ -504,6 +504,21 @@ private:
 
 // ---- Insertion ----
 
+namespace {
+
+// The positions of the points that aren't outside the box around all vertices.
+std::vector<std::uint32_t> FindWithinVertices(const GPolyVolum::VertexTable& vertices,
+                                              std::span<const GPointDouble> points) {
+    GBBox box;
+    for (const TetraVertex* v : vertices) box.Update(v->Position);
+    std::vector<std::uint32_t> within;
+    for (std::size_t i = 0; i < points.size(); ++i)
+        if (box.Contains(points[i]) != GBBox::Containment::Outside) within.push_back(std::uint32_t(i));
+    return within;
+}
+
+}  // namespace
+
 void GPolyVolum::MakeRoom(std::size_t pointCount) {
     const auto makeRoom = [](auto& table, std::size_t count) {
         table.Reallocate(table.size() + count, false);
@@ -526,6 +541,25 @@ std::vector<GPolyVolum::Insertion> GPolyVolum::InsertNewPoints(std::span<const G
                                                                double minSquareVertexDistance,
                                                                General::Thermometer* progress) {
     constexpr std::size_t fewestVertices = 4000;  // for points side by side
+    const auto areMany = [&](std::size_t count) { return count >= Vertices.size() / 4; };
+    if (areMany(points.size())) {
+        // The way to a point outside is long, and ends with a search through all tetrahedra.
+        const std::vector<std::uint32_t> within = FindWithinVertices(Vertices, points);
+        if (within.size() < points.size()) {
+            const auto take = [&]<class T>(std::span<const T> all) {
+                std::vector<T> taken;
+                for (std::size_t k = 0; k < within.size() && !all.empty(); ++k) taken.push_back(all[within[k]]);
+                return taken;
+            };
+            const auto directions = take(origins.Directions);
+            const auto lookupPoints = take(origins.LookupPoints);
+            const std::vector<Insertion> some = InsertNewPoints(
+                take(points), {directions, origins.CloudOctree, lookupPoints}, minSquareVertexDistance, progress);
+            std::vector<Insertion> results(points.size(), NotInsertable);
+            for (std::size_t k = 0; k < within.size(); ++k) results[within[k]] = some[k];
+            return results;
+        }
+    }
     MakeRoom(points.size());
     const InsertionOrder order(points);
     std::vector<Insertion> results(points.size(), Inserted);
@@ -539,7 +573,7 @@ std::vector<GPolyVolum::Insertion> GPolyVolum::InsertNewPoints(std::span<const G
     };
     // A crowd goes over the whole volume at its start and its end: not for a few points more.
     const auto isWorthCrowd = [&](std::size_t count) {
-        return Vertices.size() >= fewestVertices && count >= Vertices.size() / 4 && m_IsDelaunay;
+        return Vertices.size() >= fewestVertices && areMany(count) && m_IsDelaunay;
     };
     std::size_t done = 0;
     while (done < points.size() && !isWorthCrowd(points.size() - done)) insertAlone(order.Points[done++]);

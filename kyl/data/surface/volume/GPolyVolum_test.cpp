@@ -235,10 +235,14 @@ TEST(GPolyVolum, ManyPointsKeepApartAndKnowTheirOrigins) {
         directions.emplace_back(0, 0, i % 4 == 3 ? -1 : 1);
     }
     const auto volume = Around(points);
+    constexpr int outside = 5;
+    points.insert(points.begin(), outside, GPointDouble(99, 0, 0));
+    directions.insert(directions.begin(), outside, GVector3(0, 0, 1));
     const auto results = volume->InsertNewPoints(points, {directions, &octree, points}, least * least, nullptr);
+    EXPECT_EQ(std::ranges::count(results, GPolyVolum::NotInsertable), outside);
     EXPECT_EQ(Fault(*volume), "");
     EXPECT_NEAR(double(std::ranges::count(results, GPolyVolum::Refused)), count / 4, count / 1000);
-    for (int i = 0; i < count; ++i) {
+    for (int i = 0; i < count + outside; ++i) {
         if (results[i] != GPolyVolum::Inserted) continue;
         const TetraVertex* const v = volume->PointToVertex(points[i]);
         ASSERT_TRUE(v);
