@@ -9,8 +9,12 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
 #include <new>
 #include <thread>
+#include <utility>
 
 #include "kyl/platform/Exception.h"
 
@@ -25,6 +29,46 @@ struct GlobalTasks {
 GlobalTasks& TheGlobalTasks() {
     static auto& tasks = *new GlobalTasks;  // never destroyed: a task may still run when the program ends
     return tasks;
+}
+
+// Where loops have a single thread, oneTBB would start a worker for tasks in the background all the same, and that one
+// then spins beside each loop. This thread ends with its last task.
+class PassingThread {
+public:
+    void Submit(std::function<void()> task) {
+        const std::lock_guard lock(m_Mutex);
+        if (!m_IsRunning) std::thread([this] { Work(); }).detach();  // it waits for the lock
+        m_IsRunning = true;
+        m_Tasks.push_back(std::move(task));
+    }
+    void Wait() {
+        std::unique_lock lock(m_Mutex);
+        m_Ended.wait(lock, [this] { return !m_IsRunning; });
+    }
+
+private:
+    void Work() {
+        std::unique_lock lock(m_Mutex);
+        while (!m_Tasks.empty()) {
+            std::function<void()> task = std::move(m_Tasks.front());
+            m_Tasks.pop_front();
+            lock.unlock();
+            task();
+            task = nullptr;  // with what it holds
+            lock.lock();
+        }
+        m_IsRunning = false;
+        m_Ended.notify_all();
+    }
+
+    std::mutex m_Mutex;
+    std::condition_variable m_Ended;
+    std::deque<std::function<void()>> m_Tasks;
+    bool m_IsRunning = false;
+};
+PassingThread& ThePassingThread() {
+    static auto& thread = *new PassingThread;  // never destroyed, for the same reason
+    return thread;
 }
 
 bool IsLimited(int resource) {
@@ -90,18 +134,24 @@ std::uint32_t GetMaxThreadCount() {
 }
 
 void SubmitGlobalTask(const std::function<void()>& task) {
-    ReserveWorkers();
-    auto& [arena, group] = TheGlobalTasks();
-    arena.enqueue(group.defer([task] {
+    const auto reporting = [task] {
         try {
             task();
         } catch (...) {
             HandleException();
         }
-    }));
+    };
+    if (GetThreadCount() == 1) {
+        ThePassingThread().Submit(reporting);
+        return;
+    }
+    ReserveWorkers();
+    auto& [arena, group] = TheGlobalTasks();
+    arena.enqueue(group.defer(reporting));
 }
 
 void DrainGlobalTasks() {
+    ThePassingThread().Wait();
     auto& [arena, group] = TheGlobalTasks();
     arena.execute([&group = group] { group.wait(); });
 }

@@ -8,7 +8,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
+#include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <stdexcept>
 #include <thread>
 
@@ -45,6 +48,27 @@ TEST(Thread, GlobalTasksRunOnOtherThreads) {
         EXPECT_EQ(done.exchange(0), 101);
     }
     EXPECT_EQ(handled.Count<std::runtime_error>(), 2);
+}
+
+std::size_t CountThreads() {
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    return std::size_t(std::distance(begin(threads), end(threads)));
+}
+
+// In a new process, which has no workers yet: 0 when it has a single thread in the end.
+[[noreturn]] void DropSomethingOnOneThread() {
+    const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
+    const std::size_t before = CountThreads();
+    TBBHelper::SubmitGlobalTask([] {});
+    TBBHelper::DrainGlobalTasks();
+    for (int i = 0; i < 10'000 && CountThreads() > before; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    _exit(CountThreads() > before);
+}
+
+TEST(Thread, GlobalTasksLeaveNoWorkerBesideASingleThread) {  // it would spin as long as there are loops
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(DropSomethingOnOneThread(), testing::ExitedWithCode(0), "");
 }
 
 #ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
