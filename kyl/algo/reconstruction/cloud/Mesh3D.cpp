@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "kyl/algo/reconstruction/cloud/CutCorners_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 #include "kyl/data/cloud/Bulk.h"
@@ -98,6 +99,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     Details::RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
     finishStage();
     work.FillHoles();
+    if (iParam.HoleOption == EHoleOption::KeepHoles) ClearCutCorners(mesh);
     finishStage();
     if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
     if (work.KnowsWalls && wallNormals == WallNormals::Dropped)

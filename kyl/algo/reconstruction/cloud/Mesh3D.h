@@ -34,13 +34,13 @@ namespace kyl::Algo::Reconstruction {
 
 // What becomes of the holes of the surface.
 enum class EHoleOption : std::uint32_t {
-    KeepHoles = 0,             // only the smallest are filled, of up to 5 edges
+    KeepHoles = 0,             // only the smallest are filled, of up to 5 edges; no triangles cut off their corners
     FillInsideHoles = 1,       // all but the largest of each piece
     CreateWaterTightMesh = 2,  // all
 };
 
-// What becomes of strong noise: more than 0.15 of the distance between points, in a cloud of 1,000 or more. Smoothing
-// moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
+// What becomes of strong noise: more than a tenth of the distance between points, in a cloud of 1,000 or more.
+// Smoothing moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
 enum class ENoiseOption : std::uint32_t {
     SmoothUnlessMeasured = 0,  // but with a spacing or a deviation and no SmoothingDistanceFactor, it is kept
     Smooth = 1,

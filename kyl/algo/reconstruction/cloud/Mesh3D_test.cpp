@@ -4,6 +4,7 @@
 #include <tbb/global_control.h>
 
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numbers>
 #include <tuple>
@@ -476,6 +477,46 @@ TEST(Mesh3D, WaterTightOfARaggedCloud) {
     const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
     EXPECT_TRUE(mesh.IsClosed());
+}
+
+// A wall of 60 x 60 points, 1 apart and a little off their grid.
+Points WallWithout(const std::function<bool(double x, double y)>& isOpen, double acrossLines = 1.0) {
+    Random random(7);
+    Points points;
+    for (double y = 0.0; y < 60.0; y += acrossLines)
+        for (double x = 0.0; x < 60.0; ++x)
+            if (!isOpen(x, y)) points.push_back(GPointDouble(x, y, 0.0) + random.Vector(-0.1, 0.1));
+    return points;
+}
+
+// Triangles of up to 20 may be there, but none runs across the corner of a window. A gap between two parts of a scan is
+// spanned from end to end, also where it begins at the border, and so is the space between a scanner's lines.
+TEST(Mesh3D, WindowsKeepTheirCorners) {
+    const auto isWindow = [](double x, double y) { return x > 15 && x < 45 && y > 15 && y < 45; };
+    const auto isGap = [](double x, double y) { return y > 20 && y < 26 && x < 40; };
+    struct Case {
+        const char* name;
+        Points points;
+        std::size_t borderCount;
+        double longest, area;
+    };
+    for (const Case& c : {Case{"window", WallWithout(isWindow), 2, 5.5, 59.0 * 59.0 - 30.0 * 30.0},
+                          Case{"gap", WallWithout(isGap), 1, 12.0, 59.0 * 59.0},
+                          Case{"lines", WallWithout([](double, double) { return false; }, 6.0), 1, 9.0, 59.0 * 54.0}}) {
+        SCOPED_TRACE(c.name);
+        Mesh3D::Input input{CloudOf(c.points)};
+        input.SizeTriHole = 20.0;
+        Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        EXPECT_EQ(mesh.GetVertexCount(), c.points.size());
+        EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), c.borderCount);
+        double longest = 0.0, area = 0.0;
+        for (const Triangle* t : mesh.Convert().Triangles) {
+            area += t->GetArea();
+            for (int i = 0; i < 3; ++i) longest = std::max(longest, (t->Corner((i + 1) % 3) - t->Corner(i)).Length());
+        }
+        EXPECT_NEAR(area, c.area, 0.03 * c.area);
+        EXPECT_LT(longest, c.longest);
+    }
 }
 
 // A ball floats in the mouth of a jar, just where the lid would lie.
