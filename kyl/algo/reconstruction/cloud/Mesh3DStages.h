@@ -72,7 +72,16 @@ public:
     void ReInsertRefusedPoints(const Data::Cloud::PointSelection& refused, int inserted);
 
     // The steps that show progress. Each gets its share of what the steps before it have left.
-    enum Step : unsigned { OctreeStep, FirstPass, SecondPass, Extraction, SearchStep, Refinement, Orientation };
+    enum Step : unsigned {
+        OctreeStep,
+        FirstPass,
+        SecondPass,
+        Extraction,
+        SidesStep,  // only without scanning directions
+        SearchStep,
+        Refinement,
+        Orientation,
+    };
     double GetRatioAtStep(unsigned step) const;
 
     double GetSqTolVolumic() const { return Input.DeviationError * Input.DeviationError * 0.25; }

@@ -74,7 +74,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     } else {
         directWalls();
         extract();
-        const Sides sides = FindSides(*Volume, *Contour, &m_Progress);
+        const Sides sides = FindSides(*Volume, *Contour, StartStep(SidesStep));
         FacesOutwards = sides == Sides::Outwards;
         if (sides != Sides::Kept) {
             directWalls();  // they know better

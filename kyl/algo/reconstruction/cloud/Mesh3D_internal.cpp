@@ -101,10 +101,11 @@ double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
     const std::array weights{UseNormalTable() ? 0.0 : 200.0,
                              2175.0,
                              refines && Input.MiniAverageDist < 0.0 ? 973.0 : 0.0,
-                             1336.0,
+                             2900.0,
+                             UsesScanningDirections ? 0.0 : 1150.0,
                              refines ? 133.0 : 0.0,
-                             refines ? 1980.0 : 0.0,
-                             202.0};
+                             refines ? 5500.0 : 0.0,
+                             600.0};
     double left = 0.0;
     for (std::size_t i = step; i < weights.size(); ++i) left += weights[i];
     return weights[step] / left;

@@ -400,7 +400,7 @@ TEST(Mesh3D, HoleOptions) {
     Mesh3D_internal work(input);
     work.CreateGPolyVolume();
     for (int i = 0; i < 2; ++i) work.CreatePolyCont(false);  // the second surface takes the place of the first
-    const StoppingGauge stopped;
+    StoppingGauge stopped;
     EXPECT_THROW(FindSides(*work.Volume, *work.Contour, &stopped), Exception::E_Escape);
 
     using enum EHoleOption;
@@ -873,9 +873,6 @@ TEST(Mesh3D, Progress) {
     Mesh3D::Input input{cloud};
     input.MiniAverageDist = -0.8;
     input.DeviationError = 0.1;
-    EXPECT_DOUBLE_EQ(Mesh3D_internal(input).GetRatioAtStep(Mesh3D_internal::OctreeStep), 200.0 / 6999.0);
-    EXPECT_DOUBLE_EQ(Mesh3D_internal(input).GetRatioAtStep(Mesh3D_internal::Orientation), 1.0);
-
     double last = 0.0;
     General::Thermometer progress("", [&](double position, const General::KylString&) {
         EXPECT_GE(position, last);

@@ -24,6 +24,7 @@
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -81,19 +82,21 @@ struct Hints {
     std::array<std::uint32_t, ClassCount> Ends;  // of the classes of like sureness
 };
 
-Hints FindHints(const GPolyVolum& volume) {
+Hints FindHints(const GPolyVolum& volume, Thermometer* progress) {
     constexpr std::size_t partSize = 1 << 16;
     struct Part {
         std::vector<std::uint8_t> Classes;
         std::array<std::uint32_t, ClassCount> Places{};  // first how many there are, then where the next one goes
     };
     std::vector<Part> parts(volume.Tetras.size() / partSize + 1);
+    ProgressStages stages(progress, {1, 1});
     const auto forEachPart = [&](const auto& body) {
-        TBBHelper::ParallelForEach(Indices<std::size_t>(0, parts.size(), 1), [&](std::size_t i) {
+        const auto visit = [&](std::size_t i) {
             const std::size_t first = i * partSize,
                               last = std::min<std::size_t>(first + partSize, volume.Tetras.size());
             body(parts[i], Indices<std::size_t>(first, last));
-        });
+        };
+        TBBHelper::ParallelForEach(Indices<std::size_t>(0, parts.size(), 1), visit, stages.Next());
     };
     forEachPart([&](Part& part, const auto& chunk) {
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
@@ -402,9 +405,10 @@ bool HasBorder(const GPolyCont& contour) {
 
 }  // namespace
 
-Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, const Thermometer* progress) {
+Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress) {
     if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
-    const Hints hints = FindHints(volume);
+    ProgressStages stages(progress, {1, 1});
+    const Hints hints = FindHints(volume, stages.Next());
     SideSets sets(volume.Tetras.size());
     Unite(sets, hints, progress);
     Division division = Divide(volume, sets);

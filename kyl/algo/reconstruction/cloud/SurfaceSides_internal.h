@@ -19,8 +19,8 @@ enum class Sides {
     OneFront,  // extracted again, it will face one way, whichever that is
 };
 // For a surface that was extracted from the volume without scanning directions. Unless it is kept, gives the vertices
-// directions by which another extraction tells the sides apart. Throws Exception::E_Escape after a stop.
-Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour,
-                const Thermometer* progress);
+// directions by which another extraction tells the sides apart. Throws Exception::E_Escape after a stop. The gauge may
+// be null.
+Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour, Thermometer* progress);
 
 }  // namespace kyl::Algo::Reconstruction

@@ -16,6 +16,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -39,21 +40,22 @@ constexpr std::uint32_t None = 0xffffffff;
 
 }  // namespace
 
-SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength) : m_Volume(volume) {
-    FindCandidates();
+SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress)
+    : m_Volume(volume) {
+    ProgressStages stages(progress, {2, 3, 2});
+    FindCandidates(stages.Next());
     FileCandidates();
     m_FanSizes.resize(volume.Vertices.size());
-    TBBHelper::ParallelForEach(Indices(m_FanSizes), [&](std::size_t v) {
-        m_FanSizes[v] = std::uint8_t(FindFan(std::uint32_t(v), maxSquaredLength));
-    });
-    FindPatches();
+    const auto find = [&](std::size_t v) { m_FanSizes[v] = std::uint8_t(FindFan(std::uint32_t(v), maxSquaredLength)); };
+    TBBHelper::ParallelForEach(Indices(m_FanSizes), find, stages.Next());
+    FindPatches(stages.Next());
 }
 
-void SurePatches::FindCandidates() {
+void SurePatches::FindCandidates(General::Thermometer* progress) {
     constexpr std::size_t blockSize = 1 << 14;
     const auto& tetras = m_Volume.Tetras;
     std::vector<std::vector<Face>> blocks((tetras.size() + blockSize - 1) / blockSize);
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, blocks.size(), 1), [&](std::size_t block) {
+    const auto search = [&](std::size_t block) {
         const std::size_t end = std::min<std::size_t>((block + 1) * blockSize, tetras.size());
         for (std::size_t i = block * blockSize; i < end; ++i) {
             GTetrah* const t = tetras[i];
@@ -67,7 +69,8 @@ void SurePatches::FindCandidates() {
                 blocks[block].push_back({t, std::uint32_t(f), float(overlap), {corner(0), corner(1), corner(2)}});
             }
         }
-    });
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, blocks.size(), 1), search, progress);
     std::vector<std::size_t> starts(blocks.size() + 1);
     for (std::size_t i = 0; i < blocks.size(); ++i) starts[i + 1] = starts[i] + blocks[i].size();
     m_Faces.resize(starts.back());
@@ -190,7 +193,7 @@ bool SurePatches::IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, do
 
 // ---- Patches
 
-void SurePatches::FindPatches() {
+void SurePatches::FindPatches(General::Thermometer* progress) {
     std::vector<std::uint8_t> votes(m_Faces.size());
     TBBHelper::ParallelForEach(Indices(m_FanSizes), [&](std::size_t v) {
         for (const std::uint32_t face : FanAt(std::uint32_t(v)))
@@ -201,7 +204,7 @@ void SurePatches::FindPatches() {
     // Element 2 i stands for face i seen from outside of its tetrahedron, and 2 i + 1 for its back. A set holds what is
     // seen from one side of the surface.
     Collection::DisjointSets sides(std::uint32_t(2 * m_Faces.size()));
-    TBBHelper::ParallelForEach(Indices(m_FanSizes), [&](std::size_t v) {
+    const auto unite = [&](std::size_t v) {
         const std::span<const std::uint32_t> fan = FanAt(std::uint32_t(v));
         for (std::size_t i = 0; i < fan.size(); ++i) {
             const std::uint32_t a = fan[i], b = fan[(i + 1) % fan.size()];
@@ -212,7 +215,8 @@ void SurePatches::FindPatches() {
             sides.unite_lock_free(2 * a, 2 * b + isOpposite);
             sides.unite_lock_free(2 * a + 1, 2 * b + 1 - isOpposite);
         }
-    });
+    };
+    TBBHelper::ParallelForEach(Indices(m_FanSizes), unite, progress);
 
     m_PatchOf.assign(m_Faces.size(), None);
     m_IsBack.resize(m_Faces.size());

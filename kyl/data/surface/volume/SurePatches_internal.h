@@ -22,7 +22,8 @@ namespace FindSurface_internal {
 class SurePatches {
 public:
     // No surface stands on the volume yet, and its vertices keep their positions in the table as long as this lives.
-    SurePatches(const GPolyVolum& volume, double maxSquaredLength);
+    // The gauge may be null. A stop throws E_Escape.
+    SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress = nullptr);
 
     // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
     // vertex itself is there, the triangles around it tell on which side the front is; else its normal does, and the
@@ -49,11 +50,11 @@ private:
     }
     std::span<std::uint32_t> FanAt(std::uint32_t v) { return CandidatesAt(v).first(m_FanSizes[v]); }
 
-    void FindCandidates();
+    void FindCandidates(General::Thermometer* progress);
     void FileCandidates();
     std::size_t FindFan(std::uint32_t v, double maxSquaredLength);
     bool IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, double maxSquaredLength) const;
-    void FindPatches();
+    void FindPatches(General::Thermometer* progress);
 
     bool IsThere(const Face& face) const;
     // Whether the patch of a face at v is to be turned over before it looks to the front; nothing if that isn't known.
