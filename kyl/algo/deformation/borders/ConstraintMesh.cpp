@@ -176,16 +176,23 @@ bool LiesWithinBands(const GPolyhedron& part, const LineSet& borderLines) {
 }
 
 // Decides for each inlaid line which of the parts beside it lies on the side that goes.
-void PartInlaidLines(std::vector<iS3_MeshPartSel>& parts, double tolerance) {
+void PartInlaidLines(std::vector<iS3_MeshPartSel>& parts, double reconstructionDistance) {
     std::vector<InlaidSide> sides;
     for (const iS3_MeshPartSel& part : parts) {
         const auto isInlaid = [](const iS3_MeshPartChain& chain) { return chain.m_Border->IsInlaid(); };
         if (std::ranges::none_of(part.m_Chains, isInlaid)) continue;
         const double area = part.m_Mesh.ComputeSurface();
-        for (const iS3_MeshPartChain& chain : part.m_Chains)
-            if (isInlaid(chain)) sides.emplace_back(chain.m_Side).Area = area;
+        for (const iS3_MeshPartChain& chain : part.m_Chains) {
+            if (!isInlaid(chain)) continue;
+            InlaidSide& side = sides.emplace_back(chain.m_Side);
+            side.Area = area;
+            const LineLocator line(chain.m_Border->m_SmoothLine);
+            side.IsStrip = std::ranges::all_of(part.m_Mesh.Convert().Vertices, [&](const MeshVertex* v) {
+                return line.DistanceTo(v->Position) <= reconstructionDistance;
+            });
+        }
     }
-    ChooseStayingSides(sides, tolerance);
+    ChooseStayingSides(sides, 0.5 * reconstructionDistance);
     for (iS3_MeshPartSel& part : parts)
         for (iS3_MeshPartChain& chain : part.m_Chains)
             if (chain.m_Border->IsInlaid())
@@ -342,7 +349,7 @@ void KylSetBordersInternal::ComputeConstraintMesh(Thermometer* progress) {
     const LineSet borderLines(lines), cutLines(cuts);
     ForEachInParallel(parts,
                       [&](std::size_t i) { parts[i].m_Chains = ExtractChains(parts[i].m_Mesh.Convert(), cutLines); });
-    PartInlaidLines(parts, m_HalfReconstructionDist);
+    PartInlaidLines(parts, m_ReconstructionDist);
     ForEachInParallel(parts, [&](std::size_t i) { ClassifyMeshPart(parts[i], borderLines); });
     std::erase_if(parts, [&](const iS3_MeshPartSel& part) { return IsSliver(part, m_ReconstructionDist); });
     for (const iS3_MeshPartSel& part : parts)

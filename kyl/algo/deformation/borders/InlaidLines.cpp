@@ -2,9 +2,10 @@
 // solid. They need no band and no joint: the mesh is cut along their way over it, one side goes, and the new rim moves
 // to the line. The way is that of plane sections between the feet of the line's points.
 //
-// The side goes on which parallel lines would be shorter, so that a line in the middle of a sheet makes a hole. By how
-// much they grow with their distance tells the line's total geodesic curvature: the angles of the surface at the line's
-// vertices, less the half turns.
+// A side goes that is a mere strip, such as the ragged rim beyond an outline. Else that one goes on which parallel
+// lines would be shorter, so that a line in the middle of a sheet makes a hole. By how much they grow with their
+// distance tells the line's total geodesic curvature: the angles of the surface at the line's vertices, less the half
+// turns.
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 
 #include <algorithm>
@@ -102,6 +103,7 @@ std::vector<InlaidLine> SumUp(const std::vector<InlaidSide>& sides) {
         sum.Inwards += side.Inwards;
         sum.Outwards += side.Outwards;
         sum.Area += side.Area;
+        sum.IsStrip &= side.IsStrip;
     }
     return lines;
 }
@@ -196,12 +198,17 @@ void ChooseStayingSides(const std::vector<InlaidSide>& sides, double tolerance) 
             return Dot(line.Left.Inwards, first.Left.Inwards) < 0.0 && line.Owner != first.Owner;
         };
         double turning = 0.0, area = 0.0;  // by which the first line's left side is ahead
+        bool isLeftStrip = true, isRightStrip = true;
         for (const InlaidLine& line : others) {
             const double sign = isTurned(line) ? -1.0 : 1.0;
+            isLeftStrip &= (isTurned(line) ? line.Right : line.Left).IsStrip;
+            isRightStrip &= (isTurned(line) ? line.Left : line.Right).IsStrip;
             turning += sign * (line.Left.Turning - line.Right.Turning);
             area += sign * (line.Left.Area - line.Right.Area);
         }
-        const bool keepsLeft = std::abs(turning) > SameTurning ? turning > 0.0 : area >= 0.0;
+        const bool keepsLeft = isLeftStrip != isRightStrip       ? isRightStrip
+                               : std::abs(turning) > SameTurning ? turning > 0.0
+                                                                 : area >= 0.0;
         for (const InlaidLine& line : others) {
             line.Owner->m_KeepsLeft = keepsLeft != isTurned(line);
             const InlaidSide& staying = line.Owner->m_KeepsLeft ? line.Left : line.Right;

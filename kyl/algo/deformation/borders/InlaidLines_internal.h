@@ -15,6 +15,7 @@ struct InlaidSide {
     GVector3 Inwards;       // the directions into the part, each as long as its edge
     double Outwards = 0.0;  // how much of them leads away from the middle of the line
     double Area = 0.0;      // of the part
+    bool IsStrip = true;    // all of the part lies within the reconstruction distance of the line
 
     void AddEdge(const Triangle& t, int edge);
     void SetDirection(bool isLeft);

@@ -13,9 +13,10 @@
 // - A closed line needs an unbroken strip of mesh at the band's distance. Beside a hole that breaks it the rim stays as
 //   it is, and the gap counts as a junction that failed.
 // - Of a closed line with mesh on both sides, the outer one stays: a line in the middle of a surface makes a hole, and
-//   loose pieces within the hole go too. Of the rings of a plane's section all keep the same side, that on which they
-//   are longer together. Where such a line stays within a sixth of the distance of the surface, there is no band: the
-//   mesh is cut under the line, and its new rim moves there.
+//   loose pieces within the hole go too. But a side that ends within the distance all along the line is its ragged rim,
+//   and goes: so an outline may lie a little within the mesh. Of the rings of a plane's section all keep the same side,
+//   that on which they are longer together. Where such a line stays within a sixth of the distance of the surface,
+//   there is no band: the mesh is cut under the line, and its new rim moves there.
 // - An open line needs a band that ends on the mesh's rim. Where it has mesh on both sides, the other side is cut loose
 //   by a gap of one triangle.
 // - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single

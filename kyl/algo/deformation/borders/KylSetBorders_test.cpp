@@ -98,6 +98,7 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
     const auto inOval = [](double x, double y) {
         return std::hypot(x - 1.6, y) * std::hypot(x + 1.6, y) < 1.66 * 1.66;
     };
+    const Multiline outline = Polylines::Rectangle(4.4, 4.4, {-2.2, -2.2, 0});
     const auto wedge = [](double x, double y) { return x > -2.0 && std::abs(y) < (2.0 - x) / 2.0; };
     const struct {
         const char* name;
@@ -109,6 +110,11 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
         {"a disc", Disc(), {Circle(2.0)}, 4 * Pi, 1},
         {"a hole", Ragged(holed), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
         {"a new hole", Ragged([](double, double) { return true; }), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
+        {"an outline within the rim",
+         Ragged([](double, double) { return true; }),
+         {Circle(1.0), outline},
+         19.36 - Pi,
+         0},
         {"two arcs", Disc(), {Arc(0, 1), Arc(1, 2)}, 4 * Pi, 1},
         {"three arcs, one backwards", Disc(), {Arc(0.1, 0.7), Arc(2.1, 1.4), Arc(0.7, 1.4)}, 4 * Pi, 1},
         {"arcs that overlap and stop short", Disc(), {Arc(0, 1.005), Arc(0.995, 1.98)}, 4 * Pi, 1},
