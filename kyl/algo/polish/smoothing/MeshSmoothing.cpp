@@ -279,7 +279,6 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
 
 // With flips and splits, there is no way back from a single fault: all is done again, and leaves its surroundings out.
 bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) {
-    bool isDone = true;
     Thermometer onlyForStop(0.0, in.Thermo);
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
                                                 .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
@@ -292,9 +291,10 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
             for (MeshVertex* const v : kept) v->SetAttribSelect(1);
         });
         for (MeshVertex* const v : kept) v->SetAttribSelect(0);
-        isDone = Smooth(mesh.Convert(), in, reference);
+        // Only an exception brings the mesh back as it was.
+        if (!Smooth(mesh.Convert(), in, reference)) throw Exception::E_Exception("The edges could not be flipped.");
     };
-    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && isDone;
+    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
 }
 
 ExitCode Run(const Input& in, Mesh& mesh) {
