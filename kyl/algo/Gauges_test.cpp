@@ -1,10 +1,12 @@
 // What a user sees of long operations: a bar that moves evenly, and a Cancel button that is answered.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
 
+#include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/MeshOffset.h"
 #include "kyl/algo/deformation/MultilineContourOffset.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
@@ -15,6 +17,7 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/io/surface/stl/STL.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/GaugeJudge.h"
@@ -46,6 +49,13 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     const PointCloud cloud = Terrain(20'000), parts = Terrain(300'000);
     const Mesh mesh(Shapes::Patch(250, 250, [](double u, double v) { return GPointDouble(u, v, Height(u, v)); }));
     ASSERT_EQ(mesh.Convert().SaveStlBin(file, nullptr), 0);
+    ASSERT_EQ(mesh.Convert().SaveBinaryPly(folder / "terrain.ply", nullptr), 0);
+    ASSERT_EQ(mesh.Convert().SaveObj(folder / "terrain.obj", nullptr, true, "terrain", nullptr, false), 0);
+    const auto read = [&](const char* name, IO::MeshImport::MeshImportFormat format, Thermometer* gauge) {
+        int leftOut = 0;
+        GPolyhedron::ReadExplodedPoly(folder / name, "", leftOut, gauge, unsigned(format), 0.0, true);
+    };
+    const std::array rims{Polylines::Circle(1.0, 600), Polylines::Circle(1.0, 600, {0.0, 0.0, 1.0})};
     const Mesh balls(Shapes::Together(Shapes::Sphere(6), Shapes::Moved(Shapes::Sphere(6), {0.7, 0.2, 0.1})));
     const Multiline gear = Polylines::Curve(10'000, [](double t) {
         const double angle = 2.0 * std::numbers::pi * t, radius = 1.0 + 0.1 * std::sin(40.0 * angle);
@@ -69,6 +79,15 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
         {"STL",
          [&](Thermometer* gauge) {
              IO::Surface::Experimental::STL::Load({.FilePath = IO::FilePath(file), .ProgressBar = gauge});
+         }},
+        {"PLY", [&](Thermometer* gauge) { read("terrain.ply", IO::MeshImport::MeshImportFormat::Ply, gauge); }},
+        {"OBJ", [&](Thermometer* gauge) { read("terrain.obj", IO::MeshImport::MeshImportFormat::Obj, gauge); }},
+        {"KylJoinContour",
+         [&](Thermometer* gauge) {
+             using Deformation::KylJoinContour;
+             KylJoinContour(rims, {}, KylJoinContour::Tangency::FirstAlongNormal, 1.0, 2, 0,
+                            KylJoinContour::Pairing::OwnPoints, KylJoinContour::SmoothControlCurves, 0)
+                 .GetJunction(gauge);
          }},
         {"RepairNonManifoldMesh",
          [&](Thermometer* gauge) {

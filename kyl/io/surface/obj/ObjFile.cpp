@@ -199,6 +199,7 @@ bool ReadAtOnce(const FilePath& path, Joiner& joiner, General::Thermometer* prog
     while (file.NextLines()) {
         file.ForEach([&](std::size_t i, std::string_view text) {
             parts[i].Clear();
+            if (progress && progress->IsStopRequested()) return;  // the steps below end it
             for (std::string_view line; file.TakeLine(text, line);) {
                 if (GoesOn(line)) isAnyJoined = true;
                 if (isAnyJoined || !parts[i].Add(line)) return;
