@@ -148,12 +148,13 @@ TEST(Snippets, BooleansAndDeformation) {
         EXPECT_NEAR(output.OffsetContour.GetLength(), 75.4, 0.5);
     }
     {
-        Mesh mesh(Shapes::Sheet(40, 40));
+        Mesh mesh(Shapes::Patch(100, 100, [](double u, double v) { return GPointDouble(10.0 * u, 10.0 * v, 0.0); }));
         Thermometer* const progress = nullptr;
-        const Multiline outline = Polylines::Rectangle(30.0, 30.0, {5.3, 5.4, 0}),
-                        hole = Polylines::Circle(5.0, 64, {20.2, 20.1, 0});
+        const Multiline outline = Polylines::Rectangle(9.7, 9.7, {0.13, 0.14, 0.0}),
+                        hole = Polylines::Circle(1.0, 64, {5.02, 5.01, 0.0});
 #include "snippets/kyl/algo/deformation/borders/KylSetBorders.h"
-        EXPECT_FALSE(mesh.IsEmpty());
+        EXPECT_EQ(failures, 0);
+        EXPECT_NEAR(mesh.ComputeSurface(), 9.7 * 9.7 - 3.14, 0.01);
     }
     {
         Mesh mesh = Ball();
@@ -266,7 +267,7 @@ TEST(Snippets, ExtractedLines) {
 
 TEST(Snippets, ExtractedShapes) {
     using namespace Algo::Extraction;
-    const PointCloud room = ScannedCorner();
+    PointCloud room = ScannedCorner();
     {
         const Mesh mesh(Shapes::Tube(5.0, 10.0));
         const GPointDouble picked(5.0, 0.0, 0.0);
@@ -282,6 +283,7 @@ TEST(Snippets, ExtractedShapes) {
     {
         const GPointDouble picked(0.01, 0.01, 0.01);
 #include "snippets/kyl/algo/extraction/shape/ExtractCornerFromCloud.h"
+        ExpectSuccess(code);
     }
     {
         const PointCloud plant = Scans::Bench(1).Scan(Scans::Pipe(0.1, 2.0), 20'000, 0.0005);

@@ -10,6 +10,8 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataOfElements.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/GCompFactory.h"
+#include "kyl/data/GGroup.h"
 #include "kyl/data/line/KylSrfBSpline3DCurve.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/MultilineIterator.h"
@@ -22,6 +24,8 @@
 #include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/grow/GrowMesh.h"
 #include "kyl/io/surface/stl/STL.h"
+#include "kyl/platform/File.h"
+#include "kyl/platform/Stream.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::Snippets {
@@ -141,6 +145,23 @@ TEST(Snippets, Files) {
         std::filesystem::current_path(before);
         ExpectSuccess(exitCode);
     }
+}
+
+TEST(Snippets, Projects) {
+    using namespace Data;
+    const TempFolder folder;
+    const IO::FilePath path(folder / "project");
+    PointCloud cloud = ScannedLand(1.0);
+    Mesh mesh = Ball();
+    {
+#include "snippets/kyl/data/GGroup.h"
+        EXPECT_TRUE(isSaved);
+    }
+    cloud = PointCloud();
+    mesh = Mesh();
+#include "snippets/kyl/data/GGroup.h.2"
+    EXPECT_EQ(cloud.GetPointCount(), 1600u);
+    EXPECT_EQ(mesh.GetTriangleCount(), 5120u);
 }
 
 }  // namespace

@@ -18,9 +18,6 @@
 //     "snippets/kyl/partition/selection/segment/Select2D.h.2"
 //     "snippets/kyl/partition/selection/shape/SelPrcExtractPlane.h"
 //     "snippets/kyl/platform/CachedValue.h"
-// These still want their data:
-//     "snippets/kyl/data/GGroup.h"
-//     "snippets/kyl/data/GGroup.h.2"
 #include "docs/snippets/Samples.h"
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"

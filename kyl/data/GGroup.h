@@ -29,7 +29,7 @@
 //         }
 //     }
 //
-// The headers are GCompFactory.h beside this one, and File.h and Stream.h in kyl/platform.
+// The names are those of kyl::Data, and the headers GCompFactory.h here, and File.h and Stream.h in kyl/platform.
 #pragma once
 
 #include "kyl/data/GComp.h"

@@ -1,5 +1,6 @@
 // The corner near a seed where two or three flat faces meet, as in a room or on a box. The cloud needs normals.
 //
+//     room.ComputeNormals(0.0, false, false, false, nullptr);
 //     const auto [output, code] = ExtractCornerFromCloud::Compute(
 //         {.Cloud = room, .SeedPoint = picked, .Tolerance = 0.004, .MaximalDistanceToSeed = 0.1});
 //
