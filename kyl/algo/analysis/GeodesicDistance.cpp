@@ -34,15 +34,21 @@ constexpr int LongestStrip = 100;  // in triangles; without a bound, one could c
 // Also where several fans touch in one vertex: a walk from one of its triangles would miss the others.
 class Corners {
 public:
-    explicit Corners(const Mesh& mesh) : m_First(mesh.GetVertexCount() + 1), m_Triangles(3 * mesh.GetTriangleCount()) {
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex];
+    // Those that isListed(triangle, corner) accepts.
+    template <class IsListed>
+    Corners(const Mesh& mesh, const IsListed& isListed) : m_First(mesh.GetVertexCount() + 1) {
+        const auto forEach = [&](const auto& visit) {
+            for (const Triangle* const t : mesh.GetTriangles())
+                for (const int corner : {0, 1, 2})
+                    if (isListed(*t, corner)) visit(t, m_First[t->Vertex[corner]->TableIndex]);
+        };
+        forEach([](const Triangle*, std::size_t& count) { ++count; });
         std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (const MeshVertex* const v : t->Vertex) m_Triangles[--m_First[v->TableIndex]] = t;
+        m_Triangles.resize(m_First.back());
+        forEach([this](const Triangle* t, std::size_t& end) { m_Triangles[--end] = t; });
     }
 
-    // visit(triangle, corner of the vertex)
+    // visit(triangle, corner of the vertex), by falling indices of the triangles
     template <class Visit>
     void ForEachAt(const MeshVertex& v, const Visit& visit) const {
         for (std::size_t k = m_First[v.TableIndex]; k < m_First[v.TableIndex + 1]; ++k)
@@ -180,8 +186,9 @@ class March {
 public:
     explicit March(const Mesh& mesh)
         : m_Mesh(mesh),
-          m_Corners(mesh),
+          m_Corners(mesh, [](const Triangle&, int) { return true; }),
           m_VirtualEdges(mesh),
+          m_SplitCorners(mesh, [this](const Triangle& t, int corner) { return m_VirtualEdges.At(t, corner).Far; }),
           m_Distances(mesh.GetVertexCount(), Unreached),
           m_Starts(mesh.GetVertexCount(), GeodesicDistance::UnreachedMark),
           m_IsFinal(mesh.GetVertexCount()) {}
@@ -197,8 +204,22 @@ public:
                 if (length < m_Distances[i]) m_Distances[i] = length, m_Starts[i] = start, m_IsFinal[i] = true;
             });
         }
+        // Nothing becomes final from here on, so once for each vertex is enough, however many starts it lies beside.
+        std::vector<bool> isDone(m_IsFinal.size());
+        const auto isFirstTime = [&](const MeshVertex& v) {
+            const bool isFirst = !isDone[v.TableIndex];
+            isDone[v.TableIndex] = true;
+            return isFirst;
+        };
         for (const std::uint32_t start : starts)
-            ForEachNeighbor(m_Mesh.GetVertex(start), [&](const MeshVertex& v) { RecomputeAround(v); });
+            ForEachNeighbor(m_Mesh.GetVertex(start), [&](const MeshVertex& v) {
+                if (!isFirstTime(v)) return;
+                ForEachNeighbor(v, [&](const MeshVertex& next) {
+                    if (!m_IsFinal[next.TableIndex] && m_VirtualEdges.HasAny(next) && isFirstTime(next))
+                        Recompute(next);
+                });
+                OfferAround(v);
+            });
     }
 
     void Run() {
@@ -219,18 +240,37 @@ public:
 private:
     template <class Visit>
     void ForEachNeighbor(const MeshVertex& v, const Visit& visit) {
+        ForEachEdge(v, [&](const MeshVertex& neighbor, const Triangle&, int) { visit(neighbor); });
+    }
+    // visit(other end, a triangle at the edge, the edge in it)
+    template <class Visit>
+    void ForEachEdge(const MeshVertex& v, const Visit& visit) {
         m_Corners.ForEachAt(v, [&](const Triangle& t, int corner) {
-            visit(*t.Vertex[NextCorner(corner)]);
-            if (!t.Neighbor[PreviousCorner(corner)]) visit(*t.Vertex[PreviousCorner(corner)]);
+            const int last = PreviousCorner(corner);
+            visit(*t.Vertex[NextCorner(corner)], t, corner);
+            if (!t.Neighbor[last]) visit(*t.Vertex[last], t, last);
         });
     }
 
     // The centre has just become final. What its neighbours are offered by triangles without it, they know already; a
     // virtual edge may have changed that, since it leads from afar.
     void RecomputeAround(const MeshVertex& centre) {
-        ForEachNeighbor(centre, [&](const MeshVertex& v) {
-            if (!m_IsFinal[v.TableIndex] && m_VirtualEdges.HasAny(v)) Recompute(v);
+        ForEachEdge(centre, [&](const MeshVertex& v, const Triangle& t, int edge) {
+            if (m_IsFinal[v.TableIndex] || !m_VirtualEdges.HasAny(v)) return;
+            // Of equal offers the first one counts, so they come in the order in which Recompute() makes them.
+            m_Offering.assign(1, &t);
+            if (t.Neighbor[edge]) m_Offering.push_back(t.Neighbor[edge]);
+            m_SplitCorners.ForEachAt(v, [this](const Triangle& split, int) { m_Offering.push_back(&split); });
+            std::ranges::sort(m_Offering, std::greater(), [](const Triangle* each) { return each->TableIndex; });
+            const double before = m_Distances[v.TableIndex];
+            for (const Triangle* const each : m_Offering) Offer(*each, each->FindVertexIndex(&v));
+            PutInBand(v, before);
         });
+        OfferAround(centre);
+    }
+
+    // To the neighbours without virtual edges.
+    void OfferAround(const MeshVertex& centre) {
         m_Corners.ForEachAt(centre, [&](const Triangle& t, int corner) {
             for (const int k : {NextCorner(corner), PreviousCorner(corner)}) {
                 const MeshVertex& v = *t.Vertex[k];
@@ -285,9 +325,11 @@ private:
     const Mesh& m_Mesh;
     const Corners m_Corners;
     const VirtualEdges m_VirtualEdges;
+    const Corners m_SplitCorners;  // those with a virtual edge
     std::vector<double> m_Distances;
     std::vector<std::uint32_t> m_Starts;
     std::vector<bool> m_IsFinal;
+    std::vector<const Triangle*> m_Offering;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> m_Band;
 };
 

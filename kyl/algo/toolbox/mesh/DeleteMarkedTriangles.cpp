@@ -4,10 +4,12 @@
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/selection/IndexSets.h"
+#include "kyl/algo/toolbox/mesh/CrowdedFans_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -39,22 +41,31 @@ std::vector<Island> WithoutRepetitions(std::vector<Island> islands, const GPolyh
 
 bool IsOnFreeBorder(const Triangle* t) { return t->IsOnFreeBorder(); }
 
-bool CanGo(const Triangle& t) {
-    for (int k = 0; k < 3; ++k)
-        if (!t.Neighbor[k]) return CanTriangleBeSafelyRemoved(t, *t.Vertex[PreviousCorner(k)]);
-    return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanTriangleBeSafelyRemoved(t, *v); });
+// By the rule at the top. Two edges to neighbours meet at the corner.
+bool CanGoFromCorner(const Triangle& t, const MeshVertex& v, const CrowdedFans& fans) {
+    const std::optional<int> freeEdges = fans.CountFreeEdges(v);
+    return freeEdges ? *freeEdges == 0 : CanTriangleBeSafelyRemoved(t, v);
 }
 
-void DeleteIsland(const Island& island, GPolyhedron& mesh, bool onlyOnFreeBorder, RefusedTriangle refused) {
-    const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()});
+bool CanGo(const Triangle& t, const CrowdedFans& fans) {
+    if (std::ranges::count(t.Neighbor, nullptr) > 1) return true;
+    for (int k = 0; k < 3; ++k)
+        if (!t.Neighbor[k]) return CanGoFromCorner(t, *t.Vertex[PreviousCorner(k)], fans);
+    return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanGoFromCorner(t, *v, fans); });
+}
+
+void DeleteIsland(const Island& island, GPolyhedron& mesh, CrowdedFans& fans, bool onlyOnFreeBorder,
+                  RefusedTriangle refused) {
+    const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()}, fans);
     std::vector<Triangle*> turns(island.rbegin(), island.rend());  // the last is next
     std::unordered_set<const Triangle*> waiting;
     while (!turns.empty()) {
         Triangle* const t = turns.back();
         turns.pop_back();
-        if (goesWhole || ((!onlyOnFreeBorder || IsOnFreeBorder(t)) && CanGo(*t))) {
+        if (goesWhole || ((!onlyOnFreeBorder || IsOnFreeBorder(t)) && CanGo(*t, fans))) {
             for (Triangle* const neighbour : t->Neighbor)
                 if (waiting.erase(neighbour)) turns.push_back(neighbour);
+            fans.BeforeRemoval(*t);
             mesh.RemoveTriAndDel(t);
         } else if (refused == RefusedTriangle::FollowsItsNeighbours) {
             waiting.insert(t);
@@ -77,11 +88,12 @@ void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool 
         polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused);
         polyhedron.SetAttribFreeEdge();
     });
+    CrowdedFans fans(polyhedron);
     General::ThermProgress steps(progress, double(islands.size()));
     for (const Island& island : WithoutRepetitions(islands, polyhedron)) {
         steps.Progress(1, General::ProgressMode::Increment);
         if (!onlyOnFreeBorder || std::ranges::any_of(island, IsOnFreeBorder))
-            DeleteIsland(island, polyhedron, onlyOnFreeBorder, refused);
+            DeleteIsland(island, polyhedron, fans, onlyOnFreeBorder, refused);
     }
 }
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
+#include "kyl/algo/toolbox/mesh/CrowdedFans_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 
 namespace kyl::Algo::MeshToolbox {
@@ -76,6 +79,10 @@ std::vector<Triangle*> GetTrianglesInKRing(const Triangle* start, std::uint32_t 
 }
 
 bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
+    return IsIslandRemovable(island, CrowdedFans());
+}
+
+bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island, const CrowdedFans& fans) {
     const auto stays = [&](const Triangle* t) { return t && !island.contains(t); };
     // Each fan that is left has two free edges at the vertex.
     const auto keepsOneFan = [&](const Triangle& t, const MeshVertex* v) {
@@ -88,14 +95,29 @@ bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
         return freeEdges == 0 || freeEdges == 2;
     };
     std::unordered_set<const MeshVertex*> judged;
+    std::unordered_map<const MeshVertex*, int> crowded;  // the free edges that will be there
     for (const Triangle* const t : island) {
         for (int k = 0; k < 3; ++k) {
             if (!stays(t->Neighbor[k])) continue;  // what stays around a vertex meets the island in an edge
-            for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[NextCorner(k)]})
-                if (judged.insert(v).second && !keepsOneFan(*t, v)) return false;
+            for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[NextCorner(k)]}) {
+                if (!judged.insert(v).second) continue;
+                if (const std::optional<int> freeEdges = fans.CountFreeEdges(*v))
+                    crowded.emplace(v, *freeEdges);
+                else if (!keepsOneFan(*t, v))
+                    return false;
+            }
         }
     }
-    return true;
+    if (crowded.empty()) return true;
+    for (const Triangle* const t : island) {
+        for (int k = 0; k < 3; ++k) {
+            // A free edge goes with its triangle, and one to a triangle that stays becomes free.
+            const int change = !t->Neighbor[k] ? -1 : stays(t->Neighbor[k]) ? 1 : 0;
+            for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[NextCorner(k)]})
+                if (const auto found = crowded.find(v); found != crowded.end()) found->second += change;
+        }
+    }
+    return std::ranges::all_of(crowded, [](const auto& each) { return each.second == 0 || each.second == 2; });
 }
 
 }  // namespace kyl::Algo::MeshToolbox

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "kyl/algo/toolbox/mesh/CrowdedFans_internal.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
@@ -57,6 +58,34 @@ TEST(Islands, RemovableIsWhatLeavesNoPinch) {
     }
     EXPECT_GT(removable, 20);
     EXPECT_LT(removable, 180);
+}
+
+// Around a vertex with very many triangles nobody walks: the answers must be those of the walk, while triangles go.
+TEST(Islands, CrowdedVerticesAreJudgedAsOthers) {
+    Random random;
+    GPolyhedron fan = Shapes::CrumpledFan(300);
+    const MeshVertex* const centre = fan.Vertices[0];
+    CrowdedFans fans(fan);
+    ASSERT_EQ(fans.CountFreeEdges(*centre), 0);
+    int removable = 0, refused = 0;
+    while (fan.Triangles.size() > 20) {
+        std::set<const Triangle*, TriangleSort> island;
+        Triangle* t = fan.Triangles[std::uint32_t(random.Index(fan.Triangles.size()))];
+        for (std::size_t count = 1 + random.Index(4); t && count > 0; --count) {
+            island.insert(t);
+            t = t->Neighbor[t->FindVertexIndex(centre)];
+        }
+        const bool isRemovable = IsIslandRemovable(island);
+        ASSERT_EQ(IsIslandRemovable(island, fans), isRemovable) << fan.Triangles.size();
+        ++(isRemovable ? removable : refused);
+        if (!isRemovable) continue;
+        for (const Triangle* const gone : island) {
+            fans.BeforeRemoval(*gone);
+            fan.RemoveTriAndDel(const_cast<Triangle*>(gone));
+        }
+    }
+    EXPECT_GT(removable, 20);
+    EXPECT_GT(refused, 20);
 }
 
 }  // namespace
