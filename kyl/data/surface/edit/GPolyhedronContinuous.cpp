@@ -238,10 +238,24 @@ PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double s
     return samples;
 }
 
+// The step that gives about as many samples. A triangle gets area / step² of them, and a sliver length / step.
+double StepFor(double count, const GPolyhedron& mesh) {
+    double area = 0.0, length = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        area += t->GetArea();
+        length += (t->Corner(1) - t->Corner(0)).Length() + (t->Corner(2) - t->Corner(1)).Length() +
+                  (t->Corner(0) - t->Corner(2)).Length();
+    }
+    length /= 2.0;  // a sliver's longest edge
+    return (length + std::sqrt(length * length + 4.0 * area * count)) / (2.0 * count);
+}
+
 PointCloud SampleEnough(const GPolyhedron& mesh, double tension, double borderEdge) {
-    PointCloud samples = SampleCurvedSurface(mesh, tension, borderEdge / 3.0);
+    constexpr double MostTaken = 4.0 * MostSamples;  // a border of very short edges would ask for millions
+    const double step = std::max(borderEdge / 3.0, StepFor(MostTaken, mesh));
+    PointCloud samples = SampleCurvedSurface(mesh, tension, step);
     if (samples.GetPointCount() < FewSamples && mesh.Vertices.size() > 50)
-        samples = SampleCurvedSurface(mesh, tension, borderEdge / 3.0 / 1.7);
+        samples = SampleCurvedSurface(mesh, tension, step / 1.7);
     if (samples.GetPointCount() > MostSamples) samples.Convert().Reduce(MostSamples, nullptr);
     return samples;
 }
