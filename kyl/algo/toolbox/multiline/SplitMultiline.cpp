@@ -1,18 +1,19 @@
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::MultilineToolbox {
 
 using Math::Utility::AreCoordinatesEqual;
-using Partition::Segment::PolylineTree;
 using ExitCode = SplitMultiline::ExitCode;
 
 namespace {
@@ -38,45 +39,125 @@ Result<SplitMultiline::Output, ExitCode> Run(const Multiline& line, const GPoint
     return {{}, ExitCode::PointNotOnMultiline};
 }
 
-bool AreIdentical(const Multiline& line, unsigned a, unsigned b) {
-    return (AreCoordinatesEqual(line[a], line[b]) && AreCoordinatesEqual(line[a + 1], line[b + 1])) ||
-           (AreCoordinatesEqual(line[a], line[b + 1]) && AreCoordinatesEqual(line[a + 1], line[b]));
-}
+// The segments of a polyline by the cells of a fine grid that hold their ends, in whichever order. So those between the
+// same two points are found at once, however many others start there or cross.
+class SegmentsByEnds {
+public:
+    explicit SegmentsByEnds(std::vector<GPointDouble> points) : m_Points(std::move(points)) {
+        double largest = 1.0;
+        for (const GPointDouble& p : m_Points) largest = std::max(largest, GVector3(p).MaxAbs());
+        m_CellSize = 1000.0 * std::max(Math::Utility::EPSIL_DBLE, 1e-15) * largest;
+        for (std::uint32_t i = 0; i + 1 < m_Points.size(); ++i)
+            m_Segments.emplace_back(KeyOf(m_Points[i]) + KeyOf(m_Points[i + 1]), i);
+        std::ranges::sort(m_Segments);
+    }
+
+    const std::vector<GPointDouble>& Points() const { return m_Points; }
+
+    // The first segment between a and b, either way, from one index up to, not including, another.
+    std::optional<std::uint32_t> Find(const GPointDouble& a, const GPointDouble& b, std::uint32_t first,
+                                      std::uint32_t end) const {
+        std::uint32_t found = end;
+        for (const std::uint64_t keyA : KeysNear(a)) {
+            for (const std::uint64_t keyB : KeysNear(b)) {
+                const std::uint64_t key = keyA + keyB;
+                for (auto at = std::ranges::lower_bound(m_Segments, std::pair(key, first));
+                     at != m_Segments.end() && at->first == key && at->second < found; ++at)
+                    if (AreIdentical(a, b, m_Points[at->second], m_Points[at->second + 1])) found = at->second;
+            }
+        }
+        return found < end ? std::optional(found) : std::nullopt;
+    }
+
+private:
+    static bool AreIdentical(const GPointDouble& a0, const GPointDouble& a1, const GPointDouble& b0,
+                             const GPointDouble& b1) {
+        return (AreCoordinatesEqual(a0, b0) && AreCoordinatesEqual(a1, b1)) ||
+               (AreCoordinatesEqual(a0, b1) && AreCoordinatesEqual(a1, b0));
+    }
+
+    std::uint64_t KeyOf(const GPointDouble& p) const {
+        std::uint64_t key = 0;
+        for (int axis = 0; axis < 3; ++axis)
+            key = (key ^ std::uint64_t(std::int64_t(std::floor(p[axis] / m_CellSize)))) * 0x9E3779B97F4A7C15;
+        return key ^ (key >> 32);
+    }
+    // Of the cells that may hold an equal point: nearly always one.
+    std::vector<std::uint64_t> KeysNear(const GPointDouble& p) const {
+        const double reach = 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, GVector3(p).MaxAbs());
+        const std::uint64_t lowest = KeyOf(p - GVector3(reach, reach, reach));
+        if (lowest == KeyOf(p + GVector3(reach, reach, reach))) return {lowest};
+        std::vector<std::uint64_t> keys;
+        for (const double x : {-reach, reach})
+            for (const double y : {-reach, reach})
+                for (const double z : {-reach, reach}) keys.push_back(KeyOf(p + GVector3(x, y, z)));
+        std::ranges::sort(keys);
+        keys.erase(std::ranges::unique(keys).begin(), keys.end());
+        return keys;
+    }
+
+    std::vector<GPointDouble> m_Points;
+    double m_CellSize;
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> m_Segments;  // keys and indices
+};
 
 // The first segment that comes again, and where it first does.
 std::optional<std::pair<unsigned, unsigned>> FindIdenticalSegments(const Multiline& line) {
-    const PolylineTree tree(line.Convert().GetPoints());
-    if (tree.GetPoints().size() != line.GetPointCount()) return std::nullopt;  // it left out points that aren't valid
-
-    for (unsigned a = 0; a < tree.GetSegmentCount(); ++a) {
-        const GPointDouble& start = line[a];
-        const double reach = 2.0 * Math::Utility::EPSIL_DBLE * std::max(1.0, GVector3(start).MaxAbs());
-        const auto holdsStart = [&](const PolylineTree::Box& box) {
-            return box.SquareDistanceTo(start) <= reach * reach;
-        };
-        const auto again = tree.FindFirst(holdsStart, [&](unsigned b) { return b > a && AreIdentical(line, a, b); });
-        if (again) return std::pair(a, *again);
-    }
+    const SegmentsByEnds segments(line.Convert().GetPoints());
+    const auto& points = segments.Points();
+    if (!std::ranges::all_of(points, &GPointDouble::IsValid)) return std::nullopt;
+    for (unsigned a = 0; a + 1 < points.size(); ++a)
+        if (const auto again = segments.Find(points[a], points[a + 1], a + 1, unsigned(points.size()) - 1))
+            return std::pair(a, *again);
     return std::nullopt;
 }
 
-// One step: the pieces may still have identical segments, but they have fewer points. None without such segments.
-std::vector<Multiline> SplitOnIdenticalSegments(const Multiline& line) {
-    const auto segments = FindIdenticalSegments(line);
-    if (!segments) return {};
-    const auto [a, b] = *segments;
-    if (b == a + 2) {  // a spike whose tip is stored twice
-        Multiline rest = line.Clone();
-        rest.RemoveAt(a + 1);
-        rest.RemoveAt(a + 2);
-        return {rest};
+// Cuts out what lies between the two passes of each doubled segment. One walk along a piece finds all of them, as a cut
+// changes nothing before it: the segments there have no twin. The pieces that were cut out are then walked in turn.
+class Separation {
+public:
+    explicit Separation(const Multiline& line)
+        : m_Segments(Multiline(line.Convert().GetPoints()).Convert().GetPoints()) {}
+
+    std::vector<Multiline> Run() {
+        m_Waiting.push_back({0, std::uint32_t(Points().size())});
+        std::vector<Multiline> pieces;
+        while (!m_Waiting.empty()) {
+            const Range range = m_Waiting.back();
+            m_Waiting.pop_back();
+            pieces.push_back(Walk(range));
+        }
+        return pieces;
     }
-    Multiline outer, inner;
-    AppendPoints(line, 0, a + 1, outer);
-    AppendPoints(line, b + 1, line.GetPointCount(), outer);
-    AppendPoints(line, a + 1, b, inner);
-    return {outer, inner};
-}
+
+private:
+    struct Range {
+        std::uint32_t First, End;  // points
+    };
+
+    const std::vector<GPointDouble>& Points() const { return m_Segments.Points(); }
+
+    Multiline Walk(const Range& range) {
+        Multiline piece;
+        std::uint32_t last = range.First;  // in the piece
+        if (range.First < range.End) piece.InsertBack(Points()[last], 0.0);
+        for (std::uint32_t next = range.First + 1; next < range.End;) {
+            if (const auto twin = m_Segments.Find(Points()[last], Points()[next], next, range.End - 1)) {
+                m_Waiting.push_back({next, *twin});
+                next = *twin + 1;
+                // After a way back, the piece is already there.
+                if (next < range.End && Points()[next].IsEqual(Points()[last])) ++next;
+            } else {
+                piece.InsertBack(Points()[next], 0.0);
+                last = next++;
+            }
+        }
+        return piece;
+    }
+
+    SegmentsByEnds m_Segments;  // no point is the same as the one before it
+    std::vector<Range> m_Waiting;
+};
 
 }  // namespace
 
@@ -88,15 +169,18 @@ Result<SplitMultiline::Output, ExitCode> SplitMultiline::Compute(const Input& iP
 std::vector<Multiline> RemoveIdenticalSegments(const Multiline& line) {
     if (!line.IsClosed()) return {};
 
-    std::vector<Multiline> pieces, waiting = SplitOnIdenticalSegments(line);
-    std::ranges::reverse(waiting);  // a stack: the next one is the last
-    while (!waiting.empty()) {
-        const Multiline piece = waiting.back();
-        waiting.pop_back();
-        const std::vector<Multiline> parts = SplitOnIdenticalSegments(piece);
-        if (parts.empty()) pieces.push_back(piece);
-        waiting.insert(waiting.end(), parts.rbegin(), parts.rend());
+    Multiline rest = line;
+    auto twins = FindIdenticalSegments(rest);
+    if (!twins) return {};
+    while (twins && twins->second == twins->first + 2) {  // a spike whose tip is stored twice
+        rest = rest.Clone();
+        rest.RemoveAt(twins->first + 1);
+        rest.RemoveAt(twins->first + 2);
+        twins = FindIdenticalSegments(rest);
     }
+    if (!twins) return {rest};
+
+    std::vector<Multiline> pieces = Separation(rest).Run();
     std::ranges::stable_sort(pieces, {},
                              [](const Multiline& piece) { return piece.GetBoundingBox().GetDiagonalLength(); });
     return pieces;

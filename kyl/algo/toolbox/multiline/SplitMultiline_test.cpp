@@ -38,6 +38,11 @@ TEST(RemoveIdenticalSegments, SeparatesHolesAndSpikes) {
     const Multiline contour{a,        large[0], large[1], large[2], large[0], a,   b, small[0],
                             small[1], small[2], small[0], b,        c,        tip, c, a};
     EXPECT_EQ(RemoveIdenticalSegments(contour), (std::vector<Multiline>{{}, small, large, {a, b, c, a}}));
+    // A piece that is cut out may have a bridge of its own.
+    const GPointDouble pier(0, 1, 0), hole(2, 4, 0);
+    EXPECT_EQ(RemoveIdenticalSegments(
+                  {a, pier, large[0], large[1], hole, tip, hole, large[1], large[2], large[0], pier, a, b, c, a}),
+              (std::vector<Multiline>{{pier, large[0], large[1], large[2], large[0]}, {hole, tip}, {a, b, c, a}}));
     EXPECT_TRUE(RemoveIdenticalSegments({a, b, c, a}).empty());
     EXPECT_TRUE(RemoveIdenticalSegments({a, b, c, b}).empty());
 }
