@@ -1,12 +1,16 @@
 // Each segment asks a hierarchy of boxes for the later segments near it, and those pairs are tested line against line.
 // The test works relative to the first segment's start: a tolerance of 0 must still hold in map coordinates.
 //
-// A repair searches once. After each cut, only the one or two segments that it has made are tested against the others.
+// A repair searches once. Loops that don't touch each other are cut in one go. After that, only the few segments that
+// the cuts have made are tested against the others.
 #include "kyl/algo/toolbox/multiline/AutoIntersections.h"
 
 #include <algorithm>
 #include <cassert>
+#include <functional>
+#include <limits>
 #include <optional>
+#include <set>
 
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -62,7 +66,7 @@ public:
         if (tree.GetSegmentCount() != SegmentCount()) return {};  // it left out points that aren't valid
 
         const auto search = [&](const auto& segments, Crossings found) {
-            for (const unsigned i : segments) CollectLater(tree, i, found);
+            for (const unsigned i : segments) CollectNear(tree, i, found, [i](unsigned j) { return j > i; });
             return found;
         };
         const auto join = [](Crossings left, const Crossings& right) {
@@ -98,14 +102,10 @@ public:
                                  c.Second - before[c.SecondSegment] + m_Coordinates[j], c.Point});
         }
         const std::size_t knownCount = crossings.size();
+        const PolylineTree tree(m_Points);
         for (unsigned i = 0; i < SegmentCount(); ++i) {
             if (isKnown[i]) continue;
-            const PolylineTree::Box own = BoxOf(i);
-            for (unsigned j = 0; j < SegmentCount(); ++j) {
-                if ((j < i && !isKnown[j]) || AreNeighbours(std::min(i, j), std::max(i, j)) || !IsNear(own, BoxOf(j)))
-                    continue;
-                if (const auto crossing = Test(std::min(i, j), std::max(i, j))) crossings.push_back(*crossing);
-            }
+            CollectNear(tree, i, crossings, [&](unsigned j) { return j > i || isKnown[j]; });
         }
         if (crossings.size() > knownCount)
             std::ranges::sort(crossings, {},
@@ -133,12 +133,14 @@ private:
         return a.SquareDistanceTo(b) <= reach * reach;
     }
 
-    // The crossings of segment i with those after it that aren't its neighbours.
-    void CollectLater(const PolylineTree& tree, unsigned i, Crossings& found) const {
+    // The crossings of segment i with those that are wanted and aren't its neighbours.
+    template <class IsWanted>
+    void CollectNear(const PolylineTree& tree, unsigned i, Crossings& found, const IsWanted& isWanted) const {
         const auto isNear = [&, own = BoxOf(i)](const PolylineTree::Box& box) { return IsNear(own, box); };
         tree.FindFirst(isNear, [&](unsigned j) {
-            if (j < i || AreNeighbours(i, j) || !isNear(BoxOf(j))) return false;
-            if (const std::optional<Crossing> crossing = Test(i, j)) found.push_back(*crossing);
+            const auto [first, second] = std::minmax(i, j);
+            if (!isWanted(j) || AreNeighbours(first, second) || !isNear(BoxOf(j))) return false;
+            if (const std::optional<Crossing> crossing = Test(first, second)) found.push_back(*crossing);
             return false;  // all are wanted, not the first
         });
     }
@@ -174,21 +176,67 @@ struct Loop {
     bool IsComplement;  // all but what lies between the ends
 };
 
-std::optional<Loop> ChooseLoop(const Crossings& crossings, double lineLength, double maxLength, Policy policy) {
-    std::optional<Loop> chosen;
+// Both loops of each crossing that aren't too long, in the order in which the policy takes them. Also how much must be
+// cut from the polyline before another one can be short enough.
+struct Offers {
+    std::vector<Loop> Loops;
+    double Excess = std::numeric_limits<double>::infinity();
+};
+
+Offers OfferLoops(const Crossings& crossings, double lineLength, double maxLength, Policy policy) {
+    Offers offers;
     const auto offer = [&](const Loop& loop) {
-        if (!(loop.Length > 0.0 && loop.Length <= maxLength)) return;
-        if (!chosen || (policy == Policy::SmallestLoopFirst && loop.Length < chosen->Length) ||
-            (policy == Policy::LargestLoopFirst && loop.Length > chosen->Length)) {
-            chosen = loop;
-        }
+        if (loop.Length > maxLength)
+            offers.Excess = std::min(offers.Excess, loop.Length - maxLength);
+        else if (loop.Length > 0.0)
+            offers.Loops.push_back(loop);
     };
     for (const Crossing& crossing : crossings) {
         const double between = crossing.Second - crossing.First;
         offer({crossing, between, false});
         offer({crossing, lineLength - between, true});
     }
-    return chosen;
+    if (policy == Policy::SmallestLoopFirst) std::ranges::stable_sort(offers.Loops, std::less(), &Loop::Length);
+    if (policy == Policy::LargestLoopFirst) std::ranges::stable_sort(offers.Loops, std::greater(), &Loop::Length);
+    return offers;
+}
+
+// The loops that would be cut next, one after the other, as far as no cut changes anything for those after it. They
+// come in the order of the polyline.
+std::vector<Loop> ChooseLoops(const Offers& offers, double tolerance, Policy policy) {
+    if (offers.Loops.empty()) return {};
+    // The rest of the polyline shrinks with each cut.
+    if (std::ranges::any_of(offers.Loops, &Loop::IsComplement)) return {offers.Loops.front()};
+
+    const auto isBefore = [](const Loop& a, const Loop& b) { return a.Ends.Second < b.Ends.First; };
+    std::set<Loop, decltype(isBefore)> chosen;
+    double cut = 0.0, shortestAround = std::numeric_limits<double>::infinity();
+    bool isComplete = false;
+    for (const Loop& loop : offers.Loops) {
+        const Crossing& ends = loop.Ends;
+        const auto [first, last] = chosen.equal_range(loop);  // those that it overlaps
+        if (first != last) {
+            const bool isFreeAtStart =
+                ends.First<first->Ends.First - tolerance, isFreeAtEnd = ends.Second> std::prev(last)->Ends.Second +
+                tolerance;
+            if (!isFreeAtStart || !isFreeAtEnd) continue;  // it will be gone
+            shortestAround = loop.Length - cut;            // at least
+            break;
+        }
+        const bool touchesNext = last != chosen.end() && last->Ends.FirstSegment < ends.SecondSegment + 2,
+                   touchesPrevious =
+                       first != chosen.begin() && ends.FirstSegment < std::prev(first)->Ends.SecondSegment + 2;
+        isComplete |= touchesNext || touchesPrevious || !(cut < offers.Excess);
+        if (isComplete) continue;
+        chosen.insert(loop);
+        cut += loop.Length;
+    }
+    // A loop around others may have become the smallest one.
+    if (policy == Policy::SmallestLoopFirst) {
+        const double longest = std::max(shortestAround, offers.Loops.front().Length);
+        std::erase_if(chosen, [&](const Loop& loop) { return loop.Length > longest; });
+    }
+    return {chosen.begin(), chosen.end()};
 }
 
 // A polyline and its crossings, which are kept from cut to cut.
@@ -200,16 +248,16 @@ public:
           m_IsRing(line.IsClosed()),
           m_Clearance(std::max(0.0, tolerance)) {}
 
-    std::optional<Loop> Choose(double maxLength, Policy policy) const {
-        return ChooseLoop(m_Crossings, m_Search.GetLength(), maxLength, policy);
+    std::vector<Loop> Choose(double maxLength, Policy policy) const {
+        const double length = m_Search.GetLength();
+        return ChooseLoops(OfferLoops(m_Crossings, length, maxLength, policy), m_Clearance + Rounding * length, policy);
     }
     Multiline GetLine() const { return Multiline(m_Search.GetPoints()); }
 
-    // False when the loop is all there is.
-    bool Cut(const Loop& loop) {
+    // False when the loops are all there is.
+    bool Cut(const std::vector<Loop>& loops) {
         const std::vector<GPointDouble>& old = m_Search.GetPoints();
         const std::vector<double>& coordinates = m_Search.GetCoordinates();
-        const double s = loop.Ends.First, t = loop.Ends.Second;
         const auto isClearOf = [&](std::size_t v, double place) {
             return std::abs(coordinates[v] - place) >= m_Clearance;
         };
@@ -221,10 +269,11 @@ public:
             if (isNew) points.push_back(p);
             return isNew;
         };
-        bool hasEntered = false, isBridged = false;
+        auto loop = loops.begin();
+        bool hasEntered = false, isBridged = false;  // of this loop
         for (std::size_t v = 0; v < old.size(); ++v) {
-            const double c = coordinates[v];
-            const bool goes = loop.IsComplement ? c <= s || c >= t : c >= s && c <= t;
+            const double c = coordinates[v], s = loop->Ends.First, t = loop->Ends.Second;
+            const bool goes = loop->IsComplement ? c <= s || c >= t : c >= s && c <= t;
             if (goes) {
                 if (!hasEntered && v > 0 && isClearOf(v - 1, s)) {
                     append(PointAt(s));
@@ -235,6 +284,10 @@ public:
                 if (hasEntered && !isBridged && isClearOf(v - 1, t) && isClearOf(v, t)) append(PointAt(t));
                 isBridged = hasEntered;
                 if (append(old[v])) heirs[v] = unsigned(points.size()) - 1;
+                if (hasEntered && loop + 1 != loops.end()) {
+                    ++loop;
+                    hasEntered = isBridged = false;
+                }
             }
         }
         if (points.size() < 2) return false;
@@ -282,11 +335,11 @@ private:
 // False when there is no loop to cut.
 bool StartBeforeFirstLoop(Multiline& ring, double maxLength, double tolerance, Policy policy) {
     const CrossingSearch search(ring, tolerance);
-    const std::optional<Loop> loop = ChooseLoop(search.FindAll(), search.GetLength(), maxLength, policy);
-    if (!loop) return false;
+    const std::vector<Loop> loops = OfferLoops(search.FindAll(), search.GetLength(), maxLength, policy).Loops;
+    if (loops.empty()) return false;
     const std::vector<double>& coordinates = search.GetCoordinates();
     ring.Convert().ChangeStart(
-        unsigned(std::ranges::upper_bound(coordinates, loop->Ends.First) - coordinates.begin() - 1));
+        unsigned(std::ranges::upper_bound(coordinates, loops[0].Ends.First) - coordinates.begin() - 1));
     return true;
 }
 
@@ -325,9 +378,10 @@ std::uint32_t RepairAutoIntersections(const Multiline& input, Multiline& output,
 
     Tangle tangle(output, tolerance);
     std::uint32_t cuts = 0;
-    for (;; ++cuts) {  // a cut takes more points than it adds, so this ends
-        const std::optional<Loop> loop = tangle.Choose(longest, policy);
-        if (!loop || !tangle.Cut(*loop)) break;
+    for (;;) {  // a cut takes more points than it adds, so this ends
+        const std::vector<Loop> loops = tangle.Choose(longest, policy);
+        if (loops.empty() || !tangle.Cut(loops)) break;
+        cuts += std::uint32_t(loops.size());
     }
     if (cuts > 0) output = tangle.GetLine();
     return cuts;

@@ -34,8 +34,9 @@ enum class RepairAutoIntersectionPolicy : std::uint32_t { InOrder = 0, SmallestL
 // Loops longer than maxLoopLength stay. 0 or less stands for a quarter of the polyline's length; but a closed one is
 // then only repaired InOrder.
 //
-// The output becomes a polyline of its own: after a cut with positions only, else a copy of the input. Each cut takes
-// time that grows as the number of segments.
+// The output becomes a polyline of its own: after a cut with positions only, else a copy of the input. Loops that
+// follow each other are cut in one go, which takes about as long as finding them. Of loops within loops, each level
+// takes that long again.
 std::uint32_t RepairAutoIntersections(const Multiline& input, Multiline& output, double maxLoopLength, double tolerance,
                                       RepairAutoIntersectionPolicy policy);
 // Loops up to a quarter of the length, the largest first, with a tolerance in mean segment lengths.

@@ -139,6 +139,28 @@ TEST(RepairAutoIntersections, LeavesNoLoopThatIsShortEnough) {
     }
 }
 
+TEST(RepairAutoIntersections, TanglesInARowAreRepairedAsAlone) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        std::vector<GPointDouble> tangle{{-50, 0, 0}, {0, 0, 0}}, row;  // tails keep them apart
+        while (tangle.size() < 60)
+            tangle.push_back(tangle.back() + GVector3(random.Number(-1, 2), random.Number(-1, 1), 0));
+        tangle.emplace_back(500, 0, 0);
+        for (const double x : {0.0, 1000.0, 2000.0})
+            for (const GPointDouble& p : tangle) row.push_back(p + GVector3(x, 0, 0));
+        for (const auto policy : {InOrder, SmallestLoopFirst, LargestLoopFirst}) {
+            Multiline alone, together;
+            const unsigned cuts = RepairAutoIntersections(Multiline(tangle), alone, 9, 1e-9, policy);
+            EXPECT_EQ(RepairAutoIntersections(Multiline(row), together, 9, 1e-9, policy), 3 * cuts);
+            Multiline expected;
+            for (const double x : {0.0, 1000.0, 2000.0})
+                for (const GPointDouble& p : alone) expected.InsertBack(p + GVector3(x, 0, 0), 0.0);
+            EXPECT_TRUE(Multiline::IsEqual(together, expected, 1e-9));
+        }
+    }
+}
+
 TEST(SuppressSmallLines, AddsUpTheSquaresSinceTheLastVertexKept) {
     Multiline line{{0, 0, 0}, {0.7, 0, 0}, {0.8, 0, 0}, {5, 0, 0}, {5, 5, 0}, {5, 5.5, 0}, {0, 0, 0}};
     EXPECT_EQ(SuppressSmallLines(line, line, 1.0), 2u);
