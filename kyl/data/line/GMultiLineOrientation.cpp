@@ -81,29 +81,49 @@ std::optional<double> Agreement(const Segments& p, const Segments& q, std::size_
     return score;
 }
 
+struct Start {
+    double Score = -1e38;
+    std::size_t Shift = 0;
+};
+
+// Where Q should start. The agreement rises and falls with the angle between the contours, so of very long ones only
+// some starts are tried, and then more and more closely those around the best.
+Start FindBestStart(const Segments& p, const Segments& q, std::size_t starts, double scale, bool areRings) {
+    constexpr std::size_t MostStarts = 8192, Samples = 256, Refinement = 8;
+    Start best;
+    const auto tryStart = [&](std::size_t shift) {
+        const auto score = Agreement(p, q, shift, scale, areRings, best.Score);
+        if (score && *score > best.Score) best = {*score, shift};
+    };
+    std::size_t step = starts <= MostStarts ? 1 : starts / Samples;
+    for (std::size_t shift = 0; shift < starts; shift += step) tryStart(shift);
+    while (step > 1) {
+        const std::size_t lowest = best.Shift + starts - step, highest = best.Shift + starts + step;
+        step = std::max<std::size_t>(step / Refinement, 1);
+        for (std::size_t shift = lowest; shift <= highest; shift += step) tryStart(shift % starts);
+    }
+    return best;
+}
+
 bool TakeBestWalk(GMultiLine& p, GMultiLine& q) {  // true when either was changed
     Segments ofP = SegmentsOf(p);
     const Segments ofQ = SegmentsOf(q);
     const double lengthOfQ = q.GetLength(), scale = lengthOfQ > 0.0 ? p.GetLength() / lengthOfQ : 0.0;
-    const std::size_t shifts = q.IsClosed() ? ofQ.size() - 1 : 1;
+    const std::size_t starts = q.IsClosed() ? ofQ.size() - 1 : 1;
+    const auto findStart = [&] { return FindBestStart(ofP, ofQ, starts, scale, p.IsClosed() && q.IsClosed()); };
 
-    double best = -1e38;
+    Start best = findStart();
     bool isBestReversed = false;
-    std::size_t bestShift = 0;
-    for (const bool isReversed : {false, true}) {
-        if (isReversed) {
-            if (p.IsClosed()) break;
-            std::reverse(ofP.begin(), ofP.end());
-            for (GMultiLine::_LineDouble& segment : ofP) segment.Direction = -segment.Direction;
-        }
-        for (std::size_t shift = 0; shift < shifts; ++shift) {
-            const auto score = Agreement(ofP, ofQ, shift, scale, p.IsClosed() && q.IsClosed(), best);
-            if (score && *score > best) best = *score, isBestReversed = isReversed, bestShift = shift;
-        }
+    if (!p.IsClosed()) {
+        std::reverse(ofP.begin(), ofP.end());
+        for (GMultiLine::_LineDouble& segment : ofP) segment.Direction = -segment.Direction;
+        const Start reversed = findStart();
+        isBestReversed = reversed.Score > best.Score;
+        if (isBestReversed) best = reversed;
     }
     if (isBestReversed) p.Reverse();
-    q.ChangeStart(unsigned(bestShift));
-    return isBestReversed || bestShift != 0;
+    q.ChangeStart(unsigned(best.Shift));
+    return isBestReversed || best.Shift != 0;
 }
 
 bool OrientPair(GMultiLine& p, GMultiLine& q, bool* sameSide) {  // true when either was changed

@@ -7,6 +7,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/LineTexts.h"
+#include "kyl/testing/Polylines.h"
 
 namespace kyl::Data::Line {
 namespace {
@@ -63,6 +64,15 @@ TEST(GMultiLineOrientation, RingsStartOverEachOther) {
             EXPECT_GT(Dot(fine.GetPoint(1) - fine.GetPoint(0), coarse.GetPoint(1) - coarse.GetPoint(0)), 0.0);
         }
     }
+}
+
+TEST(GMultiLineOrientation, RingsOfVeryManyPointsStartNearEachOther) {
+    constexpr int Sides = 20'000;
+    GMultiLine ring = Testing::Polylines::Circle(100, Sides).Convert(),
+               turned = Testing::Polylines::Circle(110, Sides + 7).Convert();
+    turned.ChangeStart(Sides / 3);
+    GMultiLine::Orient(ring, turned, nullptr, nullptr, nullptr);
+    EXPECT_LT((turned.GetPoint(0) - ring.GetPoint(0)).Length(), 10.5);
 }
 
 TEST(GMultiLineOrientation, AdvanceAngles) {
