@@ -124,12 +124,14 @@ public:
         std::vector<double> lengths(m_Edges.begin(), m_Edges.end() - 1);
         const auto border = lengths.end() - std::ptrdiff_t(8 + lengths.size() / 256);
         std::ranges::nth_element(lengths, border);
-        if (m_Grid && !(2.0 * *border < m_LongEdge)) return;
+        if (m_Grid && !(2.0 * *border < m_FormerBorder)) return;
         const double length = std::accumulate(lengths.begin(), lengths.end(), 0.0);
         if (!(length < MostCellsAcross * *border)) return;  // also when a point isn't finite, or most are equal
-        if (!(FewestCellsAcross * *border < GetExtent())) return;
+        const double largest = GetExtent() / FewestCellsAcross;
+        if (!(*border < largest)) return;
 
-        m_LongEdge = *border;
+        m_LongEdge = ChooseLongEdge({border, lengths.end()}, length / double(lengths.size()), largest);
+        m_FormerBorder = *border;
         m_Grid.emplace(m_Points, m_Last + 1, 2.0 * m_LongEdge, m_In3D);
         m_AtLongEdges.clear();
         m_IsListed.assign(m_Last + 1, false);
@@ -204,6 +206,20 @@ private:
             return !m_IsListed[id];
         });
         return move != Move::None && Make(move, i, best);
+    }
+
+    // Each search looks at all longer edges, and at the points in a few cells, which grow with the border between both.
+    static double ChooseLongEdge(std::vector<double> lengths, double meanLength, double largest) {
+        constexpr double CellsLookedAt = 3.0;
+        std::ranges::sort(lengths);
+        double best = lengths[0], least = std::numeric_limits<double>::infinity();
+        for (double border = lengths[0]; border < largest; border *= 2.0) {
+            const double nearby = CellsLookedAt * 2.0 * border / meanLength;
+            if (nearby > least) break;
+            const auto longer = double(lengths.end() - std::ranges::upper_bound(lengths, border));
+            if (longer + nearby < least) least = longer + nearby, best = border;
+        }
+        return best;
     }
 
     double GetExtent() const {
@@ -293,7 +309,7 @@ private:
     std::size_t m_Last;
     bool m_In3D;
     std::optional<PathGrid> m_Grid;
-    double m_LongEdge = 0.0;
+    double m_FormerBorder = 0.0, m_LongEdge = 0.0;
     std::vector<std::uint32_t> m_AtLongEdges;  // the ids of all points at longer edges, and of a few others
     std::vector<bool> m_IsListed;              // there, by id
     std::vector<const GPointDouble*> m_Touched;

@@ -19,9 +19,9 @@ unsigned NearestPoint(const GPointDouble& point, const GPointDouble* const* poin
                       double& squareDistance, bool in3D);
 
 // Reorders the table so that the open polyline through its points gets shorter, until no single point can be moved and
-// no inner stretch reversed with a gain: not always the shortest of all. At most 100 passes. 100,000 points along a
-// curve take a second or two when they come nearly in order. In disorder, the time grows with the square of their
-// number: then chain them first, by CloudExtractChainMultiline.
+// no inner stretch reversed with a gain: not always the shortest of all. At most 100 passes. Half a million points
+// along a curve take a second or two when they come nearly in order. In disorder, the time grows with the square of
+// their number: then chain them first, by CloudExtractChainMultiline.
 void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D);
 
 // The same after a few changes to a path that was short: tries the points in these places, and those beside each move.
