@@ -1,15 +1,16 @@
-// A band is convex, so it covers one part of a way. Segments that follow each other lie near each other: boxes around
-// halves of halves of the contour lead to those that can matter.
+// A band is convex, so it covers one part of a way. Most ways lie wholly in one band or in none, and a search tree over
+// the contour finds the few segments that can matter.
 #include "kyl/algo/deformation/OffsetBands_internal.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace kyl::Algo::Deformation::Details {
 namespace {
 
+using Partition::Segment::CapsuleTree;
 using Part = OffsetBands::Part;
 
 constexpr double Infinity = std::numeric_limits<double>::infinity();
@@ -29,8 +30,14 @@ Part Between(double start, double slope, double low, double high) {
     return {std::min(x, y), std::max(x, y)};
 }
 
+double Square(double x) { return x * x; }
 double Dot2D(const GVector3& a, const GVector3& b) { return a.x * b.x + a.y * b.y; }
 double Cross2D(const GVector3& a, const GVector3& b) { return a.x * b.y - a.y * b.x; }
+
+// Whether two segments pass through each other.
+bool Cross(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, const GPointDouble& d) {
+    return Cross2D(b - a, c - a) * Cross2D(b - a, d - a) < 0.0 && Cross2D(d - c, a - c) * Cross2D(d - c, b - c) < 0.0;
+}
 
 Part InCircle(const GVector3& fromCentre, const GVector3& way, double radius) {
     const double square = Dot2D(way, way), nearest = -Dot2D(fromCentre, way) / square;
@@ -50,49 +57,39 @@ Part InBand(const GPointDouble& a, const GVector3& way, const GPointDouble& p, c
 
 }  // namespace
 
-OffsetBands::OffsetBands(const std::vector<GPointDouble>& corners, double distance)
-    : m_Corners(corners), m_Boxes(2 * std::bit_ceil(corners.size())) {
-    const Box box = BuildBox(0, 0, corners.size());
-    const double size = std::max(box.High[0] - box.Low[0], box.High[1] - box.Low[1]) + distance;
-    m_Distance = std::max(distance * (1.0 - 1e-6) - 16.0 * std::numeric_limits<double>::epsilon() * size, 0.0);
-}
-
-OffsetBands::Box OffsetBands::BuildBox(std::size_t node, std::size_t first, std::size_t end) {
-    Box& box = m_Boxes[node];
-    if (end - first == 1) {
-        const GPointDouble &p = m_Corners[first], &q = m_Corners[end % m_Corners.size()];
-        box = {{std::min(p.x, q.x), std::min(p.y, q.y)}, {std::max(p.x, q.x), std::max(p.y, q.y)}};
-        return box;
-    }
-    const std::size_t middle = (first + end) / 2;
-    const Box x = BuildBox(2 * node + 1, first, middle), y = BuildBox(2 * node + 2, middle, end);
-    for (int i = 0; i < 2; ++i) {
-        box.Low[i] = std::min(x.Low[i], y.Low[i]);
-        box.High[i] = std::max(x.High[i], y.High[i]);
-    }
-    return box;
-}
-
-void OffsetBands::FindCovered(std::size_t node, std::size_t first, std::size_t end, const Box& way,
-                              const GPointDouble& a, const GPointDouble& b, std::vector<Part>& covered) const {
-    for (int i = 0; i < 2; ++i)
-        if (m_Boxes[node].Low[i] - m_Distance > way.High[i] || m_Boxes[node].High[i] + m_Distance < way.Low[i]) return;
-    if (end - first > 1) {
-        const std::size_t middle = (first + end) / 2;
-        FindCovered(2 * node + 1, first, middle, way, a, b, covered);
-        FindCovered(2 * node + 2, middle, end, way, a, b, covered);
-        return;
-    }
-    const Part part =
-        Intersection(InBand(a, b - a, m_Corners[first], m_Corners[end % m_Corners.size()], m_Distance), {0.0, 1.0});
-    if (part != Nothing) covered.push_back(part);
+OffsetBands::OffsetBands(const std::vector<GPointDouble>& corners, double distance) {
+    std::vector<GPointDouble> points;
+    for (const GPointDouble& p : corners) points.emplace_back(p.x, p.y, 0.0);
+    points.push_back(points.front());
+    GPointDouble low = points.front(), high = low;
+    for (const GPointDouble& p : points) p.BoundingBox_Update(low, high);
+    const double size = std::max(high.x - low.x, high.y - low.y) + distance;
+    const double rounding = 16.0 * std::numeric_limits<double>::epsilon() * size;
+    m_Contour = CapsuleTree(std::move(points));
+    m_Distance = std::max(distance * (1.0 - 1e-6) - rounding, 0.0);
+    m_Reach = m_Distance * (1.0 + 1e-9) + rounding;
 }
 
 std::vector<Part> OffsetBands::FindClearParts(const GPointDouble& a, const GPointDouble& b) const {
-    const Box way{{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}};
+    if (a.x == b.x && a.y == b.y) return {};
+    const GPointDouble start(a.x, a.y, 0.0), end(b.x, b.y, 0.0);
+    const auto isNear = [&](const CapsuleTree::Capsule& run) {
+        const double square = Square(m_Reach + run.Radius);
+        const auto reaches = [&](const GPointDouble& p, const GPointDouble& from, const GPointDouble& to) {
+            return CapsuleTree::SquareDistance(p, from, to) <= square;
+        };
+        return reaches(start, run.Start, run.End) || reaches(end, run.Start, run.End) ||
+               reaches(run.Start, start, end) || reaches(run.End, start, end) || Cross(start, end, run.Start, run.End);
+    };
     std::vector<Part> covered, clear;
-    if (a.x == b.x && a.y == b.y) return clear;
-    FindCovered(0, 0, m_Corners.size(), way, a, b, covered);
+    const auto coversAll = [&](std::uint32_t i) {
+        const auto& corners = m_Contour.GetPoints();
+        const Part part = Intersection(InBand(a, b - a, corners[i], corners[i + 1], m_Distance), {0.0, 1.0});
+        if (part != Nothing) covered.push_back(part);
+        return part == Part(0.0, 1.0);
+    };
+    if (m_Contour.HasAny(isNear, coversAll)) return {};
+
     std::ranges::sort(covered);
     double reached = 0.0;
     for (const auto& [first, last] : covered) {

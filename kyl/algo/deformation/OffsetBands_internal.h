@@ -2,12 +2,12 @@
 // what is left of the offsets of its segments outside all bands.
 #pragma once
 
-#include <cstddef>
 #include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Algo::Deformation::Details {
 
@@ -21,16 +21,9 @@ public:
     std::vector<Part> FindClearParts(const GPointDouble& a, const GPointDouble& b) const;
 
 private:
-    struct Box {
-        double Low[2], High[2];
-    };
-    Box BuildBox(std::size_t node, std::size_t first, std::size_t end);
-    void FindCovered(std::size_t node, std::size_t first, std::size_t end, const Box& way, const GPointDouble& a,
-                     const GPointDouble& b, std::vector<Part>& covered) const;
-
-    const std::vector<GPointDouble>& m_Corners;
-    std::vector<Box> m_Boxes;  // of runs of segments, each with its halves at 2 i + 1 and 2 i + 2
+    Partition::Segment::CapsuleTree m_Contour;  // closed, and flat
     double m_Distance;
+    double m_Reach;  // a trifle more, so that rounding doesn't hide a band
 };
 
 }  // namespace kyl::Algo::Deformation::Details

@@ -9,8 +9,6 @@
 #include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
-#include "kyl/partition/segment/VoxBaseSegment3D.h"
-#include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
 
 namespace kyl::Algo::Inspection::LinePairing {
 
@@ -18,13 +16,11 @@ namespace kyl::Algo::Inspection::LinePairing {
 
 Reference::Reference(const Multiline& line, const std::optional<GVector3>& direction)
     : m_Line(line.Clone()), m_Direction(direction) {
-    constexpr unsigned MostPointsWithoutOctree = 725;
+    constexpr unsigned MostPointsWithoutSearch = 725;
     MultilineToolbox::Details::ComputeCurvilinearCoordinatesAtVertices(m_Line, m_Abscissae);
-    if (!direction && m_Line.GetPointCount() > MostPointsWithoutOctree)
-        m_Octree = std::make_unique<Partition::Segment::VoxBaseSegment3D>(m_Line, short(0));
+    if (!direction && m_Line.GetPointCount() > MostPointsWithoutSearch)
+        m_Search = Partition::Segment::CapsuleTree(m_Line.Convert().GetPoints());
 }
-
-Reference::~Reference() = default;
 
 int Reference::Steps(unsigned from, unsigned to) const {
     const int steps = int(to) - int(from), count = int(SegmentCount());
@@ -70,12 +66,10 @@ Foot Reference::FootOn(unsigned segment, const GPointDouble& p) const {
 }
 
 Foot Reference::Project(const GPointDouble& p) const {
-    if (m_Octree) {
-        Partition::Selection::SelPrcSegPnt_3D nearest(p);
-        Partition::Selection::SelectedComp best;
-        Select(m_Octree->GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
-        if (!best.m_Comp) throw NoProjection();
-        return FootOn(static_cast<const Partition::Segment::Segment3D*>(best.m_Comp)->Index, p);
+    if (m_Search.GetSegmentCount() > 0) {
+        const auto nearest = m_Search.FindNearest(p);
+        if (!nearest) throw NoProjection();
+        return FootOn(nearest->Segment, p);
     }
     using Projection::ProjectPointOnMultiline;
     const auto [found, code] = ProjectPointOnMultiline::Compute({p, m_Line, m_Direction});

@@ -10,10 +10,7 @@
 
 #include "kyl/algo/inspection/MultilineMultilineInspection.h"
 #include "kyl/data/line/GMultiLine.h"
-
-namespace kyl::Partition::Segment {
-class VoxBaseSegment3D;
-}
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Algo::Inspection::LinePairing {
 
@@ -47,7 +44,6 @@ struct NoProjection {};  // is thrown by Reference::Project
 class Reference {
 public:
     Reference(const Multiline& line, const std::optional<GVector3>& direction);  // which has length 1
-    ~Reference();
 
     const GMultiLine& Line() const { return m_Line.Convert(); }
     const std::optional<GVector3>& Direction() const { return m_Direction; }
@@ -71,8 +67,8 @@ private:
 
     Multiline m_Line;
     std::optional<GVector3> m_Direction;
-    std::vector<double> m_Abscissae;                                 // of the points
-    std::unique_ptr<Partition::Segment::VoxBaseSegment3D> m_Octree;  // of a long one
+    std::vector<double> m_Abscissae;           // of the points
+    Partition::Segment::CapsuleTree m_Search;  // empty unless the line is long
 };
 
 // Tells the outside of a reference from its inside, in its plane; for a straight one, in that of both polylines.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "kyl/algo/projection/PolylineFeet_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/GPointComp.h"
@@ -53,15 +54,13 @@ Result<Output, ExitCode> FindClosest(const GMultiLine& line, const Input& iParam
         if (distance < best.SquaredDistance && IsVisible(p, iParam)) best = {p, distance, std::int32_t(segment)};
     };
     const std::size_t last = line.GetPointCount() - 1;
-    double t = 0.0;
     for (std::size_t i = 0; i < last; ++i) {  // the end of a segment is left to the next one
-        const GPointDouble& a = line.GetPoint(i);
-        const GVector3 d = line.GetPoint(i + 1) - a;
-        const double square = d.SquareLength();
-        t = square < ZERO_DBLE ? -1.0 : Dot(d, iParam.Point - a) / square;
-        if (t < 1.0) offer(t <= 0.0 ? a : a + t * d, i);
+        const SegmentFoot foot = FootOnSegment(iParam.Point, line.GetPoint(i), line.GetPoint(i + 1));
+        if (!foot.IsEnd)
+            offer(foot.Point, i);
+        else if (i + 1 == last && !line.IsClosed())
+            offer(foot.Point, last);
     }
-    if (t >= 1.0 && !line.IsClosed()) offer(line.GetPoint(last), last);
     if (best.SegmentIndex < 0) return {{}, ExitCode::NoProjection};
     return {best, ExitCode::Success};
 }

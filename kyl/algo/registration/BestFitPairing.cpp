@@ -7,7 +7,6 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
@@ -219,13 +218,13 @@ std::optional<Partner> PartnerOnCloud(const CloudSurface& surface, const Query& 
     return Partner{foot->Point, foot->Normal};
 }
 
-std::optional<Partner> PartnerOnPolyline(const Multiline& line, const Query& q) {
-    using Projection::ProjectPointOnMultiline;
-    const auto [foot, code] = ProjectPointOnMultiline::Compute({q.Point, line});
-    if (code != ProjectPointOnMultiline::ExitCode::Success || !q.Reaches(foot.ProjectedPoint)) return {};
-    const bool isAtStart = foot.SegmentIndex == 0 && foot.ProjectedPoint == line.GetFirstPoint();
-    if (isAtStart || unsigned(foot.SegmentIndex) + 1 == line.GetPointCount()) return {};
-    return Partner{foot.ProjectedPoint};
+std::optional<Partner> PartnerOnPolyline(const Projection::PolylineFeet& polyline, const Query& q) {
+    const auto foot = polyline.Find(q.Point);
+    if (!foot || !q.Reaches(foot->ProjectedPoint)) return {};
+    const Multiline& line = polyline.GetLine();
+    const bool isAtStart = foot->SegmentIndex == 0 && foot->ProjectedPoint == line.GetFirstPoint();
+    if (isAtStart || unsigned(foot->SegmentIndex) + 1 == line.GetPointCount()) return {};
+    return Partner{foot->ProjectedPoint};
 }
 
 }  // namespace
@@ -287,7 +286,7 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
     else if (iTarget.m_Type == ComponentKind::Mesh)
         partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
     else
-        partner = PartnerOnPolyline(*iTarget.m_Multiline, query);
+        partner = PartnerOnPolyline(*iTarget.m_Polyline, query);
     if (!partner || !partner->Point.IsValid()) return {};
     partner->Point = iTarget.Placement() * partner->Point;
     if (partner->Normal) partner->Normal = (iTarget.Placement() * *partner->Normal).Normalized();

@@ -26,7 +26,7 @@ BestFitComponent::BestFitComponent(Data::GComp& prepared, std::size_t index, con
         assert(m_pTriangleSearch);
         m_Oriented = true;
     } else {
-        m_Multiline.emplace(static_cast<GMultiLine*>(&prepared), Data::Conversion::DontTakeOwnership());
+        m_Polyline.emplace(Multiline(static_cast<GMultiLine*>(&prepared), Data::Conversion::DontTakeOwnership()));
     }
     if (m_pCloud) m_PointCount = m_pCloud->GetNumber();
 }

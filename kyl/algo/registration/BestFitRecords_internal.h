@@ -11,9 +11,9 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/algo/projection/PolylineFeet_internal.h"
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
-#include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Registration {
@@ -59,7 +59,7 @@ public:
     Partition::Octree3D::VoxBaseMulti* m_pOctree = nullptr;  // of the points; may be null
     Data::Primitive::TriangleSearchOctree* m_pTriangleSearch = nullptr;
     std::shared_ptr<const CloudSurface> m_pSurface;  // of a cloud that is searched
-    std::optional<Multiline> m_Multiline;
+    std::optional<Projection::PolylineFeet> m_Polyline;
 
     Matrix3x4 m_SavedMatrix;
     BestFitGroup* m_pGroup = nullptr;  // while groups are merged

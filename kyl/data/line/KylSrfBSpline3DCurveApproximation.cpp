@@ -24,6 +24,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Data::Line {
 
@@ -222,14 +223,15 @@ private:
 
     double ParameterAt(double segment) const { return segment / double(m_SegmentCount); }
 
-    std::size_t NearestSegment(const GPointDouble& p) const {
-        std::size_t nearest = 0;
-        double least = HUGE_VAL;
-        for (std::size_t k = 0; k < m_SegmentCount; ++k) {
-            const double square = Math::Distance::SquareDistPtLine3D(p, m_Samples[k], m_Samples[k + 1]);
-            if (square < least) least = square, nearest = k;
+    void FindNearestSegments() {
+        const Partition::Segment::CapsuleTree samples(m_Samples);
+        for (std::size_t i = 0; i < m_Task.Data.size(); ++i) {
+            const GPointDouble& p = m_Task.Data[i];
+            const auto nearest = samples.FindNearest(p, [&](std::uint32_t k) {
+                return Math::Distance::SquareDistPtLine3D(p, m_Samples[k], m_Samples[k + 1]);
+            });
+            m_SegmentOfPoint[i] = nearest ? nearest->Segment : 0;
         }
-        return nearest;
     }
 
     // Walks both ways from a segment while it comes nearer, and leaves the segment at the foot.
@@ -283,6 +285,7 @@ private:
         m_Samples.resize(m_SegmentCount + 1);
         for (std::size_t k = 0; k <= m_SegmentCount; ++k) m_Samples[k] = curve.Position(ParameterAt(double(k)));
         m_Pulls.assign(m_Poles.size(), {});
+        if (isFirstRound) FindNearestSegments();
 
         const Points& data = m_Task.Data;
         std::vector<double> weights(std::size_t(m_Task.Degree) + 1);
@@ -290,7 +293,6 @@ private:
         for (std::size_t i = 0; i < data.size(); ++i) {
             const bool isFirst = i == 0, isLast = i + 1 == data.size();
             if ((isFirst && m_Task.Start.IsFixed) || (isLast && m_Task.End.IsFixed)) continue;
-            if (isFirstRound) m_SegmentOfPoint[i] = NearestSegment(data[i]);
             const Foot foot = isFirst  ? Foot{0.0, m_Poles.front()}
                               : isLast ? Foot{1.0, m_Poles.back()}
                                        : FindFoot(curve, data[i], m_SegmentOfPoint[i]);

@@ -12,7 +12,6 @@
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/reconstruction/MultilineExtrusionAlongPath.h"
 #include "kyl/algo/section/CloudPlaneSection.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
@@ -51,14 +50,14 @@ auto CutOnce(const GPolyhedron& mesh, const GPointDouble& point, const GVector3&
 
 }  // namespace
 
-std::optional<AxisFoot> FindFoot(const Multiline& axis, const GPointDouble& p) {
-    using Projection::ProjectPointOnMultiline;
+std::optional<AxisFoot> FindFoot(const AxisSearch& axis, const GPointDouble& p) {
     if (!std::isfinite(p.x + p.y + p.z)) return {};
-    const auto [foot, exitCode] = ProjectPointOnMultiline::Compute({p, axis});
-    if (exitCode != ProjectPointOnMultiline::ExitCode::Success) return {};
-    const std::uint32_t index = std::uint32_t(foot.SegmentIndex);
-    const std::uint32_t segment = std::min(index, axis.Convert().GetPointCount() - 2);
-    return AxisFoot{foot.ProjectedPoint, index, segment, axis[segment + 1] - axis[segment]};
+    const auto foot = axis.Find(p);
+    if (!foot) return {};
+    const Multiline& line = axis.GetLine();
+    const std::uint32_t index = std::uint32_t(foot->SegmentIndex);
+    const std::uint32_t segment = std::min(index, line.GetPointCount() - 2);
+    return AxisFoot{foot->ProjectedPoint, index, segment, line[segment + 1] - line[segment]};
 }
 
 // ---- A longer axis
@@ -211,10 +210,11 @@ double EstimateRadius(const std::vector<AxisVertexRecord>& records, std::size_t 
 std::vector<AxisVertexRecord> GatherRecords(std::span<const GPointDouble> points, double maxDistance,
                                             const Multiline& axis, const GVector3& seam, Thermometer* progress) {
     using Records = std::vector<AxisVertexRecord>;
+    const AxisSearch search(axis);
     const auto add = [&](const auto& chunk, Records records) {
         for (const std::size_t i : chunk) {
             const GPointDouble& p = points[i];
-            const std::optional<AxisFoot> foot = FindFoot(axis, p);
+            const std::optional<AxisFoot> foot = FindFoot(search, p);
             if (!foot) continue;
             records[foot->Index].DistanceSum += (p - axis[foot->Index]).Length();
             records[foot->Index].PointCount += 1.0;

@@ -45,7 +45,7 @@ class CylindricalMap {
 public:
     // The angle is 0 in the reference direction.
     CylindricalMap(const GMultiLine& axis, const GVector3& reference)
-        : m_Axis(GMultiLine(axis)), m_Reference(reference) {
+        : m_Axis(Multiline(GMultiLine(axis))), m_Reference(reference) {
         m_Abscissas.push_back(0.0);
         for (std::uint32_t i = 1; i < axis.GetPointCount(); ++i)
             m_Abscissas.push_back(m_Abscissas.back() + (axis.GetPoint(i) - axis.GetPoint(i - 1)).Length());
@@ -57,11 +57,12 @@ public:
         const GVector3 way = p - foot->Point, sideways = Cross(m_Reference, foot->Along).Normalized();
         const double aside = Dot(way, sideways), up = Dot(way, Cross(foot->Along, sideways).Normalized());
         const double angle = aside == 0.0 && up == 0.0 ? pi / 2 : std::atan2(aside, up);
-        return {m_Abscissas[foot->Segment] + (foot->Point - m_Axis[foot->Segment]).Length(), angle, way.Length()};
+        return {m_Abscissas[foot->Segment] + (foot->Point - m_Axis.GetLine()[foot->Segment]).Length(), angle,
+                way.Length()};
     }
 
 private:
-    const Multiline m_Axis;
+    const AxisSearch m_Axis;
     GVector3 m_Reference;
     std::vector<double> m_Abscissas;  // of the points of the axis
 };

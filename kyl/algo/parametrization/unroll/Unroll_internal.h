@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kyl/algo/parametrization/unroll/AlgoUnroll.h"
+#include "kyl/algo/projection/PolylineFeet_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -37,7 +38,8 @@ struct AxisFoot {
     std::uint32_t Segment;
     GVector3 Along;  // that segment, from end to end
 };
-std::optional<AxisFoot> FindFoot(const Multiline& axis, const GPointDouble& p);  // none for a point that isn't finite
+using AxisSearch = kyl::Algo::Projection::PolylineFeet;
+std::optional<AxisFoot> FindFoot(const AxisSearch& axis, const GPointDouble& p);  // none for a point that isn't finite
 
 // ExtendAxis, and where the mesh meets the ribbon that the seam direction sweeps along the axis. The direction becomes
 // the unit vector with which that sweep starts. Both let exceptions through.
