@@ -10,7 +10,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -88,7 +88,7 @@ void BuildNeighborhood(Data::Surface::Mesh& handle, General::Thermometer* progre
         Indices(mesh.Triangles), [&](std::size_t i) { ForEachEdge(mesh.Triangles[i], count); }, stages.Next());
     std::uint32_t edgeCount = 0;
     for (std::uint32_t& end : ends) end = std::exchange(edgeCount, edgeCount + end);
-    std::vector<Edge> edges = MakeLarge<Edge>(edgeCount);
+    LargeArray<Edge> edges(edgeCount);
     const auto file = [&](std::uint32_t v, Edge edge) {
         edges[std::atomic_ref(ends[v]).fetch_add(1, std::memory_order_relaxed)] = edge;
     };

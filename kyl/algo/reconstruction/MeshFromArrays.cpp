@@ -23,8 +23,8 @@ void AddIndex(Element& element, std::size_t index) {
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron> MeshFromArrays(const std::vector<Math::Algebra::GPointDouble>& points,
-                                            const std::vector<unsigned>& triangles, bool addIndexExtraData,
+std::unique_ptr<GPolyhedron> MeshFromArrays(std::span<const Math::Algebra::GPointDouble> points,
+                                            std::span<const unsigned> triangles, bool addIndexExtraData,
                                             General::Thermometer* progress) {
     ProgressStages stages(progress, {1, 1});
     auto mesh = std::make_unique<GPolyhedron>();

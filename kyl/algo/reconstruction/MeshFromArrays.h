@@ -2,7 +2,7 @@
 #pragma once
 
 #include <memory>
-#include <vector>
+#include <span>
 
 #include "kyl/data/surface/GPolyhedron.h"
 
@@ -10,8 +10,8 @@ namespace kyl::Algo::Reconstruction {
 
 // Elements stand in the order of the arrays, and triangles have no neighbours. Throws E_Escape when a stop is
 // requested, and InvalidArgumentsException for an index beyond the points.
-std::unique_ptr<Data::Surface::GPolyhedron> MeshFromArrays(const std::vector<Math::Algebra::GPointDouble>& points,
-                                                           const std::vector<unsigned>& triangles,
-                                                           bool addIndexExtraData, General::Thermometer* progress);
+std::unique_ptr<Data::Surface::GPolyhedron> MeshFromArrays(std::span<const Math::Algebra::GPointDouble> points,
+                                                           std::span<const unsigned> triangles, bool addIndexExtraData,
+                                                           General::Thermometer* progress);
 
 }  // namespace kyl::Algo::Reconstruction

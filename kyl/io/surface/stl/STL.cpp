@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
 #include "kyl/io/surface/stl/VertexWelder_internal.h"
@@ -19,30 +19,31 @@ using ExitCode = STL::ExitCodeLoad;
 
 namespace {
 
-// Of the time, what it takes to read and weld the triangles. The rest makes a mesh of them.
+// Of the time, what it takes to read the triangles. The rest makes a mesh of them.
 constexpr double ShareOfText = 0.8, ShareOfBinary = 0.3;
 
 // The triangles of one solid.
 class Solid {
 public:
-    explicit Solid(const STL::LoadInput& options, std::size_t expectedCount = 0)
-        : m_Options(options), m_Welder(expectedCount) {}
+    explicit Solid(const STL::LoadInput& options, std::size_t expectedCount = 0) : m_Options(options) {
+        ReserveLarge(m_Corners, 3 * expectedCount);
+    }
 
     void Add(StlFacet facet) {
         if (m_Options.SkipInfiniteFacets && !IsFinite(facet)) return;
         if (m_Options.OrientByNormals && RunsAgainstNormal(facet)) std::swap(facet.Vertex[0], facet.Vertex[1]);
         m_Corners.insert(m_Corners.end(), facet.Vertex, facet.Vertex + 3);
-        if (m_Corners.size() >= 3 * BinaryStlReader::BlockCount) Weld();
     }
     void MoveTo(std::vector<Mesh>& meshes, Thermometer* progress) {
-        using Algo::Reconstruction::CreateMesh;
-        Weld();
-        if (m_Welder.Triangles.empty()) return;
-        auto [mesh, exitCode] =
-            CreateMesh::Compute({m_Welder.Points, m_Welder.Triangles, true, false, false, progress});
-        ThrowIfStopped(progress);  // else it is no failure
-        if (exitCode == CreateMesh::ExitCode::UnexpectedError) throw Exception::E_Exception();
-        if (m_Welder.CollapsedTriangles != 0) mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
+        using namespace Algo::Reconstruction;
+        WeldedTriangles welded = WeldCorners(std::exchange(m_Corners, {}));
+        if (welded.Triangles.empty()) return;
+        ProgressStages stages(progress, {1, 2});
+        Mesh mesh(MeshFromArrays(welded.Points, welded.Triangles, /*addIndexExtraData=*/true, stages.Next()));
+        const bool mayHaveLoosePoints = welded.CollapsedCount != 0;
+        welded = {};
+        BuildNeighborhood(mesh, stages.Next());
+        if (mayHaveLoosePoints) mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
         if (!mesh.IsEmpty()) meshes.push_back(mesh);
     }
 
@@ -59,14 +60,9 @@ private:
         return std::abs(n.x()) + std::abs(n.y()) + std::abs(n.z()) > 0.001f &&
                Dot(Cross(b - a, c - a), GVector3(n.x(), n.y(), n.z())) < 0.0;
     }
-    void Weld() {
-        m_Welder.Add(m_Corners);
-        m_Corners.clear();
-    }
 
     const STL::LoadInput& m_Options;
-    VertexWelder m_Welder;
-    std::vector<GPointSimple> m_Corners;  // of the facets that aren't welded yet
+    std::vector<GPointSimple> m_Corners;
 };
 
 // ---- Text files

@@ -1,79 +1,134 @@
+// All cores put the corners into one hash table, which keeps for each position the first corner that has it. So it
+// doesn't matter who comes first. These corners become the points, in their order.
 #include "kyl/io/surface/stl/VertexWelder_internal.h"
 
+#include <algorithm>
+#include <array>
+#include <atomic>
 #include <bit>
-#include <cstring>
-#include <utility>
+#include <cstdint>
+#include <numeric>
+#include <vector>
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::IO {
 
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
 namespace {
 
-std::uint64_t Hash(const GPointSimple& p) {
+constexpr std::uint32_t None = ~0u;
+
+// By their bits, so that even what isn't a number equals itself.
+using Position = std::array<std::uint32_t, 3>;
+Position PositionOf(const GPointSimple& p) {
+    const auto bits = [](float c) { return std::bit_cast<std::uint32_t>(c + 0.0f); };  // this makes 0 of -0
+    return {bits(p.x()), bits(p.y()), bits(p.z())};
+}
+
+std::uint64_t Hash(const Position& position) {
     std::uint64_t hash = 0;
-    for (const float c : {p.x(), p.y(), p.z()}) {
-        hash = (hash ^ std::bit_cast<std::uint32_t>(c + 0.0f)) * 0x9E3779B97F4A7C15u;
+    for (const std::uint32_t c : position) {
+        hash = (hash ^ c) * 0x9E3779B97F4A7C15u;
         hash ^= hash >> 32;
     }
     return hash;
 }
 
-// By their bits, so that even what isn't a number equals itself.
-bool AreEqual(const GPointDouble& a, const GPointDouble& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+class FirstCorners {
+public:
+    explicit FirstCorners(std::span<const GPointSimple> corners)
+        : m_Corners(corners), m_Slots(std::bit_ceil(corners.size() + corners.size() / 3 + 1)) {
+        ParallelForEach(Indices(m_Slots), [&](std::size_t i) { m_Slots[i] = None; });
+    }
+
+    // Where the search for a corner begins. The table is far larger than the processor's caches: whoever asks for many
+    // slots before he adds the first corner has their memory on its way.
+    std::size_t FindStart(std::size_t corner) const {
+        const std::size_t slot = Hash(PositionOf(m_Corners[corner])) & (m_Slots.size() - 1);
+        __builtin_prefetch(&m_Slots[slot]);
+        return slot;
+    }
+    // For several threads at once. Returns the slot of the corner's position, which stays the same.
+    std::uint32_t Add(std::uint32_t corner, std::size_t start) {
+        const Position position = PositionOf(m_Corners[corner]);
+        for (std::size_t slot = start;; slot = (slot + 1) & (m_Slots.size() - 1)) {
+            const std::atomic_ref shared(m_Slots[slot]);
+            std::uint32_t first = shared.load(std::memory_order_relaxed);
+            if (first == None && shared.compare_exchange_strong(first, corner, std::memory_order_relaxed))
+                return std::uint32_t(slot);
+            if (PositionOf(m_Corners[first]) != position) continue;
+            while (corner < first && !shared.compare_exchange_weak(first, corner, std::memory_order_relaxed)) {
+            }
+            return std::uint32_t(slot);
+        }
+    }
+    std::uint32_t operator[](std::uint32_t slot) const { return m_Slots[slot]; }
+
+private:
+    std::span<const GPointSimple> m_Corners;
+    LargeArray<std::uint32_t> m_Slots;
+};
+
+// For each corner, the first one in the same place.
+LargeArray<std::uint32_t> FindFirstCorners(std::span<const GPointSimple> corners) {
+    constexpr std::size_t AtOnce = 64;
+    FirstCorners firstCorners(corners);
+    LargeArray<std::uint32_t> found(corners.size());  // at first the slots
+    Multithread::TBBHelper::ParallelForRange(Indices(corners), [&](const auto& chunk) {
+        std::array<std::size_t, AtOnce> starts;
+        for (std::size_t i = *chunk.begin(), end = *chunk.end(); i < end; i += AtOnce) {
+            const std::size_t count = std::min(AtOnce, end - i);
+            for (std::size_t k = 0; k < count; ++k) starts[k] = firstCorners.FindStart(i + k);
+            for (std::size_t k = 0; k < count; ++k) found[i + k] = firstCorners.Add(std::uint32_t(i + k), starts[k]);
+        }
+    });
+    ParallelForEach(Indices(found), [&](std::size_t i) { found[i] = firstCorners[found[i]]; });
+    return found;
+}
 
 }  // namespace
 
-VertexWelder::VertexWelder(std::size_t expectedTriangles)
-    : m_Slots(MakeLarge<Slot>(std::bit_ceil(expectedTriangles * 5 / 4 + 1024))) {
-    ReserveLarge(Triangles, 3 * expectedTriangles);
-    ReserveLarge(Points, expectedTriangles * 2 / 3);  // half as many, and those on borders
-}
+WeldedTriangles WeldCorners(std::span<const GPointSimple> corners) {
+    if (corners.size() >= None / 2) throw Exception::E_NotEnoughMemory();
+    WeldedTriangles result;
+    result.Triangles = FindFirstCorners(corners);
 
-void VertexWelder::Add(std::span<const GPointSimple> corners) {
-    while (2 * (Points.size() + corners.size()) > m_Slots.size()) Grow();
-    m_Hashes.clear();
-    for (const GPointSimple& p : corners) {
-        m_Hashes.push_back(Hash(p));
-        __builtin_prefetch(&m_Slots[m_Hashes.back() & (m_Slots.size() - 1)]);
-    }
+    // The points of a block of corners come behind those of all blocks before it.
+    constexpr std::size_t BlockSize = 1 << 14;
+    const auto forEachFirst = [&](std::size_t block, const auto& visit) {
+        const std::size_t end = std::min((block + 1) * BlockSize, corners.size());
+        for (std::size_t i = block * BlockSize; i < end; ++i)
+            if (result.Triangles[i] == i) visit(i);
+    };
+    std::vector<std::uint32_t> pointCounts(corners.size() / BlockSize + 1);
+    const auto blocks = Indices<std::size_t>(0, pointCounts.size(), 1);
+    ParallelForEach(blocks, [&](std::size_t b) { forEachFirst(b, [&](std::size_t) { ++pointCounts[b]; }); });
+    result.Points.resize(std::reduce(pointCounts.begin(), pointCounts.end()));
+    std::exclusive_scan(pointCounts.begin(), pointCounts.end(), pointCounts.begin(), 0u);
+    LargeArray<std::uint32_t> pointOf(corners.size());  // for the first corners
+    ParallelForEach(blocks, [&](std::size_t b) {
+        std::uint32_t next = pointCounts[b];
+        forEachFirst(b, [&](std::size_t i) {
+            const GPointSimple& p = corners[i];
+            result.Points[next] = GPointDouble(p.x() + 0.0f, p.y() + 0.0f, p.z() + 0.0f);
+            pointOf[i] = next++;
+        });
+    });
+    ParallelForEach(Indices(corners), [&](std::size_t i) { result.Triangles[i] = pointOf[result.Triangles[i]]; });
+
+    std::size_t kept = 0;
     for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
-        unsigned v[3];
-        for (std::size_t k = 0; k < 3; ++k) v[k] = FindOrAdd(corners[i + k], m_Hashes[i + k]);
-        if (v[0] == v[1] || v[1] == v[2] || v[2] == v[0])
-            ++CollapsedTriangles;
-        else
-            for (const unsigned corner : v) AppendLarge(Triangles, corner);
+        const unsigned a = result.Triangles[i], b = result.Triangles[i + 1], c = result.Triangles[i + 2];
+        if (a == b || b == c || c == a) continue;
+        for (const unsigned corner : {a, b, c}) result.Triangles[kept++] = corner;
     }
-}
-
-unsigned VertexWelder::FindOrAdd(const GPointSimple& p, std::uint64_t hash) {
-    const GPointDouble position(p.x() + 0.0f, p.y() + 0.0f, p.z() + 0.0f);
-    const auto tag = std::uint32_t(hash >> 32);
-    const std::size_t mask = m_Slots.size() - 1;
-    for (std::size_t i = hash & mask;; i = (i + 1) & mask) {
-        Slot& slot = m_Slots[i];
-        if (slot.point == None) {
-            slot = {tag, std::uint32_t(Points.size())};
-            AppendLarge(Points, position);
-            return slot.point;
-        }
-        if (slot.tag == tag && AreEqual(Points[slot.point], position)) return slot.point;
-    }
-}
-
-void VertexWelder::Grow() {
-    if (Points.size() >= None / 2) throw Exception::E_NotEnoughMemory();
-    std::vector<Slot> old = MakeLarge<Slot>(4 * m_Slots.size());
-    old.swap(m_Slots);
-    const std::size_t mask = m_Slots.size() - 1;
-    for (const Slot& slot : old) {
-        if (slot.point == None) continue;
-        std::size_t i = Hash(GPointSimple(Points[slot.point])) & mask;
-        while (m_Slots[i].point != None) i = (i + 1) & mask;
-        m_Slots[i] = slot;
-    }
+    result.CollapsedCount = (corners.size() - kept) / 3;
+    result.Triangles.resize(kept);
+    return result;
 }
 
 }  // namespace kyl::IO
