@@ -20,6 +20,7 @@
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -41,32 +42,34 @@ std::uint64_t Mix(std::uint64_t x) {
     return x ^ x >> 31;
 }
 
-// For some voxels, roughly how near a point has come to the centre. A direct-mapped cache: the low bits of a key choose
-// its slot, so within the slot they are free to hold the distance. Threads may overwrite each other's entries; each of
-// them is true.
+// For some voxels, roughly how near a point has come to the centre. A cache: the low bits of a key choose its pair of
+// slots, so within these they are free to hold the distance. Threads may overwrite each other's entries; each of them
+// is true.
 class NearestSoFar {
 public:
     explicit NearestSoFar(std::size_t pointCount)
-        : m_Slots(std::bit_ceil(std::min(pointCount, MostSlots))), m_LowBits(m_Slots.size() - 1) {
-        for (auto& slot : m_Slots) slot.store(m_LowBits, std::memory_order_relaxed);  // so far that it beats none
-    }
+        : m_LowBits(std::bit_ceil(std::clamp<std::size_t>(pointCount / 2, 1, MostPairs)) - 1),
+          m_Slots(MakeLarge<std::uint64_t>(2 * (m_LowBits + 1), m_LowBits)) {}  // so far that it beats none
 
     // False when a nearer point of the voxel is known; else this one is remembered. Distances run from 0 to 1.
     bool MayWin(std::uint64_t key, double distance) {
-        const auto step = std::uint64_t(std::min(1.0, distance) * double(m_LowBits));
-        const std::uint64_t entry = (key & ~m_LowBits) | step;
-        std::atomic<std::uint64_t>& slot = m_Slots[key & m_LowBits];
+        const std::uint64_t voxel = key & ~m_LowBits;
+        const std::uint64_t entry = voxel | std::uint64_t(std::min(1.0, distance) * double(m_LowBits));
+        const std::atomic_ref first(m_Slots[2 * (key & m_LowBits)]), second(m_Slots[2 * (key & m_LowBits) + 1]);
+        const std::uint64_t inFirst = first.load(std::memory_order_relaxed) & ~m_LowBits;
+        // Whoever is there first stays: voxels that drove each other out would both be forgotten all the time.
+        const std::atomic_ref slot = inFirst == voxel || inFirst == 0 ? first : second;
         const std::uint64_t known = slot.load(std::memory_order_relaxed);
-        if ((known & ~m_LowBits) == (key & ~m_LowBits) && known < entry) return false;
+        if ((known & ~m_LowBits) == voxel && known < entry) return false;
         slot.store(entry, std::memory_order_relaxed);
         return true;
     }
 
 private:
-    static constexpr std::size_t MostSlots = 1 << 20;  // 8 MB, which the processor's cache still holds
+    static constexpr std::size_t MostPairs = 1 << 19;  // 8 MB, which the processor's cache still holds
 
-    std::vector<std::atomic<std::uint64_t>> m_Slots;
     std::uint64_t m_LowBits;
+    std::vector<std::uint64_t> m_Slots;
 };
 
 class CloudVoxelize_internal {
