@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <span>
 
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
@@ -24,6 +25,7 @@ using Input = ExtractLineAutomatic::Input;
 using Output = ExtractLineAutomatic::Output;
 using ExitCode = ExtractLineAutomatic::ExitCode;
 using FitCode = ExtractLineFromCloud::ExitCode;
+using Partition::Segment::PolylineTree;
 
 constexpr double SeedSpacing = 0.1, SimplifiedWithin = 0.05;      // in the units of the cloud
 constexpr double ShortestLine = 10.0, ShortestTestedPiece = 2.0;  // times the radius
@@ -61,20 +63,29 @@ bool ValidateLinePieces(const std::vector<FLine>& pieces, const PointCloud& full
     return true;
 }
 
-// A line there that is much longer than the piece shows that the polyline has cut a corner of it; unless the polyline
-// goes on along that line, as where a cable sags.
-bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const Partition::Segment::PolylineTree& polyline,
+// A line there that is much longer than the piece shows that the polyline has cut a corner of it; unless it goes on
+// along the polylines, of which this one is the last: where a cable sags, or another part of it was found before.
+bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::vector<PolylineTree>& polylines,
                        double radius, double maxDeviation) {
     const auto [found, code] = CoarseLineAt(cloud, piece.Center, radius);
     if (code != FitCode::Success) return false;
     const double drift = std::tan(std::acos(ExtractLineHelper::CosineFromAbove(found.Normal, piece.Normal)));
     if (!(drift * piece.Length < maxDeviation)) return false;
-    const auto isFollowed = [&](const GPointDouble& end) { return polyline.FindNearest(end, radius * radius); };
-    return found.Length < piece.Length + 4.0 * radius || (isFollowed(found.GetStart()) && isFollowed(found.GetEnd()));
+    if (found.Length < piece.Length + 4.0 * radius) return true;
+
+    const auto isNearAny = [&](std::span<const PolylineTree> lines, const GPointDouble& p) {
+        return std::ranges::any_of(
+            lines, [&](const PolylineTree& line) { return line.FindNearest(p, radius * radius).has_value(); });
+    };
+    const std::span<const PolylineTree> all(polylines), before = all.first(all.size() - 1);
+    const bool isLeftover = isNearAny(before, piece.Center);  // of points beside a line that has taken most of them
+    return !isLeftover && isNearAny(all, found.GetStart()) && isNearAny(all, found.GetEnd());
 }
 
-// Simplifies the polyline, and may take points that are no line out of the search.
-bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining, const Input& iParam) {
+// Simplifies the polyline, and may take points that are no line out of the search. The polylines are those found
+// before; this one joins them when it is confirmed.
+bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining,
+             std::vector<PolylineTree>& polylines, const Input& iParam) {
     Multiline& line = chain.Polyline;
     if (line.GetLength() <= ShortestLine * iParam.Radius) {
         remaining.Convert() -= chain.SectionPoints.Convert();
@@ -84,11 +95,12 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
 
     Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
     Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
-    const Partition::Segment::PolylineTree polyline({line.begin(), line.end()});
+    polylines.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const FLine piece(line[i - 1], line[i]);
         if (piece.Length >= ShortestTestedPiece * iParam.Radius &&
-            !IsSegmentStraight(full, piece, polyline, iParam.Radius, iParam.MaxDeviation)) {
+            !IsSegmentStraight(full, piece, polylines, iParam.Radius, iParam.MaxDeviation)) {
+            polylines.pop_back();
             return false;
         }
     }
@@ -167,6 +179,7 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
 
     Output output;
     PointCloud remaining = full.Clone(), withoutLines = full.Clone();
+    std::vector<PolylineTree> polylines;
     General::ThermProgress progress(iParam.Thermo, double(candidates.GetPointCount()));
     for (const GPointDouble& candidate : std::as_const(candidates)) {
         progress.Progress(progress.GetStep(), ProgressMode::Increment);
@@ -179,7 +192,8 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
                                                           .CornerMode = ExtractLineSection::Corners::Completed},
                                                          searched);
         if (code == ExtractLineSection::ExitCode::ExceptionRaised) return {{}, ExitCode::ExceptionRaised};
-        if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, iParam)) continue;
+        if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, polylines, iParam))
+            continue;
 
         FollowHeights(chain.Polyline, chain.SectionPoints, iParam.Radius);
         DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);

@@ -60,7 +60,7 @@ TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
                 }
             }
         }
-        EXPECT_GT(length, stepLength ? 45.0 : 25.0);  // short steps lose their way in the noise
+        EXPECT_GT(length, 45.0);
     }
 }
 
