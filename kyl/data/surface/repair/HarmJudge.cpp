@@ -17,6 +17,7 @@
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -242,21 +243,44 @@ bool AreFolded(const MeshShape& shape, std::uint32_t a, std::uint32_t b, double 
            Cross(heightA, heightB).Length() < SmallestAngle * lengths;
 }
 
-// Those of the given triangles.
-std::vector<Twist> FindFolds(const MeshShape& shape, const EdgeTable& edges, const TriangleList& triangles,
-                             double tolerance) {
+// With one vertex for all that lie in one place, as files without common vertices have it.
+MeshShape Welded(const MeshShape& shape) {
+    const auto key = [&](std::uint32_t v) {
+        const GPointDouble& p = shape.Places[v];
+        return std::tuple(p.x, p.y, p.z, v);
+    };
+    TriangleList sorted(shape.Places.size());
+    std::iota(sorted.begin(), sorted.end(), 0u);
+    oneapi::tbb::parallel_sort(sorted.begin(), sorted.end(),
+                               [&](std::uint32_t a, std::uint32_t b) { return key(a) < key(b); });
+    TriangleList first(sorted.size());
+    for (std::size_t i = 0; i < sorted.size(); ++i) {
+        const bool isSame = i > 0 && shape.Places[sorted[i]] == shape.Places[sorted[i - 1]];
+        first[sorted[i]] = isSame ? first[sorted[i - 1]] : sorted[i];
+    }
+    MeshShape welded = shape;
+    for (auto& corners : welded.Corners)
+        for (std::uint32_t& v : corners) v = first[v];
+    return welded;
+}
+
+// Those of the given triangles. Sheets that only touched may have come to lie on each other, so places count.
+std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangles, double tolerance) {
+    constexpr std::size_t MostBefore = 8;  // at one edge: a heap of equal triangles would take for ever
+    const MeshShape shape = Welded(mesh);
     std::vector<bool> isGiven(shape.Corners.size());
     for (const std::uint32_t t : triangles) isGiven[t] = true;
     std::vector<Twist> found;
-    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        for (std::size_t i = 1; i < sides.size() && sides[0].High != low; ++i) {
-            const std::uint32_t a = sides[i - 1].Owner, b = sides[i].Owner;
-            if (a == b || !(isGiven[a] || isGiven[b])) continue;
-            // They differ where one of the two has a corner twice: it has no area that could lie on the other.
-            const int common = CountCommonCorners(shape, a, b);
-            if (common == CountCommonCorners(shape, b, a) && (common == 3 || AreFolded(shape, a, b, tolerance)))
-                found.push_back({a, b, true});
-        }
+    const auto test = [&](std::uint32_t a, std::uint32_t b) {
+        if (a == b || !(isGiven[a] || isGiven[b])) return;
+        // They differ where one of the two has a corner twice: it has no area that could lie on the other.
+        const int common = CountCommonCorners(shape, a, b);
+        if (common == CountCommonCorners(shape, b, a) && (common == 3 || AreFolded(shape, a, b, tolerance)))
+            found.push_back({a, b, true});
+    };
+    EdgeTable(shape).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        for (std::size_t i = 1; i < sides.size() && sides[0].High != low; ++i)
+            for (std::size_t k = i - std::min(i, MostBefore); k < i; ++k) test(sides[k].Owner, sides[i].Owner);
     });
     return found;
 }
@@ -448,16 +472,16 @@ struct Comparison {
         : Comparison(before, after, SortByPlaces(before, after), SortByPlaces(after, before), reach) {}
 
     // Those that weren't there before.
-    std::vector<Twist> FindTwists(const GPolyhedron& mesh, const EdgeTable& edges, double tolerance) const {
+    std::vector<Twist> FindTwists(const GPolyhedron& mesh, double tolerance) const {
         if (Added.empty()) return {};
-        std::vector<Twist> twists = FindFolds(Present.GetShape(), edges, Added, tolerance);
+        std::vector<Twist> twists = FindFolds(Present.GetShape(), Added, tolerance);
         if (!IsSurelyClear(mesh, Present.FindKnown(), nullptr)) {
             const std::vector<Twist> crossings = FindCrossings(Present, Added, tolerance);
             twists.insert(twists.end(), crossings.begin(), crossings.end());
         }
         if (twists.empty()) return twists;
         std::vector<Twist> formerTwists = FindCrossings(Former, Gone, tolerance);
-        const std::vector<Twist> folds = FindFolds(Former.GetShape(), EdgeTable(Former.GetShape()), Gone, tolerance);
+        const std::vector<Twist> folds = FindFolds(Former.GetShape(), Gone, tolerance);
         formerTwists.insert(formerTwists.end(), folds.begin(), folds.end());
         RemoveFormer(twists, Present, formerTwists, Former, Reach);
         return twists;
@@ -517,7 +541,7 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh) const
     const MeshShape after(mesh);
     const double tolerance = GetTolerance();
     const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
-    const TriangleList twisted = TrianglesOf(comparison.FindTwists(mesh, EdgeTable(after), tolerance));
+    const TriangleList twisted = TrianglesOf(comparison.FindTwists(mesh, tolerance));
     TriangleList made;
     std::ranges::set_intersection(twisted, comparison.Added, std::back_inserter(made));
     return made;
@@ -531,7 +555,7 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
     const Comparison comparison(m_Before, after, reach);
 
-    const std::vector<Twist> twists = comparison.FindTwists(mesh, edges, tolerance);
+    const std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance);
     harm.Folds = std::size_t(std::ranges::count_if(twists, &Twist::IsFold));
     harm.Crossings = twists.size() - harm.Folds;
     harm.Triangles = harm.Twisted = TrianglesOf(twists);

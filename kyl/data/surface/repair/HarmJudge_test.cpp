@@ -45,6 +45,11 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         return Shapes::Together(Shapes::Box({1, 1, 1}, cells), Shapes::Box({1, 1, 1}, cells, {0.3, 0.4, 0.45}));
     };
     const auto boxInBox = Shapes::Together(Shapes::Cube(3), Shapes::Cube(1, {1, 1, 1}));
+    // A sheet beside another one, with vertices of its own, and turned onto it.
+    const auto touching = Shapes::Together(Shapes::Sheet(1, 1), Shapes::Moved(Shapes::Sheet(1, 1), {1, 0, 0}));
+    const auto closed = Shapes::Together(
+        Shapes::Sheet(1, 1),
+        Shapes::Mapped(Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(1 - p.x, p.y, 0); }));
 
     struct Expected {
         double Open = 0.0;
@@ -69,6 +74,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
          Shapes::Together(Shapes::Sheet(4, 1), upright),
          Shapes::Together(flapped, upright),
          {.Folds = true, .Lost = 1.0}},
+        {"a sheet laid on another that it touched", touching, closed, {.Folds = true, .Lost = 1.0}},
         {"solids welded in a point", Hourglass(false), Hourglass(true), {.Pinched = 1}},
         {"solids parted in a point", Hourglass(true), Hourglass(false), {}},
         {"what lies within is gone", boxInBox, Shapes::Cube(3), {.Lost = 6.0, .Buried = 6.0}},
