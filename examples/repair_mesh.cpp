@@ -8,8 +8,10 @@
 #include <charconv>
 #include <functional>
 #include <iomanip>
+#include <map>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "Files.h"
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
@@ -18,6 +20,7 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -171,6 +174,16 @@ void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line) {
     MakeManifold(mesh);
 }
 
+// One for all that lie in a place: a triangle that hangs in a hole by its corners would else be covered with the hole.
+// Not where whole edges touch, for they would join more than two triangles.
+void JoinVertices(Mesh& mesh) {
+    if (CountTouchingEdges(mesh) > 0) return;
+    using Algo::MeshRepair::Details::MergeDoubleVertices;
+    const double tolerance = 1e-9 * mesh.ComputeMaxDimension();
+    const auto [joined, exitCode] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
+    if (exitCode == MergeDoubleVertices::ExitCode::Success) mesh = joined.Mesh;
+}
+
 // What spans a border. It can't be less than half the sum of p x q over the edges from p to q: that is much for the
 // outline of a flat sheet, and next to nothing for a slit, however long.
 double LeastAreaWithin(const Algo::Reconstruction::MeshHole& hole) {
@@ -182,8 +195,40 @@ double LeastAreaWithin(const Algo::Reconstruction::MeshHole& hole) {
     return 0.5 * sum.Length();
 }
 
+// How many triangles the edges between vertices of any border have. Holes that touch in several vertices may be closed
+// one over the other: then an edge gets a third triangle.
+class BorderEdges {
+public:
+    BorderEdges(const Mesh& mesh, const std::vector<Algo::Reconstruction::MeshHole>& holes) {
+        for (const auto& hole : holes)
+            hole.ForEachCell([&](const auto& cell) { m_Vertices.insert(cell.BorderVertex); });
+        for (const Triangle* const t : mesh.GetTriangles()) Add(*t);
+    }
+    // False if that gives an edge more than two.
+    bool Add(const Triangle& t) {
+        bool isFree = true;
+        for (int i = 0; i < 3; ++i) isFree &= !IsKnown(t, i) || ++m_Counts[EndsOf(t, i)] <= 2;
+        return isFree;
+    }
+    void Remove(const Triangle& t) {
+        for (int i = 0; i < 3; ++i)
+            if (IsKnown(t, i)) --m_Counts[EndsOf(t, i)];
+    }
+
+private:
+    using Ends = std::pair<const MeshVertex*, const MeshVertex*>;
+    static Ends EndsOf(const Triangle& t, int i) { return std::minmax(t.Vertex[i], t.Vertex[(i + 1) % 3]); }
+    bool IsKnown(const Triangle& t, int i) const {
+        return m_Vertices.contains(t.Vertex[i]) && m_Vertices.contains(t.Vertex[(i + 1) % 3]);
+    }
+
+    std::unordered_set<const MeshVertex*> m_Vertices;
+    std::map<Ends, int> m_Counts;
+};
+
 // Unless it would take more than an area. What is made of a hole that can't be closed goes again.
-bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Thermometer* progress) {
+bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, BorderEdges& edges,
+          Thermometer* progress) {
     using Algo::Reconstruction::FillHole;
     if (LeastAreaWithin(hole) > mostArea) return false;
     const std::uint32_t count = mesh.GetTriangleCount();
@@ -191,11 +236,14 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, The
                           FillHole::ExitCode::Success;
     std::vector<unsigned> added;
     double area = 0.0;
+    bool isClear = true;
     for (std::uint32_t i = count; i < mesh.GetTriangleCount(); ++i) {
         added.push_back(i);
         area += mesh.GetTriangle(i).GetArea();
+        isClear &= edges.Add(mesh.GetTriangle(i));
     }
-    if (isFilled && area <= mostArea) return true;
+    if (isFilled && isClear && area <= mostArea) return true;
+    for (const unsigned i : added) edges.Remove(mesh.GetTriangle(i));
     mesh.DeleteTriangles(added);
     return false;
 }
@@ -203,6 +251,7 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, The
 // A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet.
 void FillHoles(Mesh& mesh, ProgressLine& line) {
     constexpr double MostOfPiece = 0.4;  // a cube without a face lacks a fifth, and half a ball half
+    JoinVertices(mesh);
     std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
     mesh.CountPieces(true);  // and marks the triangles of each with its number
     std::unordered_map<std::uint32_t, double> areas;
@@ -211,12 +260,14 @@ void FillHoles(Mesh& mesh, ProgressLine& line) {
     for (const auto& hole : holes)
         mostAreas.push_back(MostOfPiece * areas[hole.GetContour()->First->BorderTriangle->SearchNumber]);
 
+    BorderEdges edges(mesh, holes);
     int filled = 0;
     for (std::size_t i = 0; i < holes.size(); ++i) {
         Thermometer share(1.0 / double(holes.size()), line.Gauge());
-        filled += Fill(mesh, holes[i], mostAreas[i], &share);
+        filled += Fill(mesh, holes[i], mostAreas[i], edges, &share);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
+    MakeManifold(mesh);
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
 

@@ -21,6 +21,7 @@
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
@@ -233,14 +234,12 @@ bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
            (excess < -slack || (excess <= slack && mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold));
 }
 
+// Records of algorithms don't count, such as the indices that readers give to all triangles.
 bool HoldsPlacesOnly(const Mesh& mesh) {
     const std::uint32_t noColour = Data::Primitive::ColorValue().Word;
-    return std::ranges::all_of(
-               mesh.GetTriangles(),
-               [](const Triangle* t) { return t->Texture == Triangle::NoTexture && t->ExtraData.IsEmpty(); }) &&
-           std::ranges::all_of(mesh.Convert().Vertices, [&](const MeshVertex* v) {
-               return v->Colour.Word == noColour && v->ExtraData.IsEmpty();
-           });
+    return !Data::Surface::HasCarriedData(mesh.Convert()) &&
+           std::ranges::all_of(mesh.Convert().Vertices,
+                               [&](const MeshVertex* v) { return v->Colour.Word == noColour; });
 }
 
 // Whether the boxes of any two pieces come as near as that.
@@ -285,20 +284,50 @@ bool DoesCrossItself(GPolyhedron& mesh, double tolerance) {
     });
 }
 
+// The triangles of all pieces that are closed, and of those that aren't.
+std::pair<std::vector<unsigned>, std::vector<unsigned>> FindSolidsAndSheets(const Mesh& mesh) {
+    std::vector<unsigned> solids, sheets, piece;
+    std::vector<bool> isReached(mesh.GetTriangleCount());
+    for (Triangle* const first : mesh.Convert().Triangles) {
+        if (isReached[first->TableIndex]) continue;
+        piece.clear();
+        bool isClosed = true;
+        Data::Surface::VisitFlooded(*first, Data::Surface::AcrossAnyEdge, isReached, [&](const Triangle& t) {
+            piece.push_back(t.TableIndex);
+            isClosed &= std::ranges::find(t.Neighbor, nullptr) == std::end(t.Neighbor);
+        });
+        std::vector<unsigned>& kind = isClosed ? solids : sheets;
+        kind.insert(kind.end(), piece.begin(), piece.end());
+    }
+    return {std::move(solids), std::move(sheets)};
+}
+
+Mesh Without(const Mesh& mesh, const std::vector<unsigned>& triangles) {
+    if (triangles.empty()) return mesh;
+    Mesh rest = mesh.Clone();
+    rest.DeleteTriangles(triangles);
+    return rest;
+}
+
 // The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
-// Null where it can't, or finds nothing to unite.
+// Open sheets stay as they are, beside the union. Null where it can't, or finds nothing to unite.
 std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    if (!mesh.IsClosed() || !HoldsPlacesOnly(mesh) || !DoPiecesMeet(mesh, Details::RaiseToRounding(tolerance, mesh)))
-        return {};
+    if (!HoldsPlacesOnly(mesh)) return {};
+    const auto [solidTriangles, sheetTriangles] = FindSolidsAndSheets(mesh);
+    if (solidTriangles.empty()) return {};
+    const Mesh solids = Without(mesh, sheetTriangles);
+    if (!DoPiecesMeet(solids, Details::RaiseToRounding(tolerance, mesh))) return {};
     Thermometer onlyForStop(0.0, progress);
-    auto united = Data::Surface::Details::UniteTouchingParts(mesh.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == mesh.GetTriangleCount() || DoesCrossItself(*united, tolerance))
+    auto united = Data::Surface::Details::UniteTouchingParts(solids.Convert(), &onlyForStop);
+    if (!united || united->Triangles.size() == solids.GetTriangleCount() || DoesCrossItself(*united, tolerance))
         return {};
-    return Mesh(std::move(united));
+    Mesh result(std::move(united));
+    if (!sheetTriangles.empty()) result.AddMesh(Without(mesh, solidTriangles), false, nullptr);
+    return result;
 }
 
 // Of solids there is one right union. Where the steps have missed it, or damaged one that was known before, it takes
-// the place of what they made, though it has places and links only.
+// the place of what they made.
 void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::Output& output, Thermometer* progress) {
     const bool isChanged = output.FailedPartCount > 0 || output.Mesh.GetTriangleCount() != mesh.GetTriangleCount() ||
                            output.Mesh.GetVertexCount() != mesh.GetVertexCount();
@@ -309,6 +338,7 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
         (!isUnited && DoesCrossItself(*united, tolerance)))
         return;
+    if (!isUnited && Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(mesh.Convert(), *united);
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();
 }
@@ -330,7 +360,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
         .UndoHarm = true,
     });
     if (code != Details::HealMesh::ExitCode::Success) return {};
-    CorrectUnion(mesh, united.has_value(), tolerance, output, progress);
+    CorrectUnion(mesh, united && united->IsClosed(), tolerance, output, progress);
     // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
     if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
         return {};

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
@@ -148,6 +149,20 @@ TEST(HealMesh, AUnionKeepsItsColoursAlsoWithoutTolerance) {
             for (std::uint32_t i = 0; i < healed.GetVertexCount(); ++i)
                 ASSERT_EQ(healed.GetVertex(i).Colour.Word, Colour);
         }
+}
+
+// As an assembly from a file, whose triangles have their indices, with one open part.
+TEST(HealMesh, UnitesSolidsThatASheetRunsThrough) {
+    GPolyhedron parts = Moved(Sheet(4, 4), {-2, -2, 0.1});
+    for (unsigned seed = 1; seed <= 50; ++seed) {
+        const Matrix3x4 motion = Testing::Random(seed).Motion(1.5);
+        parts = Together(parts, Mapped(Cube(1.0), [&](const GPointDouble& p) { return motion * p; }));
+    }
+    for (Triangle* const t : parts.Triangles) t->ExtraData.AddExtraData(*new Data::ExtraData::IndexExtraData);
+    const Mesh mesh(std::move(parts));
+    const auto [healed, code] = HealMesh::Compute({&mesh, 1e-6});
+    EXPECT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_LT(healed.Mesh.ComputeSurface(), 0.7 * mesh.ComputeSurface());  // nothing is left within the solids
 }
 
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
