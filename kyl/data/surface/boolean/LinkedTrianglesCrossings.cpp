@@ -28,14 +28,23 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
         isChosen[t] = isAtPlace[Corners[3 * t]] || isAtPlace[Corners[3 * t + 1]] || isAtPlace[Corners[3 * t + 2]];
         if (isChosen[t]) atPlaces.push_back(t);
     }
-    const BoxTree tree(atPlaces, boxAround);
+    std::vector<TriangleWithNormal> chosen;
+    std::vector<std::uint32_t> indices;
+    chosen.reserve(atPlaces.size());
+    for (const std::uint32_t t : atPlaces) {
+        indices.push_back(std::uint32_t(chosen.size()));
+        chosen.emplace_back(cornersOf(t));
+    }
+    const BoxTree tree(indices, [&](std::uint32_t i) { return boxAround(atPlaces[i]); });
     return Multithread::TBBHelper::ParallelReduce(
         Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {
             for (const std::uint32_t t : chunk) {
                 if (Corners[3 * t] == Nowhere) continue;
-                tree.ForEachMeeting(boxAround(t), [&](std::uint32_t u) {
-                    if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(cornersOf(t), cornersOf(u), margin);
+                const TriangleWithNormal own(cornersOf(t));
+                tree.ForEachMeeting(boxAround(t), [&](std::uint32_t i) {
+                    const std::uint32_t u = atPlaces[i];
+                    if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(own, chosen[i], margin);
                 });
             }
             return found;

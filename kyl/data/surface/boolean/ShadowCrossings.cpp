@@ -321,6 +321,9 @@ private:
                 found.Noise = std::max(found.Noise, noise);
             }
         }
+        // The slivers of a large fan are near thousands of others, and beside nearly all.
+        if (IsClearlyBeside(A, ofA, planeOfA.Normal, B, ofB) || IsClearlyBeside(B, ofB, planeOfB.Normal, A, ofA))
+            return;
         AskEdges<true>(ofA, ofB, found.ByA, found.DoTouch);
         AskEdges<false>(ofB, ofA, found.ByB, found.DoTouch);
     }
@@ -338,6 +341,23 @@ private:
             const GVector3 outwards = Cross(own.Places[own.Edges[e].End] - from, normal);
             const auto distance = [&](std::uint32_t k) { return Dot(other.PlaceOf(second, k) - from, outwards); };
             if (std::min({distance(0), distance(1), distance(2)}) > m_MostNoise * outwards.Length()) return true;
+        }
+        return false;
+    }
+
+    // Whether the plane that stands on an edge of the first triangle parts the two, by more than rounding could turn.
+    bool IsClearlyBeside(const ClosedSurface& own, std::uint32_t first, const GVector3& normal,
+                         const ClosedSurface& other, std::uint32_t second) const {
+        for (const std::uint32_t k : {0, 1, 2}) {
+            const GPointDouble& from = own.PlaceOf(first, k);
+            const GVector3 outwards = Cross(own.PlaceOf(first, (k + 1) % 3) - from, normal);
+            if (!(Dot(own.PlaceOf(first, (k + 2) % 3) - from, outwards) < 0.0)) continue;  // too thin to have a normal
+            const double length = outwards.Length();
+            const auto isBeyond = [&](std::uint32_t corner) {
+                const GVector3 way = other.PlaceOf(second, corner) - from;
+                return Dot(way, outwards) > (m_Reach + 1e-13 * way.MaxAbs()) * length;
+            };
+            if (isBeyond(0) && isBeyond(1) && isBeyond(2)) return true;
         }
         return false;
     }

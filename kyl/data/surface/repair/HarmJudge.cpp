@@ -296,12 +296,14 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
     ParallelForEach(Indices(triangles), [&](std::size_t i) {
         const std::uint32_t first = triangles[i];
         const Corners corners = surface[first];
+        const TriangleWithNormal own(corners);
         const GBBox around = BoxAround(corners);
         int count = 0;
         const auto test = [&](std::uint32_t second) {
             if (first == second || (isGiven[second] && second < first) || count == MostNeighbours) return;
             ++count;
-            if (CountCommonCorners(shape, first, second) < 2 && DoCrossDeeply(corners, surface[second], tolerance))
+            if (CountCommonCorners(shape, first, second) < 2 &&
+                DoCrossDeeply(own, TriangleWithNormal(surface[second]), tolerance))
                 found[i].push_back({first, second, false});
         };
         tree.ForEachWhere([&](const GBBox& box) { return count < MostNeighbours && box.Intersects(around, false); },
