@@ -123,7 +123,8 @@ Mesh MakeMesh(const PointCloud& scan, double deviation) {
                                                      : Compute(input, ProgressLine("Meshing").Gauge());
     if (noise > 0.0) {
         std::cout << std::setprecision(2) << "The scan is noisy, by " << noise
-                  << " on average: the mesh runs smoothly between its points.\n";
+                  << " on average: the mesh runs smoothly between its points. Walls thinner than " << 8.0 * noise
+                  << " may be torn.\n";  // as Mesh3D.h tells
     }
     if (hasGuesses) iS3_GPolyMesh::RevertWithScanDirection(mesh.Convert(), cloud, nullptr);
     return mesh;

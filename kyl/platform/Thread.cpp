@@ -10,6 +10,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <deque>
 #include <mutex>
 #include <new>
@@ -68,6 +69,8 @@ private:
 };
 PassingThread& ThePassingThread() {
     static auto& thread = *new PassingThread;  // never destroyed, for the same reason
+    // On a single core it may only begin when the program ends, and its tasks must not outlive what is destroyed then.
+    [[maybe_unused]] static const int isAwaited = std::atexit([] { thread.Wait(); });
     return thread;
 }
 

@@ -9,6 +9,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -69,6 +71,20 @@ std::size_t CountThreads() {
 TEST(Thread, GlobalTasksLeaveNoWorkerBesideASingleThread) {  // it would spin as long as there are loops
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(DropSomethingOnOneThread(), testing::ExitedWithCode(0), "");
+}
+
+// As when the last octree is released while the program ends.
+TEST(Thread, TheProgramAwaitsGlobalTasksBesideASingleThread) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto endAtOnce = [] {
+        const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
+        TBBHelper::SubmitGlobalTask([] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            std::fputs("released", stderr);
+        });
+        std::exit(0);
+    };
+    EXPECT_EXIT(endAtOnce(), testing::ExitedWithCode(0), "released");
 }
 
 #ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
