@@ -81,7 +81,8 @@ private:
             area += edge.Of->GetArea();
             for (const int side : {NextCorner(edge.Edge), PreviousCorner(edge.Edge)}) {
                 const Triangle* const next = edge.Of->Neighbor[side];
-                open.push_back({next, next->GetEdge(edge.Of->Vertex[side], edge.Of->Vertex[NextCorner(side)])});
+                const int back = next->GetEdge(edge.Of->Vertex[side], edge.Of->Vertex[NextCorner(side)]);
+                if (back >= 0) open.push_back({next, back});
             }
         }
         if (area <= mostArea) return;
