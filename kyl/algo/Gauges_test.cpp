@@ -65,10 +65,12 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     struct Case {
         const char* name;
         GaugeJudge::Operation operation;
+        double mostOff = 0.25;
     };
     const Case cases[] = {
         {"Mesh3D",
-         [&](Thermometer* gauge) { Reconstruction::Mesh3D::Compute({.CloudOfPoints = cloud, .ProgressBar = gauge}); }},
+         [&](Thermometer* gauge) { Reconstruction::Mesh3D::Compute({.CloudOfPoints = cloud, .ProgressBar = gauge}); },
+         0.1},
         {"Mesh3D within a deviation",
          [&](Thermometer* gauge) {
              Reconstruction::Mesh3D::Compute(
@@ -129,10 +131,10 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
              Deformation::MeshOffset::Compute({.MeshToBeOffset = mesh, .Offset = 0.01, .ProgressBar = gauge});
          }},
     };
-    for (const auto& [name, operation] : cases) {
+    for (const auto& [name, operation, mostOff] : cases) {
         SCOPED_TRACE(name);
         const GaugeJudge judge(operation);
-        judge.ExpectEven();
+        judge.ExpectEven(mostOff);
         judge.ExpectHeedsStops();
     }
 }

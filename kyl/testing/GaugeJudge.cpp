@@ -30,7 +30,7 @@ GaugeJudge::GaugeJudge(Operation operation) : m_Operation(std::move(operation)) 
     m_End = gauge.GetPosition();
 }
 
-void GaugeJudge::ExpectEven() const {
+void GaugeJudge::ExpectEven(double mostOff) const {
     EXPECT_TRUE(std::ranges::is_sorted(m_Moves, {}, &Move::position));
     EXPECT_EQ(m_End, 1.0);
 
@@ -42,7 +42,7 @@ void GaugeJudge::ExpectEven() const {
         for (; next != m_Moves.end() && next->work <= share * m_Work; ++next) position = next->position;
         sum += std::abs(position - share);
     }
-    EXPECT_LT(sum / Samples, 0.25);  // 0.5 for a gauge that stands at either end
+    EXPECT_LT(sum / Samples, mostOff);
 }
 
 void GaugeJudge::ExpectHeedsStops(double mostThatFollows) const {

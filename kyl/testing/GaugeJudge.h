@@ -21,8 +21,8 @@ public:
 
     explicit GaugeJudge(Operation operation);  // runs it once
 
-    // The gauge never falls, ends at 1, and on average shows the share of the work that is done, within a quarter.
-    void ExpectEven() const;
+    // The gauge never falls, ends at 1, and on average is off the share of the work that is done by less than that.
+    void ExpectEven(double mostOff = 0.25) const;  // 0.5 for a gauge that stands at either end
     // After a stop at the start, and at some places on the way, little of the work still follows.
     void ExpectHeedsStops(double mostThatFollows = 0.4) const;
 
