@@ -21,6 +21,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -51,7 +52,7 @@ int CountSmoothingIterations(const std::vector<GVector3>& tangents, bool isClose
 }
 
 // Smooths the polyline through one control point of all curves.
-void SmoothControlCurve(std::vector<UJoinLine>& curves, int controlPoint, int iterations) {
+void SmoothControlCurve(std::vector<UJoinLine>& curves, int controlPoint, int iterations, Thermometer* progress) {
     using Smooth = Polish::SmoothMultilineByLaplacian;
     if (iterations == 0) return;
     Multiline line;
@@ -61,7 +62,12 @@ void SmoothControlCurve(std::vector<UJoinLine>& curves, int controlPoint, int it
         line.InsertBack(p, AnyDistance);
     }
     Smooth::InOut inOut{line};
-    Smooth::Compute({.Intensity = unsigned(iterations), .Type = Smooth::Type::SecondOrder}, inOut);
+    constexpr int IterationsBetweenStops = 10;
+    for (int done = 0; done < iterations; done += IterationsBetweenStops) {
+        ThrowIfStopped(progress);
+        const int some = std::min(iterations - done, IterationsBetweenStops);
+        Smooth::Compute({.Intensity = unsigned(some), .Type = Smooth::Type::SecondOrder}, inOut);
+    }
     if (line.GetPointCount() != curves.size()) return;
     for (unsigned k = 0; k < curves.size(); ++k) curves[k].SetControlPoint(controlPoint, line[k]);
 }
@@ -153,9 +159,9 @@ std::vector<Multiline> KylJoinContour::BuildJunctionLines(Thermometer* progress)
         for (const int s : {0, 1})
             if (m_Sides[s].TangencyCondition != Condition::Free)
                 iterations[s] = CountSmoothingIterations(tangents[s], m_Sides[s].Contour.IsClosed());
-        SmoothControlCurve(curves, 1, iterations[0]);
-        SmoothControlCurve(curves, 2, std::max(iterations[0], iterations[1]));
-        SmoothControlCurve(curves, 3, iterations[1]);
+        SmoothControlCurve(curves, 1, iterations[0], progress);
+        SmoothControlCurve(curves, 2, std::max(iterations[0], iterations[1]), progress);
+        SmoothControlCurve(curves, 3, iterations[1], progress);
     }
 
     std::vector<Multiline> lines(curves.size());
