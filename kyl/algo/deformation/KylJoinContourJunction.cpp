@@ -87,6 +87,7 @@ void Reorganize(Mesh& mesh, unsigned passes, int level, Thermometer* progress) {
     using Algo = Polish::ReorganizeAlgo<decltype(mesh.GetTriangles())>;
     Algo::Compute({.MaxIteration = passes, .NeighborLevel = unsigned(level), .Thermo = progress},
                   {mesh.GetTriangles()});
+    ThrowIfStopped(progress);  // else it is no failure
 }
 
 // Turns a joint over if its free edges run along the border against the given way.
@@ -215,7 +216,7 @@ Mesh KylJoinContour::BuildJunctionMesh(std::vector<Multiline> lines, Thermometer
 bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multiline, 2>& borders,
                                     Thermometer* progress) const {
     using Code = MeshFromContours::ExitCode;
-    ProgressStages stages(progress, {1, 1, 2});
+    ProgressStages stages(progress, {0.5, 0.5, 0.5, 0.5, 2});
     Collection::TableSimpleDOf<GPolyhedron> joints;
     for (const int s : {0, 1}) {
         const std::array contours{m_Sides[s].Contour, borders[s]};
@@ -230,8 +231,9 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
             if (code != Code::Success && !needsNoJoint) return false;
             joint = output.OutputMesh;
         }
+        Thermometer* const flipping = stages.Next();
         if (joint.IsEmpty()) continue;
-        if (m_LevelNeighbor >= 0) Reorganize(joint, 10, m_LevelNeighbor, nullptr);
+        if (m_LevelNeighbor >= 0) Reorganize(joint, 10, m_LevelNeighbor, flipping);
         OrientAlong(joint, borders[s], /*forwards=*/s == 0);
         joints.Add(new GPolyhedron(std::move(joint.Convert())));
     }
