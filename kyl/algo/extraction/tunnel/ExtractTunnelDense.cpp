@@ -223,7 +223,8 @@ std::vector<GVector3> NormalsOf(GCloud& cloud, Thermometer* progress) {
             DebugTool::DumpEmpty::_DumpCloudWithDirections(dump, "inputCloud", cloud, true, false);
     }
     Logger().Log(Verbosity::Progress, "Pre-computation to extract and uncompress all normals");
-    return normals.empty() ? cloud.BuildNormalTable() : normals;
+    if (normals.empty()) normals = cloud.BuildNormalTable();
+    return normals;
 }
 
 void DumpSeeds(const Seeds& seeds) {

@@ -114,9 +114,10 @@ void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, SteepGro
 
     HeightRaster surface = ground;
     FillGaps(surface);
+    std::vector<GridIndex> around;  // the up to four cells that share a node
     for (int i = 0; i < grid.m_ColumnCount; ++i) {
         for (int j = 0; j < grid.m_RowCount; ++j) {
-            std::vector<GridIndex> around;  // the up to four cells that share the node
+            around.clear();
             for (const GridIndex cell : SelPrcGroundGrid::Corners({i - 1, j - 1}))
                 if (grid.HasCell(cell)) around.push_back(cell);
             if (std::ranges::none_of(around, [&](GridIndex cell) { return grid.IsSteep(cell); })) continue;

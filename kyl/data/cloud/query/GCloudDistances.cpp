@@ -234,8 +234,9 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         .ResidualOf = [&](const GPointDouble& p) { return ToPlane(point, normal, true)(p); },
         .MakeFeature = {}};
     const GCloud first = Fit::FindBeginning(*this, rejectedCount, trial);
-    const bool hasStrays = first.GetNumber() < count;
     if (const int failed = fit(first, rejectedCount == 0)) return failed;
+    // The beginning may be a mere sample, and all points lie exactly in its plane.
+    const bool hasStrays = first.GetNumber() < count && RangeOf(*this, ToPlane(point, normal, true)).Max > 0.0;
 
     // Each fit leaves out the points farthest from the last plane, until the plane stays.
     GCloud inside(*this), outside;
