@@ -2,10 +2,12 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <mutex>
 
 #include "kyl/platform/File.h"
@@ -45,10 +47,18 @@ bool IsAt(int file, const fs::path& path) {
            opened.st_ino == named.st_ino;
 }
 
+// On SMB shares a lock binds: even its owner can't write through another descriptor. Files there go without.
+bool CanLock(int file) {
+    struct statfs system;
+    if (fstatfs(file, &system) != 0) return false;
+    const auto type = std::uint32_t(system.f_type);
+    return type != 0x517B && type != 0xFF534D42 && type != 0xFE534D42;  // SMB, CIFS, SMB 2 and later
+}
+
 void RemoveIfLeft(const fs::path& path) {
-    const int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    const int file = open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (file < 0) return;
-    if (flock(file, LOCK_EX | LOCK_NB) == 0 && IsAt(file, path)) unlink(path.c_str());
+    if (CanLock(file) && flock(file, LOCK_EX | LOCK_NB) == 0 && IsAt(file, path)) unlink(path.c_str());
     close(file);
 }
 
@@ -56,7 +66,7 @@ void RemoveIfLeft(const fs::path& path) {
 int CreateLocked(const fs::path& path, mode_t rights) {
     const int file = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, rights);
     if (file < 0) return -1;
-    const bool isTaken = flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    const bool isTaken = CanLock(file) && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (!isTaken && IsAt(file, path)) return file;
     close(file);
     errno = EEXIST;

@@ -5,6 +5,7 @@
 #include <oneapi/tbb/task_group.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -70,7 +71,10 @@ private:
 PassingThread& ThePassingThread() {
     static auto& thread = *new PassingThread;  // never destroyed, for the same reason
     // On a single core it may only begin when the program ends, and its tasks must not outlive what is destroyed then.
-    [[maybe_unused]] static const int isAwaited = std::atexit([] { thread.Wait(); });
+    static const pid_t owner = getpid();  // a forked child doesn't have the thread
+    [[maybe_unused]] static const int isAwaited = std::atexit([] {
+        if (getpid() == owner) thread.Wait();
+    });
     return thread;
 }
 

@@ -131,6 +131,7 @@ Mesh KylJoinContour::GetJunction(Thermometer* progress) {
         junction =
             MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = progress})
                 .Output.OutputMesh;
+        ThrowIfStopped(progress);  // else it is no failure
     } else if (PairCount() >= 2) {
         ProgressStages stages(progress, {0.05, 0.3, 0.325, m_LevelNeighbor > 0 ? 0.325 : 0.0});
         std::vector<Multiline> lines = BuildJunctionLines(stages.Next());
@@ -227,6 +228,7 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
         } else {
             const auto [output, code] =
                 MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = share});
+            ThrowIfStopped(share);
             const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
             if (code != Code::Success && !needsNoJoint) return false;
             joint = output.OutputMesh;

@@ -172,10 +172,6 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {
     const Guard guard(mesh.Convert());
-    if (!guard.IsOutermost()) {
-        work({});
-        return true;
-    }
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     const auto restore = [&](Mesh::SpaceTreeWaitMode wait) {
@@ -183,6 +179,10 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
         if (hadOctree) mesh.CreateSpaceTree(wait);
     };
     try {
+        if (!guard.IsOutermost()) {  // the outer call judges
+            work({});
+            return true;
+        }
         const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
             if (!stays.empty()) restore(Mesh::SpaceTreeWaitMode::Wait);
             work(stays);

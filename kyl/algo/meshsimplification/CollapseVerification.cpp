@@ -79,14 +79,13 @@ int countFutureNeighbors(const Connection& tip, std::uint32_t c, const Collapses
 // has no neighbours but the two tips, and a tip none but the other one and both ends.
 bool flattensTetrahedron(Row row, std::uint32_t c, const CollapsesWorkspace& collapses, const Graph& graph) {
     int ownNeighbors[2] = {0, 0};
-    const Connection* tip = nullptr;
+    forEachFutureNeighbor(row, c, [&](Row run) { ownNeighbors[run.front().side] += !hasBothSides(run); });
+    if (std::ranges::min(ownNeighbors) > 0) return false;
+    bool hasFreeTip = false;  // the other tip may hang on the mesh, too
     forEachFutureNeighbor(row, c, [&](Row run) {
-        if (hasBothSides(run))
-            tip = &run.front();
-        else
-            ++ownNeighbors[run.front().side];
+        hasFreeTip |= hasBothSides(run) && countFutureNeighbors(run.front(), c, collapses, graph) == 3;
     });
-    return tip && std::ranges::min(ownNeighbors) == 0 && countFutureNeighbors(*tip, c, collapses, graph) == 3;
+    return hasFreeTip;
 }
 
 // ---- Normals. The graph has no triangles: any two neighbours of a vertex that are joined by an edge count as one.

@@ -186,9 +186,8 @@ void PartInlaidLines(std::vector<iS3_MeshPartSel>& parts, double reconstructionD
             if (!isInlaid(chain)) continue;
             InlaidSide& side = sides.emplace_back(chain.m_Side);
             side.Area = area;
-            const LineLocator line(chain.m_Border->m_SmoothLine);
             side.IsStrip = std::ranges::all_of(part.m_Mesh.Convert().Vertices, [&](const MeshVertex* v) {
-                return line.DistanceTo(v->Position) <= reconstructionDistance;
+                return chain.m_Border->m_Locator.DistanceTo(v->Position) <= reconstructionDistance;
             });
         }
     }

@@ -130,6 +130,8 @@ void KeepOwnSide(const GPointDouble& centre, const GVector3& normal, double radi
         (height > 0.0 ? above : below).push_back(std::abs(height));
     }
     const auto reachOf = [&](std::vector<double>& heights) {
+        const double highest = std::ranges::max(heights);
+        if (highest <= LeastGap * radius) return highest;  // no room for a gap
         std::ranges::sort(heights);
         const std::size_t step = 1 + heights.size() / Strays, beyond = found.size() / Fewest;
         for (std::size_t i = 0; i + step + beyond < heights.size(); ++i)

@@ -104,6 +104,7 @@ void ClearCutCorners(GPolyhedron& mesh) {
         if (corners.IsCleared(t)) cleared.push_back(t);
     Data::Surface::MeshEdit edit(mesh, cleared);
     for (Triangle* const t : cleared) edit.Delete(t);
+    if (!cleared.empty()) mesh.UpdateTriUsing();
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

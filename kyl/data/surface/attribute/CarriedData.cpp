@@ -48,8 +48,10 @@ GPointDouble CentreOf(const Triangle& t) {
 class CommonTerms {
 public:
     CommonTerms(const std::vector<const GPolyhedron*>& sources, GPolyhedron& target) : m_Target(target) {
+        const bool hasCoordinates = HasCoordinates(target);  // else there are none to take away
         for (const GPolyhedron* const source : sources) {
-            std::vector<std::uint16_t>& numbers = m_Sources.emplace_back(*source).TextureNumbers;
+            std::vector<std::uint16_t>& numbers =
+                m_Sources.emplace_back(*source, hasCoordinates && HasCoordinates(*source)).TextureNumbers;
             for (const Texture::KylTexture* const texture : source->Textures) {
                 numbers.push_back(texture ? target.GetTextureID(*texture) : Triangle::NoTexture);
                 if (texture && numbers.back() == Triangle::NoTexture)
@@ -72,7 +74,7 @@ public:
         return m_Sources.size() == 1 ? t.Texture : Triangle::NoTexture;  // a patch may be without its mesh's textures
     }
 
-    // Whether the source of a triangle has texture coordinates anywhere. Without any, it takes none away.
+    // Whether the source of a triangle has texture coordinates anywhere, and the target some that it could lose.
     bool IsTextured(const Triangle& t) const { return SourceOf(t).IsTextured; }
 
     // What lies in a triangle of a source.
@@ -85,10 +87,14 @@ public:
 private:
     struct Source {
         const GPolyhedron& Mesh;
-        bool IsTextured =
-            std::ranges::any_of(Mesh.Triangles, [](const Triangle* t) { return TextureCoordinatesOf(*t) != nullptr; });
+        bool IsTextured;
         std::vector<std::uint16_t> TextureNumbers = {};  // in the target
     };
+
+    static bool HasCoordinates(const GPolyhedron& mesh) {
+        return std::ranges::any_of(mesh.Triangles,
+                                   [](const Triangle* t) { return t && TextureCoordinatesOf(*t) != nullptr; });
+    }
 
     const Source& SourceOf(const Triangle& t) const {
         const auto found = std::ranges::find(m_Sources, t.Owner, [](const Source& source) { return &source.Mesh; });
