@@ -6,6 +6,7 @@
 #include "kyl/data/feature/qzmm/DataAround_internal.h"
 #include "kyl/data/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/feature/qzmm/ProcessingSpecificities.h"
+#include "kyl/data/feature/qzmm/Skins_internal.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/OrientedClouds.h"
 #include "kyl/testing/Refusals.h"
@@ -191,6 +192,20 @@ TEST_F(SharedSteps, NormalFilterKeepsTheNominalSkin) {
     PointCloud back = facing(Lattice(2, 1.0), -1.0);
     EXPECT_EQ(RefusalOf([&] { FilterByNominalNormal(params, back, FCircle({}, GVector3::ZDir, 1.0), 90.0, "", ""); }),
               "19 no points found in the filtered cloud");
+}
+
+// Two skins are farther apart than the steps of coordinates that a file has rounded, in any unit.
+TEST(Skins, AreToldFromRoundedCoordinatesInAnyUnit) {
+    for (const double unit : {1.0, 0.001}) {
+        for (const double apart : {0.3, 0.01}) {
+            PointCloud points;
+            for (const GPointDouble& p : Lattice(10, 0.1)) {
+                for (const double z : {0.0, -apart}) points.AddPoint((p + GVector3(0.0, 0.0, z)) * unit);
+            }
+            const std::vector<Skin> skins = FindSkins(points, FPlane({}, GVector3::ZDir));
+            EXPECT_EQ(skins.size(), apart > 0.1 ? 2u : 1u) << unit << ", " << apart;
+        }
+    }
 }
 
 }  // namespace

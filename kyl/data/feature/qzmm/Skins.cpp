@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 #include <vector>
 
@@ -97,7 +98,7 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
     constexpr std::size_t FewestPoints = 30;
     constexpr double EmptySpace = 5.0;   // between the means, in spreads; those of a wall are 3.5 apart
     constexpr double SideBySide = 0.6;   // of the radius; the halves of a step are 0.85 apart and more
-    constexpr double Thinnest = 0.1;     // millimetres; less is no metal, but the steps of rounded coordinates
+    constexpr double Thinnest = 0.5;     // of the points' spacing; less is no metal, but steps of rounded coordinates
     constexpr double LeastShare = 0.33;  // of the other skin's points; fewer are strays
 
     const std::vector<Skin> all = {{points}};
@@ -105,9 +106,10 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
     double squares = 0.0;
     for (const GPointDouble& p : points) squares += PartAcross(p - plane.Center, plane.Normal).SquareLength();
     const double radius = std::sqrt(2.0 * squares / double(points.GetPointCount()));
+    const double spacing = radius * std::sqrt(2.0 * std::numbers::pi / double(points.GetPointCount()));  // on each skin
 
     const std::optional<Split> split = SplitOverSurface(points, plane);
-    if (!split || !(split->Thickness() > std::max(EmptySpace * split->Spread, Thinnest)) ||
+    if (!split || !(split->Thickness() > std::max(EmptySpace * split->Spread, Thinnest * spacing)) ||
         (split->Upper.Place - split->Lower.Place).Length() > SideBySide * radius)
         return all;
     Skin outer{{}, split->Surface + split->Upper.Height}, inner{{}, split->Surface + split->Lower.Height};
