@@ -18,13 +18,6 @@ constexpr char NoReps[] = "Unable to compute RAP points";
 constexpr unsigned FewestSamples = 3;  // a rough point is no end of its spline
 constexpr double FlattestBend = 0.1;   // radians. What turns by less is a ripple, and no case may start from its ends.
 
-// The spline follows noise, too. A bend is only one if it swings out farther than the section is noisy: by the height
-// of its arc, which follows from the length of that and the angle by which it turns.
-bool StandsOut(double length, double turn, double noise) {
-    constexpr double LeastHeight = 1.5;  // times the noise
-    return length * turn / 8.0 >= LeastHeight * noise;
-}
-
 Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
 }
@@ -168,6 +161,11 @@ void ThrowCannot(const InputParameter& params, const std::string& what) {
     throw E_QZMM_Exception(
         QZ_EXIT_CODE__CRITICAL_ERROR,
         "processing '" + ProcessingSpecificities::GetProcessingName(params.GetProcessingName()) + "': cannot " + what);
+}
+
+bool StandsOut(double length, double turn, double noise) {
+    constexpr double LeastHeight = 1.5;  // times the noise
+    return length * turn / 8.0 >= LeastHeight * noise;
 }
 
 double MaxDeviationOf(const InputParameter& params) {

@@ -80,6 +80,9 @@ inline constexpr int NoSection = -1;
 int FindMasterSectionIndex(const FContour::Contour& contour);
 // The last vertex at which the distance from the start still grew, on the way to the end. None if the two are one.
 std::optional<unsigned> FindFarthestVertex(const Multiline& line, unsigned start, unsigned end);
+// The spline follows noise, too. A bend is only one if it swings out farther than the section is noisy: by the height
+// of its arc, which follows from the length of that and the angle by which it turns, in radians.
+bool StandsOut(double length, double turn, double noise);
 // The middle of the sharply bent run of vertices that is nearest to the point. Runs that look like noise count only
 // when there are no others.
 GPointDouble FindHighCurvatureMiddle(const Multiline& line, const GPointDouble& point,

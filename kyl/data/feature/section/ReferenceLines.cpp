@@ -14,21 +14,35 @@ namespace {
 constexpr double StraightCurvature = 0.02;  // at most: a radius of 50
 constexpr int Forward = 1, Backward = -1;
 
-bool IsBent(const ContourSection& panel, int i) { return std::abs(panel.Curvatures[i]) > StraightCurvature; }
 bool HasVertex(const Multiline& line, int i) { return i >= 0 && i < int(line.GetPointCount()); }
+
+// Whether a bend begins there, on the way along the section. Ripples of noise are none: a line that ended at the first
+// one would be so short that it points anywhere.
+bool IsBent(const CaseRun& run, int i, int step) {
+    const ContourSection& panel = run.Panel(run.Master);
+    const double side = panel.Curvatures[i] < 0.0 ? -1.0 : 1.0;
+    double turn = 0.0, length = 0.0;
+    if (!(side * panel.Curvatures[i] > StraightCurvature)) return false;
+    for (; HasVertex(panel.Section, i + step) && side * panel.Curvatures[i] > StraightCurvature; i += step) {
+        const double way = (panel.Section[i + step] - panel.Section[i]).Length();
+        turn += side * panel.Curvatures[i] * way, length += way;
+    }
+    return StandsOut(length, turn, run.Noise[run.Master]);
+}
 
 struct Stretch {
     int Last = 0;         // the vertex at which it ends
     double Length = 0.0;  // with the step that would have left it
 };
 
-// From the first vertex, which the section has, up to but without the bent one that stops it; three vertices at least.
-Stretch WalkStraight(const ContourSection& panel, int first, int step, double leastLength) {
-    const Multiline& line = panel.Section;
+// On the master, from the first vertex, which it has, up to but without the bent one that stops it; three vertices at
+// least.
+Stretch WalkStraight(const CaseRun& run, int first, int step, double leastLength) {
+    const Multiline& line = run.Section(run.Master);
     Stretch stretch{first};
     for (int i = first + step; HasVertex(line, i); i += step) {
         stretch.Length += (line[i] - line[i - step]).Length();
-        if (stretch.Length > leastLength && std::abs(i - first) > 2 && IsBent(panel, i)) break;
+        if (stretch.Length > leastLength && std::abs(i - first) > 2 && IsBent(run, i, step)) break;
         stretch.Last = i;
     }
     return stretch;
@@ -94,7 +108,7 @@ LinearSegment FindLinearSegmentFromRep1(const CaseRun& run) {
     for (int i = int(segment.Rep1) + step; HasVertex(line, i); i += step) {
         length += (line[i] - line[i - step]).Length();
         segment.End = i;
-        if (length > ReferenceLength && IsBent(run.Panel(run.Master), i)) break;
+        if (length > ReferenceLength && IsBent(run, i, step)) break;
     }
     if (length < ReferenceLength) LogWarning(run.Params, "Linear Segment Length from REP1 less than 3 mm");
     return segment;
@@ -113,15 +127,15 @@ ReferenceLine FitMasterLineFromRep2(const CaseRun& run) {
     const Multiline& section = run.Section(run.Master);
     const int rep2 = InnerVertex(section, run.Rep2(run.Master).Point);
     const int step = int(ClosestVertex(section, run.Rep1(run.Master).Point)) > rep2 ? Backward : Forward;
-    const Stretch flange = WalkStraight(run.Panel(run.Master), rep2 + step, step, ReferenceLength);
+    const Stretch flange = WalkStraight(run, rep2 + step, step, ReferenceLength);
     return FitLine(VerticesBetween(section, rep2 + step, flange.Last), flange.Length);
 }
 
 ReferenceLine FitMasterLineAroundMasterPoint(const CaseRun& run) {
     const ContourSection& panel = run.Panel(run.Master);
     const int middle = InnerVertex(panel.Section, run.Origin().Point);
-    const Stretch ahead = WalkStraight(panel, middle + 1, Forward, ReferenceLength / 2);
-    const Stretch behind = WalkStraight(panel, middle, Backward, ReferenceLength / 2);
+    const Stretch ahead = WalkStraight(run, middle + 1, Forward, ReferenceLength / 2);
+    const Stretch behind = WalkStraight(run, middle, Backward, ReferenceLength / 2);
     run.Feature.SetOutputData(MASTER_REP_PT1, {panel.Section[ahead.Last], panel.Normals[ahead.Last]});
     run.Feature.SetOutputData(MASTER_REP_PT2, {panel.Section[behind.Last], panel.Normals[behind.Last]});
     ReferenceLine line = FitLine(VerticesBetween(panel.Section, behind.Last, ahead.Last), behind.Length + ahead.Length);
