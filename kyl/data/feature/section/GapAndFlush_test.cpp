@@ -361,6 +361,23 @@ TEST(GapAndFlush, HeavyNoiseGivesACodeOrTheGap) {
     EXPECT_GE(measured, 4);
 }
 
+// The flush is read far from the master, so the line there must not be a short one that ends at the first ripple.
+TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
+    const Panels panels{.top = 10.0};
+    for (unsigned seed = 25; seed <= 32; ++seed) {
+        Testing::Random random(seed);
+        const auto section = [&](Panels::Side side) {
+            std::vector<GPointDouble> points = panels.Profile(side, 0.3);
+            for (GPointDouble& p : points) p += GVector3{random.Gaussian(0.1), 0.0, random.Gaussian(0.1)};
+            return Multiline(points);
+        };
+        const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+        Joint joint(panels, QZ_PROCESSING_NA);
+        ASSERT_EQ(joint.Run(master, gauge), 0) << seed;
+        EXPECT_NEAR(joint.Nominal(), 0.5, 0.3) << seed;
+    }
+}
+
 TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
     const Panels panels{.top = 10.0};
     Testing::Random random(18);

@@ -18,7 +18,7 @@ bool HasVertex(const Multiline& line, int i) { return i >= 0 && i < int(line.Get
 
 // Whether a bend begins there, on the way along the section. Ripples of noise are none: a line that ended at the first
 // one would be so short that it points anywhere.
-bool IsBent(const CaseRun& run, int i, int step) {
+bool IsBent(const CaseRun& run, int i, int step, double noise) {
     const ContourSection& panel = run.Panel(run.Master);
     const double side = panel.Curvatures[i] < 0.0 ? -1.0 : 1.0;
     double turn = 0.0, length = 0.0;
@@ -27,7 +27,7 @@ bool IsBent(const CaseRun& run, int i, int step) {
         const double way = (panel.Section[i + step] - panel.Section[i]).Length();
         turn += side * panel.Curvatures[i] * way, length += way;
     }
-    return StandsOut(length, turn, run.Noise[run.Master]);
+    return StandsOut(length, turn, noise);
 }
 
 struct Stretch {
@@ -35,14 +35,13 @@ struct Stretch {
     double Length = 0.0;  // with the step that would have left it
 };
 
-// On the master, from the first vertex, which it has, up to but without the bent one that stops it; three vertices at
-// least.
-Stretch WalkStraight(const CaseRun& run, int first, int step, double leastLength) {
+// Along the master, from a vertex that it has up to, but without, the bent one that stops it; three vertices at least.
+Stretch WalkStraight(const CaseRun& run, int first, int step, double leastLength, double noise) {
     const Multiline& line = run.Section(run.Master);
     Stretch stretch{first};
     for (int i = first + step; HasVertex(line, i); i += step) {
         stretch.Length += (line[i] - line[i - step]).Length();
-        if (stretch.Length > leastLength && std::abs(i - first) > 2 && IsBent(run, i, step)) break;
+        if (stretch.Length > leastLength && std::abs(i - first) > 2 && IsBent(run, i, step, noise)) break;
         stretch.Last = i;
     }
     return stretch;
@@ -108,7 +107,7 @@ LinearSegment FindLinearSegmentFromRep1(const CaseRun& run) {
     for (int i = int(segment.Rep1) + step; HasVertex(line, i); i += step) {
         length += (line[i] - line[i - step]).Length();
         segment.End = i;
-        if (length > ReferenceLength && IsBent(run, i, step)) break;
+        if (length > ReferenceLength && IsBent(run, i, step, run.Noise[run.Master])) break;
     }
     if (length < ReferenceLength) LogWarning(run.Params, "Linear Segment Length from REP1 less than 3 mm");
     return segment;
@@ -127,15 +126,16 @@ ReferenceLine FitMasterLineFromRep2(const CaseRun& run) {
     const Multiline& section = run.Section(run.Master);
     const int rep2 = InnerVertex(section, run.Rep2(run.Master).Point);
     const int step = int(ClosestVertex(section, run.Rep1(run.Master).Point)) > rep2 ? Backward : Forward;
-    const Stretch flange = WalkStraight(run, rep2 + step, step, ReferenceLength);
+    const Stretch flange = WalkStraight(run, rep2 + step, step, ReferenceLength, run.Noise[run.Master]);
     return FitLine(VerticesBetween(section, rep2 + step, flange.Last), flange.Length);
 }
 
 ReferenceLine FitMasterLineAroundMasterPoint(const CaseRun& run) {
     const ContourSection& panel = run.Panel(run.Master);
     const int middle = InnerVertex(panel.Section, run.Origin().Point);
-    const Stretch ahead = WalkStraight(run, middle + 1, Forward, ReferenceLength / 2);
-    const Stretch behind = WalkStraight(run, middle, Backward, ReferenceLength / 2);
+    // The master's bend lies on one of these ways, and heavy noise could hide it: so anything bent ends them.
+    const Stretch ahead = WalkStraight(run, middle + 1, Forward, ReferenceLength / 2, 0.0);
+    const Stretch behind = WalkStraight(run, middle, Backward, ReferenceLength / 2, 0.0);
     run.Feature.SetOutputData(MASTER_REP_PT1, {panel.Section[ahead.Last], panel.Normals[ahead.Last]});
     run.Feature.SetOutputData(MASTER_REP_PT2, {panel.Section[behind.Last], panel.Normals[behind.Last]});
     ReferenceLine line = FitLine(VerticesBetween(panel.Section, behind.Last, ahead.Last), behind.Length + ahead.Length);
