@@ -218,9 +218,9 @@ TEST(GCloudBestPlane, LeavesOutTheFarthestPoints) {
     EXPECT_EQ(kept.GetNumber(), 3u);
     EXPECT_EQ(kept.GetType(), GCloud::FloatValue);
 
-    std::vector<GPointDouble> level;
-    for (int i = 0; i < 400; ++i) level.emplace_back(i / 20, i % 20, 0.0);
-    EXPECT_EQ(CloudOf(level).BestPlane(5, point, normal, max, rms, nullptr, &rejected, &kept, 0, nullptr), 0);
+    PointCloud exact;
+    for (int i = 0; i < 400; ++i) exact.AddPoint({double(i / 20), double(i % 20), 0.0});
+    EXPECT_EQ(exact.Convert().BestPlane(5, point, normal, max, rms, nullptr, &rejected, &kept, 0, nullptr), 0);
     EXPECT_EQ(rejected.GetNumber(), 0u) << "all lie in the plane";
 }
 

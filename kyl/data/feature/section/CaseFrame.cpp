@@ -8,6 +8,7 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/feature/section/CaseRun_internal.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -22,10 +23,11 @@ Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
 }
 
-double NoiseAbout(KylDLSectionResults& results, const Multiline& section) {
-    const Multiline samples = SamplesOf(results);
+double NoiseAbout(const KylDLSectionResults& results, const Multiline& section) {
+    const Partition::Segment::CapsuleTree spline(results.SmoothedSection.GetPoints());
     double squares = 0.0;
-    for (const GPointDouble& p : section) squares += (samples[ClosestVertex(samples, p)] - p).SquareLength();
+    for (const GPointDouble& p : section)
+        if (const auto nearest = spline.FindNearest(p)) squares += nearest->SquareDistance;
     return std::sqrt(squares / section.GetPointCount());
 }
 

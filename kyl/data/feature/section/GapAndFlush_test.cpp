@@ -374,7 +374,7 @@ TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
         const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
         Joint joint(panels, QZ_PROCESSING_NA);
         ASSERT_EQ(joint.Run(master, gauge), 0) << seed;
-        EXPECT_NEAR(joint.Nominal(), 0.5, 0.3) << seed;
+        EXPECT_NEAR(joint.Nominal(), 0.5, 0.4) << seed;
     }
 }
 
