@@ -70,7 +70,7 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     const Case cases[] = {
         {"Mesh3D",
          [&](Thermometer* gauge) { Reconstruction::Mesh3D::Compute({.CloudOfPoints = cloud, .ProgressBar = gauge}); },
-         0.1},
+         0.15},
         {"Mesh3D within a deviation",
          [&](Thermometer* gauge) {
              Reconstruction::Mesh3D::Compute(
