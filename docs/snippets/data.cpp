@@ -45,6 +45,7 @@ TEST(Snippets, Clouds) {
     }
     {
         using Timestamp = CloudTimestampExtraData;
+        land.AddExtraData(General::GetFactoryTypeId<Timestamp>());
 #include "snippets/kyl/data/cloud/CloudRange.h"
     }
     {

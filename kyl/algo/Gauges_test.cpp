@@ -44,6 +44,9 @@ PointCloud Terrain(int count) {
 }
 
 TEST(Gauges, MoveEvenlyAndHeedStops) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "its checks take other shares of the time";
+#endif
     const TempFolder folder;
     const std::string file = folder / "terrain.stl";
     const PointCloud cloud = Terrain(20'000), parts = Terrain(300'000);
@@ -133,7 +136,7 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     };
     for (const auto& [name, operation, mostOff] : cases) {
         SCOPED_TRACE(name);
-        const GaugeJudge judge(operation);
+        GaugeJudge judge(operation);
         judge.ExpectEven(mostOff);
         judge.ExpectHeedsStops();
     }

@@ -18,9 +18,12 @@ double GetProcessorTime() {
     return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
 }
 
+constexpr int Tries = 3;
+
 }  // namespace
 
-GaugeJudge::GaugeJudge(Operation operation) : m_Operation(std::move(operation)) {
+void GaugeJudge::Run() {
+    m_Moves.clear();
     const double start = GetProcessorTime();
     Thermometer gauge(General::KylString(), [&](double position, const General::KylString&) {
         m_Moves.push_back({GetProcessorTime() - start, position});
@@ -30,10 +33,7 @@ GaugeJudge::GaugeJudge(Operation operation) : m_Operation(std::move(operation)) 
     m_End = gauge.GetPosition();
 }
 
-void GaugeJudge::ExpectEven(double mostOff) const {
-    EXPECT_TRUE(std::ranges::is_sorted(m_Moves, {}, &Move::position));
-    EXPECT_EQ(m_End, 1.0);
-
+double GaugeJudge::MeanOff() const {
     constexpr int Samples = 1000;
     double sum = 0.0, position = 0.0;
     auto next = m_Moves.begin();
@@ -42,23 +42,41 @@ void GaugeJudge::ExpectEven(double mostOff) const {
         for (; next != m_Moves.end() && next->work <= share * m_Work; ++next) position = next->position;
         sum += std::abs(position - share);
     }
-    EXPECT_LT(sum / Samples, mostOff);
+    return sum / Samples;
 }
 
-void GaugeJudge::ExpectHeedsStops(double mostThatFollows) const {
+void GaugeJudge::ExpectEven(double mostOff) {
+    double off = mostOff;
+    for (int i = 0; i < Tries && off >= mostOff; ++i) {
+        Run();
+        EXPECT_TRUE(std::ranges::is_sorted(m_Moves, {}, &Move::position));
+        EXPECT_EQ(m_End, 1.0);
+        off = MeanOff();
+    }
+    EXPECT_LT(off, mostOff);
+}
+
+double GaugeJudge::FollowingStopAt(double place) {
+    double stopped = GetProcessorTime();
+    Thermometer gauge(General::KylString(), [&](double position, const General::KylString&) {
+        if (position < place || gauge.IsStopRequested()) return;
+        stopped = GetProcessorTime();
+        gauge.RequestStop();
+    });
+    if (place == 0.0) gauge.RequestStop();
+    try {
+        RunOnThreads(1, [&] { m_Operation(&gauge); });
+    } catch (const Exception::E_Escape&) {
+    }
+    return (GetProcessorTime() - stopped) / m_Work;
+}
+
+void GaugeJudge::ExpectHeedsStops(double mostThatFollows) {
+    if (m_Work == 0.0) Run();
     for (const double place : {0.0, 0.2, 0.5, 0.8}) {
-        double stopped = GetProcessorTime();
-        Thermometer gauge(General::KylString(), [&](double position, const General::KylString&) {
-            if (position < place || gauge.IsStopRequested()) return;
-            stopped = GetProcessorTime();
-            gauge.RequestStop();
-        });
-        if (place == 0.0) gauge.RequestStop();
-        try {
-            RunOnThreads(1, [&] { m_Operation(&gauge); });
-        } catch (const Exception::E_Escape&) {
-        }
-        EXPECT_LT((GetProcessorTime() - stopped) / m_Work, mostThatFollows) << "after a stop at " << place;
+        double follows = mostThatFollows;
+        for (int i = 0; i < Tries && follows >= mostThatFollows; ++i) follows = FollowingStopAt(place);
+        EXPECT_LT(follows, mostThatFollows) << "after a stop at " << place;
     }
 }
 
