@@ -19,9 +19,9 @@ struct RedoRules {
 // Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before. If there are any,
 // the mesh becomes what it was, and the work is done again, up to six times, with ever more vertices there marked by
 // their table indices: it mustn't touch these. At first none is, and where harm comes back, more are than elsewhere. So
-// no such harm is ever left. False if nothing helped: then the mesh stays as it was. So it does when the work throws, or
-// is stopped; its octree may follow in the background.
-// When the work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it.
+// no such harm is ever left. False if nothing helped: then the mesh stays as it was. So it does when the work throws,
+// or is stopped; its octree may follow in the background. When the work on a mesh calls this for the same mesh, that
+// step is done once, and the outer call judges it.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
 
