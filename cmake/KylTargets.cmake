@@ -93,6 +93,9 @@ function(kyl_add_tests)
   add_custom_command(OUTPUT snippets/list
     COMMAND ${PROJECT_SOURCE_DIR}/scripts/snippets ${PROJECT_BINARY_DIR}/snippets || true  # .ci/run is strict
     DEPENDS scripts/snippets README.md docs/guide.md ${snippets} ${headers})
+  # Else a changed page would be compiled only by the next build: Ninja has looked at the examples before.
+  set_source_files_properties(docs/snippets/pages.cpp PROPERTIES
+    OBJECT_DEPENDS ${PROJECT_BINARY_DIR}/snippets/list)
   add_executable(snippets_test ${snippets} ${PROJECT_BINARY_DIR}/snippets/list)
   target_include_directories(snippets_test PRIVATE ${PROJECT_BINARY_DIR})
   target_compile_options(snippets_test PRIVATE -O0 -w)

@@ -292,7 +292,8 @@ Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffse
     if (corners.size() < 2) return {{}, ExitCode::SeenAsPoint};
 
     const std::optional<Hand> withoutRoom = FindSideWithoutRoom(contour, distance);
-    ProgressStages stages(iParam.ProgressBar, {withoutRoom ? 0.0 : 1.0, 1.0});
+    const auto weightOf = [&](Hand hand) { return hand == withoutRoom ? 0.0 : 1.0; };
+    ProgressStages stages(iParam.ProgressBar, {weightOf(Hand::Right), weightOf(Hand::Left)});
     std::vector<Multiline> sides;
     for (const Hand hand : {Hand::Right, Hand::Left}) {
         Thermometer* const gauge = stages.Next();

@@ -126,8 +126,9 @@ public:
 
     // No later path uses the flanks, but for those of the vertices given.
     void ShutFlanks(std::span<const std::uint32_t> open) {
+        const std::set<std::uint32_t> openFeet(open.begin(), open.end());
         for (const std::uint32_t i : m_Region)
-            if (m_Ways[i] != NoVertex && !IsBeyond(BeyondFlanks, i) && std::ranges::find(open, m_Feet[i]) == open.end())
+            if (m_Ways[i] != NoVertex && !IsBeyond(BeyondFlanks, i) && !openFeet.contains(m_Feet[i]))
                 m_Graph.Vertices[i].Candidate = false;
     }
     std::uint32_t HalfWidthAt(std::uint32_t vertex) const { return m_HalfWidths[vertex]; }

@@ -316,11 +316,11 @@ std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* 
     const auto [solidTriangles, sheetTriangles] = FindSolidsAndSheets(mesh);
     if (solidTriangles.empty()) return {};
     const Mesh solids = Without(mesh, sheetTriangles);
-    if (!DoPiecesMeet(solids, Details::RaiseToRounding(tolerance, mesh))) return {};
+    const double reach = Details::RaiseToRounding(tolerance, mesh);
+    if (!DoPiecesMeet(solids, reach)) return {};
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(solids.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == solids.GetTriangleCount() || DoesCrossItself(*united, tolerance))
-        return {};
+    if (!united || united->Triangles.size() == solids.GetTriangleCount() || DoesCrossItself(*united, reach)) return {};
     Mesh result(std::move(united));
     if (!sheetTriangles.empty()) result.AddMesh(Without(mesh, solidTriangles), false, nullptr);
     return result;
@@ -336,7 +336,7 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
                            : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
-        (!isUnited && DoesCrossItself(*united, tolerance)))
+        (!isUnited && DoesCrossItself(*united, reach)))
         return;
     if (!isUnited && Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(mesh.Convert(), *united);
     output = {Mesh(std::move(united)), 0};

@@ -56,8 +56,8 @@ std::size_t CountOddEdges(const EdgeTable& edges) {
 // there were any.
 bool LinkTurnedTriangles(GPolyhedron& mesh, const EdgeTable& edges) {
     bool isAnyLinked = false;
-    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() != 2 || sides[0].Rises != sides[1].Rises) return;
+    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        if (sides.size() != 2 || sides[0].High == low || sides[0].Rises != sides[1].Rises) return;
         Triangle &t = *mesh.Triangles[sides[0].Owner], &u = *mesh.Triangles[sides[1].Owner];
         const int k = sides[0].Edge, j = sides[1].Edge;
         const bool areDoubles = t.Vertex[PreviousCorner(k)] == u.Vertex[PreviousCorner(j)];

@@ -133,7 +133,7 @@ public:
         for (const double factor : {4.0, 16.0}) {
             m_Component.Place(start);
             attempts.push_back(Try(factor * reach, &stopOnly));
-            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = Try(reach, &stopOnly);
+            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = GoOn(start, reach, &stopOnly);
         }
         std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
         if (attempts.empty())
@@ -160,6 +160,16 @@ private:
         const bool isPaired = IterateGroupOnGroup(m_Context, m_Moving, m_Reference, progress);
         m_Component.m_Statistics = m_Moving.m_Members.front()->m_Statistics;
         return {isPaired, m_Component.Placement(), m_Component.m_Statistics};
+    }
+
+    // From where the last attempt has ended. The centre that is held, if any, has moved along.
+    Attempt GoOn(const Matrix3x4& start, double reach, Thermometer* progress) {
+        const GPointDouble* const centre = m_Context.m_pCentre;
+        const GPointDouble moved = centre ? m_Component.Placement() * start.Inverse() * *centre : GPointDouble();
+        if (centre) m_Context.m_pCentre = &moved;
+        const Attempt attempt = Try(reach, progress);
+        m_Context.m_pCentre = centre;
+        return attempt;
     }
 
     void Keep(const Attempt& attempt) {

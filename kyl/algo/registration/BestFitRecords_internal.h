@@ -160,19 +160,17 @@ SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component);
 // Visits them in the world, and tells whether they are complete.
 bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                         const std::function<void(const SamplePoint&)>& visit);
-// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side. On
-// clouds and meshes, many threads may search at once.
+// The closest point of the target, unless that would be a poor partner. iQueryOriented: the normal has a side. Many
+// threads may search at once.
 std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFitContext& iContext,
                                    const GPointDouble& iPoint, bool iQueryOriented,
                                    const std::optional<GVector3>& iNormal);
 
-// Calls f(i) for each sample, which may search these targets: on all cores, but polylines stand one thread at a time.
+// Calls f(i) for each sample, on all cores.
 template <class F>
-void ForEachSample(std::size_t count, std::span<const BestFitComponent* const> targets, const F& f) {
+void ForEachSample(std::size_t count, const F& f) {
     constexpr std::size_t Grain = 256;
-    const bool isParallel = std::ranges::all_of(targets, &BestFitComponent::IsSurface);
-    Multithread::TBBHelper::ParallelForEach(
-        Multithread::Indices<std::size_t>(0, count, isParallel ? Grain : std::max<std::size_t>(count, 1)), f);
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, count, Grain), f);
 }
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.

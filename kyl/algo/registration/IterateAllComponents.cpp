@@ -282,7 +282,7 @@ Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComp
             found.Partners[i].push_back(
                 FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal));
     };
-    ForEachSample(found.Points.size(), found.Neighbours, findPartners);
+    ForEachSample(found.Points.size(), findPartners);
     return found;
 }
 

@@ -63,8 +63,7 @@ void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& m
     std::vector<GPointDouble> points(samples.size());
     std::vector<GVector3> normals(samples.size());
     std::vector<std::optional<Partner>> partners(samples.size());
-    const BestFitComponent* const targets[] = {&target};
-    ForEachSample(samples.size(), targets, [&](std::size_t i) {
+    ForEachSample(samples.size(), [&](std::size_t i) {
         const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
         points[i] = sample.Point;
         if (sample.Normal) normals[i] = *sample.Normal;
@@ -84,15 +83,13 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
         PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
         return isComplete;
     }
-    std::vector<const BestFitComponent*> targets(reference.m_Members.begin(), reference.m_Members.end());
-    targets.insert(targets.end(), moving.m_Members.begin(), moving.m_Members.end());
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
         const BestFitComponent& member = **at;
         const std::vector<SamplePoint>& own = samples[std::size_t(at - moving.m_Members.begin())].Points;
         std::vector<GPointDouble> points(own.size());
         std::vector<GVector3> normals(own.size());
         std::vector<std::vector<Partner>> partners(own.size());
-        ForEachSample(own.size(), targets, [&](std::size_t i) {
+        ForEachSample(own.size(), [&](std::size_t i) {
             const SamplePoint sample = InWorld(own[i], member);
             points[i] = sample.Point;
             std::optional<GVector3> normal = sample.Normal;

@@ -102,7 +102,6 @@ public:
         m_HasParts = mesh.DuplicateSplitEDataToContainer(m_Snapshot) == 0 && m_Snapshot.Parts.Fits(mesh);
         if (!m_HasParts) return;
         SplitEDataParts& parts = m_Snapshot.Parts;
-        parts.PartIndexes = CopyPartIndexTable(*parts.PartIndexes);
         for (const Triangle* const t : going) {
             m_Gaps.push_back(t->TableIndex);
             --parts.EltsNumbers[(*parts.PartIndexes)[t->TableIndex]];

@@ -8,13 +8,6 @@ CapsuleTree::CapsuleTree(std::vector<GPointDouble> points) {
     MakeCapsules(Root());
 }
 
-// Beyond an end it is the distance from that very point: so two segments agree about the vertex that they share.
-double CapsuleTree::SquareDistance(const GPointDouble& p, const GPointDouble& a, const GPointDouble& b) {
-    const double along = Dot(p - a, b - a), square = (b - a).SquareLength();
-    if (along <= 0.0) return (p - a).SquareLength();
-    return along >= square ? (p - b).SquareLength() : Cross(p - a, b - a).SquareLength() / square;
-}
-
 double CapsuleTree::MakeCapsules(const Run& run) {
     const auto distanceToChord = [&](std::uint32_t i) {
         return std::sqrt(SquareDistance(m_Points[i], m_Points[run.First], m_Points[run.End]));

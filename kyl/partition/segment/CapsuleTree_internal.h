@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/segment/SegmentRun.h"
 
 namespace kyl::Partition::Segment {
 
@@ -34,7 +35,13 @@ public:
 
     const std::vector<GPointDouble>& GetPoints() const { return m_Points; }
     std::uint32_t GetSegmentCount() const { return m_Points.empty() ? 0 : std::uint32_t(m_Points.size() - 1); }
-    static double SquareDistance(const GPointDouble& p, const GPointDouble& a, const GPointDouble& b);  // from a to b
+    // From p to the segment from a to b. Beyond an end it is the distance from that very point: so two segments agree
+    // about the vertex that they share.
+    static double SquareDistance(const GPointDouble& p, const GPointDouble& a, const GPointDouble& b) {
+        const double along = Dot(p - a, b - a), square = (b - a).SquareLength();
+        if (along <= 0.0) return (p - a).SquareLength();
+        return along >= square ? (p - b).SquareLength() : Cross(p - a, b - a).SquareLength() / square;
+    }
 
     // The segment for which measure(index) is least, and below the bound; of equal ones, the first. It is the squared
     // distance of p from the segment as the caller takes it: it may be larger than the true one, but smaller only by
@@ -58,18 +65,7 @@ public:
     }
 
 private:
-    static constexpr std::uint32_t LeafSize = 4;
-
-    // The segments from First up to, not including, End. Radii are stored as in a binary heap.
-    struct Run {
-        std::uint32_t Place, First, End;
-
-        bool IsLeaf() const { return End - First <= LeafSize; }
-        Run Half(int i) const {
-            const std::uint32_t middle = First + (End - First) / 2;
-            return i == 0 ? Run{2 * Place + 1, First, middle} : Run{2 * Place + 2, middle, End};
-        }
-    };
+    using Run = SegmentRun;
     struct Approach {
         GPointDouble From;
         Nearest Best;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kyl/math/geometry/Side2D.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Partition::Segment {
 
@@ -31,12 +32,8 @@ PolylineTree::Box PolylineTree::MakeBoxes(const Run& run) {
     return m_Boxes[run.Place] = box;
 }
 
-// Beyond an end it is the distance from that very point: so two segments agree about the vertex that they share.
 double PolylineTree::SquareDistance(const GPointDouble& p, std::uint32_t segment) const {
-    const GPointDouble &a = m_Points[segment], &b = m_Points[segment + 1];
-    const double along = Dot(p - a, b - a), square = (b - a).SquareLength();
-    if (along <= 0.0) return (p - a).SquareLength();
-    return along >= square ? (p - b).SquareLength() : Cross(p - a, b - a).SquareLength() / square;
+    return CapsuleTree::SquareDistance(p, m_Points[segment], m_Points[segment + 1]);
 }
 
 std::optional<PolylineTree::Nearest> PolylineTree::FindFirstNearer(const GPointDouble& p, double squareBound) const {

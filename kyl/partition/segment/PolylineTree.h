@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/segment/SegmentRun.h"
 
 namespace kyl::Partition::Segment {
 
@@ -50,18 +51,7 @@ public:
     int WindingNumber(const GPointDouble& p) const;
 
 private:
-    static constexpr std::uint32_t LeafSize = 4;
-
-    // The segments from First up to, not including, End. Boxes are stored as in a binary heap.
-    struct Run {
-        std::uint32_t Place, First, End;
-
-        bool IsLeaf() const { return End - First <= LeafSize; }
-        Run Half(int i) const {
-            const std::uint32_t middle = First + (End - First) / 2;
-            return i == 0 ? Run{2 * Place + 1, First, middle} : Run{2 * Place + 2, middle, End};
-        }
-    };
+    using Run = SegmentRun;
 
     Run Root() const { return {0, 0, GetSegmentCount()}; }
     Box MakeBoxes(const Run& run);

@@ -94,7 +94,9 @@ void DropWildPoints(StripeData& stripe, double cellSize) {
     constexpr double LeastHeight = 10.0, LeastStep = 1e4;  // in cells
     const std::span<GPointDouble> points = stripe.GetPoints();
     const std::size_t last = points.size() - 1;
-    for (std::size_t i = 0; i <= last && last > 1; ++i) {
+    // The first point comes last: beside a wild second one it would itself seem to lie far away.
+    for (std::size_t k = 1; k <= last + 1 && last > 1; ++k) {
+        const std::size_t i = k % (last + 1);
         const bool isEnd = i == 0 || i == last;
         const GPointDouble &before = points[i == 0 ? 1 : i - 1], &after = points[i == last ? last - 1 : i + 1];
         const double height = std::min((points[i] - before).Length(), (points[i] - after).Length());

@@ -269,7 +269,8 @@ TEST(GridTable, AWildPointSpoilsNoOther) {
         points.Points[0] = TilePoint(GPointDouble(far, far, 0));
         tile.SetGrid(std::move(points));
         Stripes pass = SimulatedScanner().Pass({}, X, 60, Y, 60);
-        pass[0].GetPoints()[0] = pass[30].GetPoints()[30] = pass[40].GetPoints()[59] = {far, far, 0};
+        pass[0].GetPoints()[0] = pass[20].GetPoints()[1] = pass[30].GetPoints()[30] =
+            pass[40].GetPoints()[59] = {far, far, 0};
         GridTable tiles(0.5), stripes(0.5);
         tiles.AddTile(&tile);
         Scan(stripes, pass);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <span>
 
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
@@ -114,22 +113,21 @@ void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
     struct Sample {
         double Way = 0.0, Height = 0.0;  // the way along the line, as seen from above
     };
-    const auto fromAbove = [](GVector3 v) { return GVector3(v.x, v.y, 0.0); };
+    std::vector<GPointDouble> plan(line.begin(), line.end());  // the line as seen from above
+    for (GPointDouble& p : plan) p.z = 0.0;
     std::vector<double> ways{0.0};  // of the vertices
-    for (unsigned i = 1; i < line.GetPointCount(); ++i)
-        ways.push_back(ways.back() + fromAbove(line[i] - line[i - 1]).Length());
+    for (std::size_t i = 1; i < plan.size(); ++i) ways.push_back(ways.back() + (plan[i] - plan[i - 1]).Length());
 
     std::vector<Sample> samples;
+    const PolylineTree tree(plan);
     for (const GPointDouble& p : points) {
-        double nearest = std::numeric_limits<double>::max();
-        Sample sample{0.0, p.z};
-        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-            const GVector3 segment = fromAbove(line[i] - line[i - 1]), offset = fromAbove(p - line[i - 1]);
-            const double share = std::clamp(Dot(offset, segment) / segment.SquareLength(), 0.0, 1.0);
-            const double distance = (offset - segment * share).SquareLength();
-            if (distance < nearest) nearest = distance, sample.Way = std::lerp(ways[i - 1], ways[i], share);
-        }
-        samples.push_back(sample);
+        const GPointDouble place(p.x, p.y, 0.0);
+        const auto nearest = tree.FindNearest(place);
+        if (!nearest) continue;
+        const std::size_t i = nearest->Segment;
+        const double length = ways[i + 1] - ways[i];
+        const double along = length > 0.0 ? Dot(place - plan[i], plan[i + 1] - plan[i]) / length : 0.0;
+        samples.push_back({ways[i] + std::clamp(along, 0.0, length), p.z});
     }
     std::ranges::sort(samples, {}, [](const Sample& s) { return std::pair(s.Way, s.Height); });
 

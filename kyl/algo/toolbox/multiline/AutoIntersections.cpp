@@ -216,11 +216,10 @@ std::vector<Loop> ChooseLoops(const Offers& offers, double tolerance, Policy pol
         const Crossing& ends = loop.Ends;
         const auto [first, last] = chosen.equal_range(loop);  // those that it overlaps
         if (first != last) {
-            const bool isFreeAtStart =
-                ends.First<first->Ends.First - tolerance, isFreeAtEnd = ends.Second> std::prev(last)->Ends.Second +
-                tolerance;
-            if (!isFreeAtStart || !isFreeAtEnd) continue;  // it will be gone
-            shortestAround = loop.Length - cut;            // at least
+            const double start = first->Ends.First - tolerance;
+            const double end = std::prev(last)->Ends.Second + tolerance;
+            if (ends.First >= start || ends.Second <= end) continue;  // it will be gone
+            shortestAround = loop.Length - cut;                       // at least
             break;
         }
         const bool touchesNext = last != chosen.end() && last->Ends.FirstSegment < ends.SecondSegment + 2,

@@ -14,6 +14,7 @@
 #include <span>
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -142,8 +143,8 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     KNNResultSet found(ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings;
     double sumOfKurtosis = 0.0;
-    for (std::uint64_t i = 0; i < count; i += count / SampleCount + 1) {
-        tree.KnnSearch(*CloudRange(cloud, i, i + 1, Component::Coordinate()).begin(), found, false);
+    for (const GPointDouble& place : SamplePlaces(cloud.Convert(), SampleCount)) {
+        tree.KnnSearch(place, found, false);
         const std::span<const KNNResult> nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
         ofHalf.push_back(ResidualsOf(nearest.first(Half)).Deviation);

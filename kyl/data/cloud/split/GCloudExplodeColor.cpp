@@ -91,7 +91,7 @@ int GCloud::ExplodeWithValues(Parts*& parts, const void* context,
     };
     return RunAlgorithm(ColorExplosionResult::Exception, [&] {
         ProgressStages stages(progress, {1, 1, 2});
-        std::vector<std::int64_t> colors;  // found on this thread: a caller's function needn't stand several
+        std::vector<std::int32_t> colors;  // found on this thread: a caller's function needn't stand several
         colors.reserve(GetNumber());
         General::ThermProgress steps(stages.Next(), double(GetNumber()));
         for (const ColorValue& value : CloudRange(*this, Component::ReadUntypedColor())) {

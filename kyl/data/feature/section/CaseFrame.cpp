@@ -256,7 +256,10 @@ int ComputeContourCase(CaseRun& run, Case measure) {
     GVector3 planeNormal;
     for (int index : {0, 1}) {
         LogStep(run.Params, "ComputeSmoothedSectionCore {} - begin:", index);
-        if (ComputeSmoothedSectionCore(run, index, planeNormal, results[index]) != 0) run.Report(NoSpline);
+        if (ComputeSmoothedSectionCore(run, index, planeNormal, results[index]) != 0) {
+            if (!run.IsReporting) ThrowNoValue(NoSpline);  // nobody would learn of it
+            run.Report(NoSpline);
+        }
         if (results[index].Normals.size() < FewestSamples) ThrowNoValue(NoSpline);
         run.Noise[index] = NoiseAbout(results[index], run.Section(index));
         LogStep(run.Params, "ComputeSmoothedSectionCore {} - end", index);

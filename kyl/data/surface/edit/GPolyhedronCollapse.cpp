@@ -166,11 +166,12 @@ int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex* v, int flags,
     if (flags & CollapseSparesContours && std::ranges::any_of(fan, &Wedge::HasMarkedEdge)) return CollapseRefused;
 
     const std::vector<GPointDouble> samples = SamplesOf(fan, v->Position);
+    const bool hasSeams = std::ranges::any_of(fan, [](const Wedge& wedge) { return IsSeam(*wedge.Of, wedge.Corner); });
     const Wedge* best = nullptr;
     double least = std::numeric_limits<double>::infinity();
     for (const Wedge& wedge : fan) {
         if (isOnBorder && !wedge.StartsFree()) continue;  // a border vertex goes along its border
-        if (!SlidesAlongSeams(*wedge.Of, wedge.Corner, NextCorner(wedge.Corner))) continue;
+        if (hasSeams && !SlidesAlongSeams(*wedge.Of, wedge.Corner, NextCorner(wedge.Corner))) continue;
         if (WouldSpoilATriangle(fan, wedge.Next(), flags & CollapseSparesNormals)) continue;
         const std::optional<double> deviation = DeviationOf(fan, wedge.Next(), samples, maximumSquareDistance, least);
         if (!deviation || WouldDoubleAnEdge(fan, wedge)) continue;

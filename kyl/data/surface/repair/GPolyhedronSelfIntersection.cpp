@@ -269,6 +269,7 @@ std::size_t GatherPlane(std::span<Candidate> candidates, double accuracy) {
 struct CrossingPairs {
     Crossings All;
 
+    bool IsDone() const { return false; }
     bool IsNeeded(const Triangle&, const Triangle&) const { return true; }
     void Add(const iS3_IntersectionTriTri& crossing) { All.push_back(crossing); }
     void Append(const CrossingPairs& others) { All.insert(All.end(), others.All.begin(), others.All.end()); }
@@ -281,6 +282,7 @@ public:
     using Marks = std::vector<std::atomic<bool>>;
     explicit CrossingMarks(Marks& marks) : m_Marks(&marks) {}
 
+    bool IsDone() const { return false; }
     bool IsNeeded(const Triangle& a, const Triangle& b) const { return !(IsMarked(a) && IsMarked(b)); }
     void Add(const iS3_IntersectionTriTri& crossing) {
         for (const Triangle* const t : {crossing.First, crossing.Second})
@@ -298,7 +300,8 @@ class AnyCrossing {
 public:
     explicit AnyCrossing(std::atomic<bool>& found) : m_Found(&found) {}
 
-    bool IsNeeded(const Triangle&, const Triangle&) const { return !m_Found->load(std::memory_order_relaxed); }
+    bool IsDone() const { return m_Found->load(std::memory_order_relaxed); }
+    bool IsNeeded(const Triangle&, const Triangle&) const { return !IsDone(); }
     void Add(const iS3_IntersectionTriTri&) { m_Found->store(true, std::memory_order_relaxed); }
     void Append(const AnyCrossing&) {}
 
@@ -309,6 +312,7 @@ private:
 template <class Kept>
 void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSearchOctree& octree,
                    std::vector<Candidate>& candidates, RecentPairs& recent, Kept& kept) {
+    if (kept.IsDone()) return;
     const double accuracy = AccuracyIn(octree);
     candidates.clear();
     std::size_t firstCount = 0;
@@ -319,7 +323,7 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
     const bool isCrowded = firstCount > 2 * TriangleTree::MostTriangles;
     if (isCrowded) recent.MakeRoomFor(firstCount * candidates.size());
-    for (std::size_t i = 0, planeEnd = 0; i < firstCount; ++i) {
+    for (std::size_t i = 0, planeEnd = 0; i < firstCount && !kept.IsDone(); ++i) {
         if (i == planeEnd)
             planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i), accuracy) : 1;
         for (std::size_t j = planeEnd; j < candidates.size(); ++j) {

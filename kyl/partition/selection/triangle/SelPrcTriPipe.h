@@ -6,7 +6,7 @@
 //
 // To the walk it rejects everything: its lists and its result tell nothing. CompSelected may also be called without a
 // walk, for chosen triangles. A triangle is tested once in the procedure's life, during which the mesh gains no
-// vertices and sees no other search.
+// vertices. While other threads search the mesh, it may be tested again, and then stand in the list several times.
 #pragma once
 
 #include <cstdint>

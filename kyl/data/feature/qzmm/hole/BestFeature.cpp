@@ -79,9 +79,10 @@ bool IsCovered(const GFeature& nominal, const PointCloud& sheet, const PointClou
         const GVector3 off = p - nominal.Center;
         count += std::hypot(Dot(off, nominal.XDir) / halfLength, Dot(off, nominal.YDir) / halfWidth) < 1.0;
     }
+    if (count <= MostStrays) return false;  // also where the outline came from a wall or from additional data
     const double spacing = Algo::CloudToolbox::ComputeMeanDistance(ringBand);
     const double area = std::numbers::pi * halfLength * halfWidth;
-    return count > MostStrays && double(count) * spacing * spacing > LeastShare * area;
+    return double(count) * spacing * spacing > LeastShare * area;
 }
 
 // It isn't for points that are no wall, but lie flat: these fit a cylinder of a huge radius.

@@ -309,18 +309,20 @@ TEST(Holes, LongSlotsKeepTheirLength) {
         for (const auto& [length, width] : {std::pair(40.0, 4.0), {60.0, 6.0}}) {
             SCOPED_TRACE(testing::Message() << length << (isNoisy ? ", noisy" : ", accurate"));
             const double l = length, w = width;
-            Inspection round(
-                {.Outline = Outlines::RoundSlot(l, w), .Spacing = 0.15},
-                [=](auto c, auto n, auto x, double more) { return New<FRoundSlot>(c, n, x, l + more, w + more); });
-            round.Set(QZ_COMPUTATION_STRATEGY__NOISY_DATA, isNoisy);
-            ASSERT_EQ(round.Run(QZ_PROCESSING_DGnm), 0) << round.output.Message.ToUTF8();
-            round.ExpectFound(0.1, 0.2);
-            Inspection square(
-                {.Outline = Outlines::Rectangle(l, w), .Spacing = 0.15},
-                [=](auto c, auto n, auto x, double more) { return New<FSquareSlot>(c, n, x, l + more, w + more); });
-            square.Set(QZ_COMPUTATION_STRATEGY__NOISY_DATA, isNoisy);
-            ASSERT_EQ(square.Run(QZ_PROCESSING_EGnm), 0) << square.output.Message.ToUTF8();
-            square.ExpectFound(0.1, 0.3);
+            const auto expectFound = [&](const auto& outline, const Shape& slot, unsigned code, double sizeTolerance) {
+                Inspection run({.Outline = outline, .Spacing = 0.15}, slot);
+                run.Set(QZ_COMPUTATION_STRATEGY__NOISY_DATA, isNoisy);
+                ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
+                run.ExpectFound(0.1, sizeTolerance);
+            };
+            expectFound(
+                Outlines::RoundSlot(l, w),
+                [=](auto c, auto n, auto x, double more) { return New<FRoundSlot>(c, n, x, l + more, w + more); },
+                QZ_PROCESSING_DGnm, 0.2);
+            expectFound(
+                Outlines::Rectangle(l, w),
+                [=](auto c, auto n, auto x, double more) { return New<FSquareSlot>(c, n, x, l + more, w + more); },
+                QZ_PROCESSING_EGnm, 0.3);
         }
     }
 }
