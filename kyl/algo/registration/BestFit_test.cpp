@@ -374,6 +374,16 @@ TEST(BestFit, HoldsACentreWhereverTheComponentIsStored) {
     EXPECT_LT(Miss(BestFit::Compute(input).Output.Matrices.at(1) * stored.Inverse()), 0.01);
 }
 
+TEST(BestFit, ACentreStaysOnItsAxisWhileAReachIsSought) {
+    const GPointDouble centre(5, 5, 0);
+    const Matrix3x4 off = Nudge(25.0, {0, 0, 1.0}, centre);  // so far that it looks with wide reaches, too
+    const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), off)};
+    const auto [output, code] = BestFit::Compute({.Components = components, .Centre = centre, .Axis = GVector3::ZDir});
+    ASSERT_EQ(code, Code::Success);
+    const GPointDouble held = output.Matrices.at(1) * centre;
+    ExpectNear(GVector3(held.x, held.y, 0.0), {5, 5, 0}, 1e-6);
+}
+
 TEST(BestFit, AnAxisMeansNothingWithoutACentre) {
     const Components components{HillsMesh(), HillsCloud(3'000, 1)};
     BestFit::Input input{.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.1, 0, 0.1})}};
