@@ -2,11 +2,16 @@
 #include "kyl/algo/fusion/stitch/StitchMeshes.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <utility>
+#include <vector>
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/fusion/TJunctions_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -25,6 +30,37 @@ void LeaveOctree(Mesh& mesh, bool isWanted) {
         mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Cancel);
 }
 
+// Also where the two triangles face opposite ways, which leaves it to the orientation to turn one of their pieces.
+void LinkFreeEdges(GPolyhedron& mesh) {
+    struct FreeEdge {
+        std::pair<std::uint32_t, std::uint32_t> Ends;
+        Triangle* Face;
+        int Edge;
+    };
+    std::vector<FreeEdge> edges;
+    for (Triangle* const t : mesh.Triangles)
+        for (const int k : {0, 1, 2})
+            if (!t->Neighbor[k])
+                edges.push_back({std::minmax({t->Vertex[k]->TableIndex, t->Vertex[(k + 1) % 3]->TableIndex}), t, k});
+    std::ranges::stable_sort(edges, {}, &FreeEdge::Ends);
+    const auto areEqual = [&](std::size_t i) { return i < edges.size() && edges[i].Ends == edges[i - 1].Ends; };
+    for (std::size_t i = 1; i < edges.size(); ++i) {
+        if (!areEqual(i)) continue;
+        if (!areEqual(i + 1)) Data::Surface::Link(edges[i - 1].Face, edges[i - 1].Edge, edges[i].Face, edges[i].Edge);
+        while (areEqual(i)) ++i;  // three or more have no obvious partners
+    }
+}
+
+// In files, a row of edges may lie along a longer one. Both sides of such a crack are borders with the mesh itself
+// beyond them, and a seam that meets one would lose its way.
+void CloseCracks(Mesh& mesh, double tolerance) {
+    constexpr double Rounding = 1e-6;  // of the size, as files leave it
+    const double width = std::min(Rounding * mesh.ComputeMaxDimension(), tolerance);
+    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    Details::CloseTJunctions(mesh.Convert(), width, width, nullptr);
+    LinkFreeEdges(mesh.Convert());
+}
+
 ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     Mesh &base = ioParam.BaseMesh, &overlapping = ioParam.OverlappingMesh;
     DebugTool::Dump().Mesh("StitchMeshes_BaseMesh", base);
@@ -35,10 +71,12 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     if (overlapping.IsEmpty()) return ExitCode::OneMeshEmpty;
     if (&base.Convert() == &overlapping.Convert()) return ExitCode::StitchingFailed;
 
-    for (Mesh* const mesh : {&base, &overlapping})  // files may have triangles turned over
-        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());
-    bool isWhole = true;
+    ExitCode code = ExitCode::Success;
     const bool baseHadOctree = HasOctree(base), overlappingHadOctree = HasOctree(overlapping);
+    for (Mesh* const mesh : {&base, &overlapping}) {
+        CloseCracks(*mesh, iParam.ToleranceDistance);
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());  // files may have triangles turned over
+    }
     {
         using namespace Data::Surface::Details;
         const double enlargement = std::max(EnlargementOf(base.Convert()), EnlargementOf(overlapping.Convert()));
@@ -49,11 +87,14 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         stitcher.Setup();
         stitcher.Stitching();
         stitcher.PostTreatment();
-        isWhole = !stitcher.HasLostSurface();
+        if (stitcher.HasLostSurface())
+            code = ExitCode::SurfaceLost;
+        else if (stitcher.IsTwisted())
+            code = ExitCode::SurfaceTwisted;
     }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);
-    return isWhole ? ExitCode::Success : ExitCode::SurfaceLost;
+    return code;
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
 // Choose the tolerance just above the gap between the meshes: one of several edges may fold the seam on creased ground.
 //
+// Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
 // piece) that the other mesh touches. What is left of a cut triangle has its texture and extra data. Time is linear
 // in the meshes, and the result is the same on any number of threads.
@@ -48,6 +49,9 @@ public:
         // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more. That leaves
         // a hole, mostly at the seam.
         SurfaceLost = 5,
+        // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
+        // seam, where the tolerance is longer than the edges.
+        SurfaceTwisted = 6,
     };
 
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -168,25 +169,43 @@ TEST(StitchMeshes, PartsOfABoxThatMeetAtItsEdgesCloseIt) {
     }
 }
 
-// A block with a bore and a pocket in one corner, in two parts that share a band. Along the bore's long triangles both
-// have sawteeth for borders; the corners of the pocket have more surface around them than a plane.
+// Cuts a body of side 10 across each axis in two parts that share a band, and joins them again.
+void ExpectHalvesToCloseIt(const GPolyhedron& part, int eulerNumber) {
+    for (const std::size_t axis : {0, 1, 2}) {
+        const auto half = [&](double side) {
+            return Shapes::Without(part, [=](const GPointDouble& p) { return side * (p[axis] - 5.0) > 0.6; });
+        };
+        for (const double side : {1.0, -1.0}) {
+            SCOPED_TRACE(side * double(axis + 1));
+            const Mesh whole = Stitched(half(side), half(-side), Options(8, 0.01));
+            ExpectSolid(whole, eulerNumber);
+            EXPECT_NEAR(whole.ComputeSurface(), part.GetSurface(), 1e-3 * part.GetSurface());
+        }
+    }
+}
+
+// A block with a bore and a pocket in one corner. Along the bore's long triangles both parts have sawteeth for borders;
+// the corners of the pocket have more surface around them than a plane.
 TEST(StitchMeshes, HalvesOfAMachinedPartCloseIt) {
     const auto less = [](const Mesh& body, const Mesh& tool) {
         return Boolean::MeshSubtract::Compute({.MeshA = body, .MeshB = tool}).Output.Meshes.at(0);
     };
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(1.5, 14.0), {3, 3, -2});
     const Mesh part = less(less(Shapes::Cube(10.0), drill), Shapes::Cube(7.0, {6, 6, 5}));
-    for (const std::size_t axis : {0, 1, 2}) {
-        const auto half = [&](double side) {
-            return Shapes::Without(part.Convert(), [=](const GPointDouble& p) { return side * (p[axis] - 5.0) > 0.6; });
-        };
-        for (const double side : {1.0, -1.0}) {
-            SCOPED_TRACE(side * double(axis + 1));
-            const Mesh whole = Stitched(half(side), half(-side), Options(8, 0.01));
-            ExpectSolid(whole, 0);
-            EXPECT_NEAR(whole.ComputeSurface(), part.ComputeSurface(), 1e-3 * part.ComputeSurface());
-        }
-    }
+    ExpectHalvesToCloseIt(part.Convert(), 0);
+}
+
+// As files have them: the triangles of the lid are coarser than those of the sides, and some face inwards.
+TEST(StitchMeshes, HalvesOfABoxWithCracksCloseIt) {
+    const auto isLid = [](const GPointDouble& p) { return p.z > 9.99; };
+    const Mesh loose = Shapes::Together(
+        Shapes::Without(Shapes::GriddedCube(8, 10.0), isLid),
+        Shapes::Without(Shapes::GriddedCube(4, 10.0), [&](const GPointDouble& p) { return !isLid(p); }));
+    const Mesh cracked = MeshRepair::Details::MergeDoubleVertices::Compute({&loose, 1e-12}).Output.Mesh;
+    for (Triangle* const t : cracked.Convert().Triangles)
+        if (isLid(t->Corner(0)) && isLid(t->Corner(1)) && isLid(t->Corner(2))) t->Invert(Triangle::InvertPart::Normal);
+    ASSERT_FALSE(cracked.IsClosed());
+    ExpectHalvesToCloseIt(cracked.Convert(), 2);
 }
 
 TEST(StitchMeshes, SmallMeshes) {
@@ -312,7 +331,8 @@ TEST(StitchMeshes, HardInput) {
                 Mesh base = mesh.Clone(), overlapping = mesh.Clone();
                 overlapping.Translate(GVector3(1.0, 0.6, 0.05) * (shift * c.size));
                 const ExitCode code = Stitch(base, overlapping, Options(bits, 0.02 * c.size));
-                if (!c.Succeeds(code == ExitCode::Success || code == ExitCode::SurfaceLost, {"empty"})) continue;
+                const bool isStitched = code == ExitCode::Success || code >= ExitCode::SurfaceLost;
+                if (!c.Succeeds(isStitched, {"empty"})) continue;
                 ExpectSound(base, 2 * c.doubledEdges);
                 ExpectSound(overlapping, c.doubledEdges);
                 EXPECT_GE(base.ComputeSurface(), 0.95 * mesh.ComputeSurface());

@@ -90,6 +90,19 @@ MeshPoint NearestHit(const Mesh& mesh, const GPointDouble& p, const GVector3& fa
                    facing, reach);
 }
 
+std::vector<const Triangle*> TrianglesAt(const MeshPoint& p) {
+    const int location = LocationOn(*p.Face, p.Point);
+    std::vector<const Triangle*> triangles;
+    if (location >= Location::FirstCorner && location != Location::Nowhere)
+        WalkFan(p.Face, p.Face->Vertex[location - Location::FirstCorner],
+                [&](const Triangle& t, int) { triangles.push_back(&t); });
+    else
+        triangles.push_back(p.Face);
+    if (location >= 0 && location < Location::FirstCorner && p.Face->Neighbor[location])
+        triangles.push_back(p.Face->Neighbor[location]);
+    return triangles;
+}
+
 bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p) {
     return std::ranges::min(WeightsIn(nearest, p)) < 0.0 && IsOnBorder(nearest, LocationOn(nearest, p));
 }

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <vector>
 
 #include "kyl/data/surface/Mesh.h"
 
@@ -28,6 +29,8 @@ GPointDouble NearestPointIn(const Triangle& t, const GPointDouble& p);
 // Both within reach. "facing" is the direction in which p's own surface faces.
 MeshPoint NearestPoint(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);
 MeshPoint NearestHit(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);  // along it
+// More than one for a point on an edge or a corner. There, which of them a search gives means nothing.
+std::vector<const Triangle*> TrianglesAt(const MeshPoint& p);
 // Whether p, whose nearest triangle this is, lies beyond a free border.
 bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p);
 

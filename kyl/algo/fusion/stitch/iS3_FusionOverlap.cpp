@@ -147,9 +147,11 @@ GPointDouble SnappedToCorner(const MeshPoint& p, double radius) {
 
 Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, const Reach& reach) {
     GPolyhedron& mesh = overlapping.Convert();
-    std::vector<const Triangle*> under(mesh.Vertices.size());
-    ParallelForEach(Indices(under),
-                    [&](std::size_t i) { under[i] = ProjectVertexOnMesh(*mesh.Vertices[i], base, reach).Face; });
+    std::vector<MeshPoint> feet(mesh.Vertices.size());
+    ParallelForEach(Indices(feet),
+                    [&](std::size_t i) { feet[i] = ProjectVertexOnMesh(*mesh.Vertices[i], base, reach); });
+    std::vector<const Triangle*> under;
+    for (const MeshPoint& foot : feet) under.push_back(foot.Face);
 
     Crumbs crumbs(base.Convert());
     for (const Triangle*& t : under)
@@ -163,7 +165,10 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
     };
     Coverage coverage{{}, std::vector<std::uint8_t>(mesh.Triangles.size())};
     for (std::size_t i = 0; i < under.size(); ++i) {
-        if (under[i] && !liesAlong(VertexProjectionDirection(*mesh.Vertices[i]), *under[i])) under[i] = nullptr;
+        const auto liesAlongVertex = [&, normal = VertexProjectionDirection(*mesh.Vertices[i])](const Triangle* t) {
+            return liesAlong(normal, *t);
+        };
+        if (under[i] && std::ranges::none_of(TrianglesAt(feet[i]), liesAlongVertex)) under[i] = nullptr;
         coverage.OfVertex.push_back(under[i] != nullptr);
     }
     for (const Triangle* const t : mesh.Triangles) {

@@ -125,6 +125,16 @@ void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping
     base.SelectAllVertices();
 }
 
+bool iS3_Stitch::IsTwisted() const {
+    if (!m_BaseJudge || !m_OverlapJudge) return false;
+    const std::vector<std::uint32_t> newToBase = m_BaseJudge->FindTwisted(m_BaseMesh.Convert());
+    if (newToBase.empty()) return false;
+    std::vector<std::uint32_t> newToBoth;
+    std::ranges::set_intersection(newToBase, m_OverlapJudge->FindTwisted(m_BaseMesh.Convert()),
+                                  std::back_inserter(newToBoth));
+    return !newToBoth.empty();
+}
+
 void iS3_Stitch::PostTreatment() {
     GPolyhedron& base = m_BaseMesh.Convert();
     const bool rebuildsZone = (m_Param.ModifySewingZone || m_Param.ReorganizeSewingZone) && !m_Seam.empty();

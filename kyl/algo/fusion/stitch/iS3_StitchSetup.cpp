@@ -170,6 +170,8 @@ void iS3_Stitch::Setup() {
 
     Coverage coverage = iS3_FusionOverlap::ProjectOverlapOnThis(m_BaseMesh, m_OverlappingMesh, m_Reach);
     m_Judge.emplace(base, overlap, LossReach * m_Reach.MaxDistance);
+    m_BaseJudge.emplace(base, m_Reach.MaxDistance);
+    m_OverlapJudge.emplace(overlap, m_Reach.MaxDistance);
     Step();
     const std::vector<const Triangle*> earsBefore = FindFoldedEars(base);
     iS3_FusionOverlap::ProjectThisFreeEdge(m_BaseMesh, m_OverlappingMesh, m_Reach);

@@ -31,6 +31,8 @@ public:
 
     // Whether the result lacks surface that one of the meshes had, but for crumbs.
     bool HasLostSurface() const { return m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0; }
+    // Whether triangles lie on each other in the result, or cross, that did so in neither mesh.
+    bool IsTwisted() const;
 
 private:
     std::uint16_t TextureInBase(std::uint16_t texture) const {
@@ -44,7 +46,7 @@ private:
     Reach m_Reach;
     General::ThermProgress m_Progress;
 
-    std::optional<Data::Surface::Details::HarmJudge> m_Judge;
+    std::optional<Data::Surface::Details::HarmJudge> m_Judge, m_BaseJudge, m_OverlapJudge;  // of both, and of each
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
