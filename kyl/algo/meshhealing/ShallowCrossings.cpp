@@ -253,7 +253,7 @@ std::vector<GBBox> FindOriginalCrossings(const Mesh& original, const std::vector
     for (std::size_t i = 0; i < isNear.size(); ++i)
         if (isNear[i]) near.push_back(unsigned(i));
     if (near.empty()) return {};
-    auto [copy, code] = MeshToolbox::GetSubMesh::Compute({original, near});
+    auto [copy, code] = MeshToolbox::GetSubMesh::Compute({original, near, /*KeepTextures=*/false});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
     const GPolyhedron& part = copy.ExtractedMesh.Convert();
     std::vector<GBBox> found;

@@ -74,7 +74,8 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     if (inReach.empty() ||
         (FindFoldedPairs(mesh).empty() && Data::Surface::Details::IsSurelyClear(mesh, inReach, progress)))
         return;
-    auto [copy, code] = MeshToolbox::GetSubMesh::Compute({Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach});
+    auto [copy, code] = MeshToolbox::GetSubMesh::Compute(
+        {Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach, /*KeepTextures=*/false});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
     GPolyhedron& part = copy.ExtractedMesh.Convert();
     std::vector<MeshVertex*> originals(part.Vertices.size());

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -53,6 +57,31 @@ TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {
         EXPECT_NEAR(mesh.ComputeMaxDimension(), moves ? 2.0 : 5.0, 1e-12);
         ExpectSound(mesh);
     }
+}
+
+// Before a spike is gone, its neighbours may look like spikes, too.
+TEST(RemoveSpikesFromMesh, TheSeamOfATextureStaysBesideSpikes) {
+    constexpr double Seam = 6.0, Shift = 100.0, Cells = 12.0;
+    GPolyhedron plain = Shapes::Patch(int(Cells), int(Cells), [=](double u, double v) {
+        const double i = std::round(Cells * u), j = std::round(Cells * v);
+        const bool isSpike = i == Seam + 1.0 && std::fmod(j, 4.0) == 2.0;
+        return GPointDouble(i + 0.3 * std::sin(12.9 * i + 78.2 * j), j + 0.3 * std::sin(39.3 * i + 11.1 * j),
+                            isSpike ? 3.0 : 0.0);
+    });
+    Mesh mesh(std::move(plain));
+    DrapeTexture(mesh);
+    for (Triangle* const t : mesh.GetTriangles()) {
+        const double end = std::round(std::max({t->Corner(0).x, t->Corner(1).x, t->Corner(2).x}));
+        for (unsigned short k = 0; k < 3 && end > Seam; ++k)
+            Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, {t->Corner(k).x + Shift, t->Corner(k).y});
+    }
+    EXPECT_EQ(
+        Clean(mesh, {.NumberOfIterations = 2, .Type = Type::IntermediateSuppression}).Output.NumberOfRemovedSpikes, 3u);
+    for (Triangle* const t : mesh.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k) {
+            const double x = Data::Surface::TextureCoordinatesOf(*t)->GetCoords(k).x;
+            EXPECT_NEAR(x > Shift / 2.0 ? x - Shift : x, t->Corner(k).x, 1e-4);
+        }
 }
 
 TEST(RemoveSpikesFromMesh, RefusesOrStopsWithASoundMesh) {

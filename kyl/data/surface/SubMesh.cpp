@@ -73,7 +73,8 @@ Mesh SubMesh::ToMesh() const {
         indices.push_back(t->TableIndex);
     }
     if (!owner) return {};
-    return Algo::MeshToolbox::GetSubMesh::Compute({Mesh(owner, Conversion::DontTakeOwnership()), indices})
+    return Algo::MeshToolbox::GetSubMesh::Compute(
+               {Mesh(owner, Conversion::DontTakeOwnership()), indices, /*KeepTextures=*/false})
         .Output.ExtractedMesh;
 }
 

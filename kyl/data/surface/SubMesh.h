@@ -22,7 +22,9 @@ public:
     Primitive::GBBox ComputeBoundingBox() const;
     Collection::Span<Triangle* const> GetTriangles() const { return m_Triangles; }
     Collection::Span<MeshVertex* const> GetVertices() const { return m_Vertices; }  // each once
-    Mesh ToMesh() const;  // of its own; empty when the triangles aren't all of one mesh
+    // A mesh of its own, without textures and the triangles' extra data: GetSubMesh keeps them. Empty when the
+    // triangles aren't all of one mesh.
+    Mesh ToMesh() const;
 
 private:
     std::vector<Triangle*> m_Triangles;

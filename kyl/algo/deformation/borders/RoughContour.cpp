@@ -265,7 +265,8 @@ void Border::BuildLocalMesh(Mesh& mesh) {
         pipe.CompSelected(from.Neighbor[edge], nullptr, nullptr);
         return !pipe.m_Selected.empty();
     });
-    const auto [part, code] = MeshToolbox::GetSubMesh::Compute({mesh, Selection::TrianglesToIndices(near)});
+    const auto [part, code] =
+        MeshToolbox::GetSubMesh::Compute({mesh, Selection::TrianglesToIndices(near), /*KeepTextures=*/false});
     // A line that has mesh beside less than a thousandth of its length, as one with a stray point, would get a joint of
     // any size.
     if (part.ExtractedMesh.ComputeSurface() >= length * distance / 1000.0) m_LocalMesh = part.ExtractedMesh;

@@ -25,8 +25,9 @@ public:
         General::Thermometer* ProgressBar = nullptr;
     };
     struct Output {
-        // Those of the most triangles first. Without textures and the triangles' extra data. Their value type is
-        // FloatValue when the mesh has values, and else RgbColor.
+        // Those of the most triangles first. They are to show their colours, and so leave behind textures and the
+        // triangles' extra data, which the other explosions keep. Their value type is FloatValue when the mesh has
+        // values, and else RgbColor.
         std::vector<Data::Surface::Mesh> Meshes;
     };
     enum class ExitCode : std::uint32_t {

@@ -14,7 +14,7 @@ public:
     struct Input {
         const Data::Surface::Mesh& OriginalMesh;
         const std::vector<unsigned>& TrianglesToUse;  // indices, at most as many as there are triangles
-        bool KeepTextures = false;                    // and the triangles' texture numbers and extra data
+        bool KeepTextures = true;  // and all other extra data of triangles. That of vertices, and values, always stay
     };
     struct Output {
         Data::Surface::Mesh ExtractedMesh;

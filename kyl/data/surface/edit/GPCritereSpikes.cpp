@@ -3,7 +3,9 @@
 // the mean plane of its neighbours. The thresholds are from experience; angles are in radians.
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -208,14 +210,24 @@ GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOpt
     const SearchDuringEdit octree(edit, mesh);
     TriangleSearch* const search = octree.Get();
     if (progress) progress->RecalculateRatio(1.1 * options.Passes * mesh.Vertices.size());
+    // A vertex beside a spike may look like one until that is gone. Those on the seams of a texture come last: without
+    // them, a triangle would reach from one piece of the image to another.
+    std::unordered_set<const MeshVertex*> onSeams;
+    for (const auto& ends : SeamsToKeep(mesh))
+        for (const std::uint32_t end : ends) onSeams.insert(mesh.Vertices[end]);
     SpikeCounts counts;
     for (int pass = 0; pass < options.Passes; ++pass) {
         const SpikeCounts before = counts;
         // A removal moves the last vertex into a place that has been passed: it waits for the next pass.
-        for (std::size_t i = 0; i < mesh.Vertices.size(); ++i) {
-            TreatPoint(*mesh.Vertices[i], mesh, search, options, counts);
-            if (progress) progress->Progress(1.0, ProgressMode::Increment);
-        }
+        const auto treat = [&](bool areOnSeams) {
+            for (std::size_t i = 0; i < mesh.Vertices.size(); ++i) {
+                if (onSeams.contains(mesh.Vertices[i]) != areOnSeams) continue;
+                TreatPoint(*mesh.Vertices[i], mesh, search, options, counts);
+                if (progress) progress->Progress(1.0, ProgressMode::Increment);
+            }
+        };
+        treat(false);
+        if (!onSeams.empty()) treat(true);
         if (counts == before && !options.Flip) break;  // further passes would find nothing either
     }
     return counts;

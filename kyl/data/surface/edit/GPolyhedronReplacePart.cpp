@@ -147,7 +147,7 @@ bool ReplaceInPiece(Mesh& piece, double tension) {
         MeshSmoothing::Compute({.Intensity = SmoothingRounds}, {piece}) != MeshSmoothing::ExitCode::Success)
         return false;
 
-    const auto [removed, extraction] = GetSubMesh::Compute({piece, region.Going});
+    const auto [removed, extraction] = GetSubMesh::Compute({piece, region.Going, /*KeepTextures=*/false});
     if (extraction != GetSubMesh::ExitCode::Success) return false;
     DebugTool::Dump().Mesh("MeshWithHole", removed.ExtractedMesh);
     Mesh rest = piece.Clone();

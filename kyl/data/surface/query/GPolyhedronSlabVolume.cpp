@@ -93,7 +93,7 @@ double VolumeBetween(const GPolyhedron& mesh, const GPointDouble& lower, const G
     std::vector<unsigned> indices;
     for (const Triangle* const t : between) indices.push_back(t->TableIndex);
     const Mesh whole(const_cast<GPolyhedron*>(&mesh), Conversion::DontTakeOwnership());  // which is only read
-    Mesh part = MeshToolbox::GetSubMesh::Compute({whole, indices}).Output.ExtractedMesh;
+    Mesh part = MeshToolbox::GetSubMesh::Compute({whole, indices, /*KeepTextures=*/false}).Output.ExtractedMesh;
     if (part.IsEmpty()) return 0.0;
 
     ProgressStages stages(progress, {0.1, 0.9});

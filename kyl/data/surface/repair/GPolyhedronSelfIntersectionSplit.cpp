@@ -79,7 +79,9 @@ OwnedMesh MeshCoarsely(const GPolyhedron& loose, Thermometer* progress) {
     return std::make_unique<GPolyhedron>(std::move(meshed.Mesh.Convert()));
 }
 
-OwnedMesh MeshAnew(const GPolyhedron& loose, const std::vector<GPointDouble>& joints, Thermometer* progress) {
+// The source is the mesh that the loose triangles are of.
+OwnedMesh MeshAnew(const GPolyhedron& source, const GPolyhedron& loose, const std::vector<GPointDouble>& joints,
+                   Thermometer* progress) {
     ProgressStages stages(progress, {4, 4, 2});
     OwnedMesh mesh = MeshCoarsely(loose, stages.Next());
     if (!mesh) return nullptr;
@@ -101,15 +103,16 @@ OwnedMesh MeshAnew(const GPolyhedron& loose, const std::vector<GPointDouble>& jo
          .MinTriangleAngle{std::numbers::pi / 30000.0},
          .Thermo = stages.Next()},
         {mesh->GetTriangles()});
-    CarryOver(loose, *mesh);
+    CarryOver(source, *mesh);
     return mesh;
 }
 
-OwnedMesh Rebuild(const iS3_DistinctGroup& group, GPolyhedron& loose, Thermometer* progress) {
+OwnedMesh Rebuild(const GPolyhedron& source, const iS3_DistinctGroup& group, GPolyhedron& loose,
+                  Thermometer* progress) {
     if (!group.TakesPart || loose.Triangles.empty()) return nullptr;
     if (loose.Triangles.size() == 1) return std::make_unique<GPolyhedron>(loose);
     try {
-        return group.Points.empty() ? Weld(loose, progress) : MeshAnew(loose, group.Points, progress);
+        return group.Points.empty() ? Weld(loose, progress) : MeshAnew(source, loose, group.Points, progress);
     } catch (...) {
         HandleException();
         return nullptr;
@@ -303,13 +306,13 @@ void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGr
     const int chosen = choice ? choice(candidates, context) : Undecided;
     if (chosen >= 0 && chosen < int(groups.size())) {
         Thermometer rebuilding(0.6, progress);
-        if (OwnedMesh mesh = Rebuild(groups[chosen], loose[chosen], &rebuilding))
+        if (OwnedMesh mesh = Rebuild(*this, groups[chosen], loose[chosen], &rebuilding))
             return meshes->push_back(std::move(mesh));
     }
     std::vector<OwnedMesh> all(groups.size());
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices<std::size_t>(0, groups.size(), 1),
-        [&](std::size_t i) { all[i] = Rebuild(groups[i], loose[i], nullptr); }, progress);
+        [&](std::size_t i) { all[i] = Rebuild(*this, groups[i], loose[i], nullptr); }, progress);
     for (OwnedMesh& mesh : all)
         if (mesh) meshes->push_back(std::move(mesh));
 }

@@ -96,6 +96,19 @@ TEST(SelfIntersectionSplit, WithoutAValidChoiceAllGroupsAreRebuilt) {
     }
 }
 
+TEST(SelfIntersectionSplit, WhatIsMeshedAnewHasTheValuesOfItsPlace) {
+    GPolyhedron spheres = TwoSpheres();
+    spheres.SetType(GPolyhedron::FloatValue);
+    const auto valueAt = [](const GPointDouble& p) { return 200.0 + p.x + p.y + p.z; };
+    for (MeshVertex* const v : spheres.Vertices) v->Colour.SetValueFloat(float(valueAt(v->Position)));
+    for (const auto& mesh : Split(spheres, GPolyhedron::SelfInt_Undefined)) {
+        const auto isOff = [&](const MeshVertex* v) {
+            return std::abs(v->Colour.GetValueFloat() - valueAt(v->Position)) > 1.0;  // an edge is 7.5 long
+        };
+        EXPECT_LT(std::ranges::count_if(mesh->Vertices, isOff), mesh->Vertices.size() / 50);
+    }
+}
+
 // The tip of the needle is all crossing triangles, so nothing continues the sheet.
 TEST(SelfIntersectionSplit, APieceThatIsNotJoinedIsOnlyWelded) {
     const GPolyhedron needle = Shapes::FromArrays({{2.6, 2.2, -1.0}, {2.8, 2.2, -1.0}, {2.7, 2.2, 1.0}}, {{0, 1, 2}});
