@@ -26,6 +26,7 @@
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
 #include "kyl/algo/polish/RemoveSpikesFromMesh.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/projection/InfoMultiLine.h"
 #include "kyl/algo/projection/ProjectMultilineOnMesh.h"
 #include "kyl/algo/projection/ProjectMultilineOnMeshAlongDirection.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
@@ -45,6 +46,7 @@
 #include "kyl/algo/reconstruction/MeshFromMultilines.h"
 #include "kyl/algo/reconstruction/MultilineExtrusionAlongPath.h"
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 #include "kyl/algo/reconstruction/spherical/SphericalMesh.h"
 #include "kyl/algo/registration/BestFit.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
@@ -238,6 +240,27 @@ TEST(Snippets, Projection) {
 #include "snippets/kyl/algo/projection/ProjectPointOnMesh.h"
         ExpectSuccess(code);
     }
+    {
+        using namespace Algo::Projection::Details;
+        const GPointDouble a(5, 5, 3), b(30, 20, 3);
+        const GVector3 direction(0, 0, -1);
+        const auto& table = mesh.Convert().Triangles;
+        const std::vector<Triangle*> triangles(table.begin(), table.end());
+#include "snippets/kyl/algo/projection/InfoMultiLine.h"
+        EXPECT_GT(nearest.GetIntervals().size(), 25u);
+    }
+}
+
+TEST(Snippets, Overlaps) {
+    using namespace Algo::Reconstruction;
+    const GPolyhedron land = Shapes::Sheet(40, 40, Hills);
+    const GBBox boxOfWest({-9, -9, -9}, {24, 49, 9}), boxOfEast({16, -9, -9}, {49, 49, 9});
+    const Mesh west(Shapes::Without(land, [](const GPointDouble&p) { return p.x > 24; })),
+        east(Shapes::Without(land, [](const GPointDouble&p) { return p.x < 16; }));
+    const double margin = 4.0;
+    Thermometer* const progress = nullptr;
+#include "snippets/kyl/algo/reconstruction/parallel/ResolveOverlap.h"
+    EXPECT_EQ(west.GetTriangleCount() + east.GetTriangleCount(), land.Triangles.size());
 }
 
 TEST(Snippets, Reconstruction) {

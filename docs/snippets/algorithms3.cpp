@@ -23,6 +23,7 @@
 #include "kyl/algo/extraction/whiteline/WhiteLineExtractor.h"
 #include "kyl/algo/filter/moving/MovingObjectsFilter.h"
 #include "kyl/algo/filter/moving/MovingObjectsFilterOnMobileMappingData.h"
+#include "kyl/algo/filter/moving/RayVotes.h"
 #include "kyl/algo/fusion/UJoinBridge.h"
 #include "kyl/algo/intersection/Camera.h"
 #include "kyl/algo/manufacturing/SoftJaw.h"
@@ -151,6 +152,12 @@ void RemoveMovingObjects(PointCloud& cloud,
                          const Algo::Filter::MovingObjectsFilterOnMobileMappingData::TrajectoryMap& trajectories) {
     using namespace Algo::Filter;
 #include "snippets/kyl/algo/filter/moving/MovingObjectsFilterOnMobileMappingData.h"
+}
+
+void VoteByRays(PointCloud& cloud, const std::vector<std::tuple<GPointDouble, GPointDouble, double>>& rays,
+                std::uint64_t keptPoint, Thermometer* progress) {
+    using namespace Algo::Filter::Details;
+#include "snippets/kyl/algo/filter/moving/RayVotes.h"
 }
 
 void Bridge(const GPointDouble& p0, const GPointDouble& p1, Triangle& tri0, Triangle& tri1, int edge0, int edge1) {

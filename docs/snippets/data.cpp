@@ -18,11 +18,14 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/SplitEDataContainer.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/grow/GrowMesh.h"
+#include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/io/surface/stl/STL.h"
 #include "kyl/platform/File.h"
 #include "kyl/platform/Stream.h"
@@ -137,6 +140,16 @@ TEST(Snippets, Files) {
         const std::vector<std::uint32_t> indices{0, 1, 2};
 #include "snippets/kyl/io/surface/grow/GrowMesh.h"
         ExpectSuccess(code);
+    }
+    {
+        using namespace Data::Surface;
+        using namespace IO::MeshImport;
+        const float positions[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
+        const std::uint32_t indices[] = {0, 1, 2, 0, 2, 3};
+        Thermometer* const progress = nullptr;
+#include "snippets/kyl/io/surface/import/MemorySources.h"
+        ASSERT_TRUE(meshes && meshes->size() == 1);
+        EXPECT_EQ((*meshes)[0]->Triangles.size(), 2u);
     }
     {
         const std::vector<Mesh> meshes{Ball()};

@@ -16,7 +16,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/texture/KylTexture.h"
 

@@ -3,30 +3,29 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/projection/InfoMultiLine_internal.h"
+#include "kyl/algo/projection/InfoMultiLine.h"
 
 namespace kyl::Algo::Projection::Details {
 
 InfoMultiLine::InfoMultiLine(const SweptSegment& segment, const std::vector<Chord>& chords)
     : m_Segment(segment), m_Owners{{0.0, nullptr}} {
-    if (!segment.HasWidth()) return;
-    m_Owners[segment.GetWidth()] = nullptr;
+    if (segment.HasWidth()) m_Owners[segment.GetWidth()] = nullptr;
     for (const Chord& chord : chords) UpdateInfoMultiLine(chord);
 }
 
 void InfoMultiLine::UpdateInfoMultiLine(const Chord& chord) {
-    if (chord.To - chord.From <= OnTolerance()) return;  // it stands over a single point of the segment
+    if (!m_Segment.HasWidth() || chord.To - chord.From <= OnTolerance()) return;  // it stands over a single point
     const double end = std::min(chord.To, m_Segment.GetWidth());
-    for (double from = std::max(chord.From, 0.0); from < end;) {
-        const auto next = m_Owners.upper_bound(from);
-        const Interval shared{from, std::min(next->first, end), std::prev(next)->second};
-        InsertInInfoMultiLine(chord, shared);
-        from = shared.To;
-    }
+    for (double from = std::max(chord.From, 0.0); from < end;) from = InsertInInfoMultiLine(chord, from);
 }
 
-void InfoMultiLine::InsertInInfoMultiLine(const Chord& chord, const Interval& shared) {
-    if (!shared.Owner) return SetOwner(shared.From, shared.To, chord);
+double InfoMultiLine::InsertInInfoMultiLine(const Chord& chord, double from) {
+    const auto next = m_Owners.upper_bound(from);
+    const Interval shared{from, std::min(next->first, chord.To), std::prev(next)->second};
+    if (!shared.Owner) {
+        SetOwner(shared.From, shared.To, chord);
+        return shared.To;
+    }
 
     const auto depth = [this](const Chord& c, double position) { return m_Segment.DepthOf(c.At(position)); };
     const auto levelAt = [&](double sign) {
@@ -36,13 +35,13 @@ void InfoMultiLine::InsertInInfoMultiLine(const Chord& chord, const Interval& sh
         return std::min(shared.To, shared.From + first / (first - last) * (shared.To - shared.From));
     };
     const double equal = levelAt(-1.0), opposite = levelAt(1.0);
-    double from = shared.From;
     for (const double to : {std::min(equal, opposite), std::max(equal, opposite), shared.To}) {
         const double middle = (from + to) / 2.0;
         const double lead = std::abs(depth(*shared.Owner, middle)) - std::abs(depth(chord, middle));
         if (from < to && lead > Math::Utility::s_AbsoluteAccuracy) SetOwner(from, to, chord);
         from = to;
     }
+    return shared.To;
 }
 
 // The stretch lies within one interval.

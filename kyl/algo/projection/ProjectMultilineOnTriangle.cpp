@@ -1,6 +1,6 @@
 #include "kyl/algo/projection/ProjectMultilineOnTriangle.h"
 
-#include "kyl/algo/projection/SweptSegment_internal.h"
+#include "kyl/algo/projection/SweptSegment.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/Triangle.h"

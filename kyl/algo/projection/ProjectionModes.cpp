@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/algo/projection/InfoMultiLine_internal.h"
+#include "kyl/algo/projection/InfoMultiLine.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/geometry/Distance.h"

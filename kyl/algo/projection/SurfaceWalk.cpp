@@ -14,7 +14,7 @@
 
 #include "kyl/algo/projection/ProjectMultilineOnMeshAlongDirection.h"
 #include "kyl/algo/projection/SurfaceWalk_internal.h"
-#include "kyl/algo/projection/SweptSegment_internal.h"
+#include "kyl/algo/projection/SweptSegment.h"
 #include "kyl/data/surface/Mesh.h"
 
 namespace kyl::Algo::Projection::Details {

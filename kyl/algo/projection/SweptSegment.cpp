@@ -5,7 +5,7 @@
 #include <cmath>
 #include <tuple>
 
-#include "kyl/algo/projection/SweptSegment_internal.h"
+#include "kyl/algo/projection/SweptSegment.h"
 #include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"

@@ -89,7 +89,7 @@ void CheckInvertPolyTri(GPolyhedron& mesh);
 // of a copy that was turned like this.
 Mesh OrientedAlike(const GPolyhedron& mesh);
 
-// As the operations of GPolyhedron, but also from memory: see MemorySources_internal.h. The deviations and the angle,
+// As the operations of GPolyhedron, but also from memory: see MemorySources.h. The deviations and the angle,
 // which is in degrees, are those of the reduction; the pointers may be null.
 std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
                                                          void* memory, int& err, General::Thermometer* progress,

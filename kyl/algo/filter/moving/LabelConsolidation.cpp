@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/filter/moving/MovingObjectsFilterOnMobileMappingData_internal.h"
+#include "kyl/algo/filter/moving/RayVotes.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"

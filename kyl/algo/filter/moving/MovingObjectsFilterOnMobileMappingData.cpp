@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "kyl/algo/filter/moving/MovingObjectsFilterOnMobileMappingData_internal.h"
+#include "kyl/algo/filter/moving/RayVotes.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"

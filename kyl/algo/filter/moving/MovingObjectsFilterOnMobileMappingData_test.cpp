@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/filter/moving/MovingObjectsFilterOnMobileMappingData_internal.h"
+#include "kyl/algo/filter/moving/RayVotes.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/testing/BoxScene.h"

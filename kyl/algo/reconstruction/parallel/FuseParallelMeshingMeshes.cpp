@@ -6,6 +6,7 @@
 #include <set>
 
 #include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"

@@ -4,7 +4,7 @@
 
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
-#include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"

@@ -8,6 +8,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"

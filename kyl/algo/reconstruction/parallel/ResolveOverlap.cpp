@@ -3,7 +3,7 @@
 // face the same way, and which triangles are there twice.
 //
 // Overlaps are a small part of the meshes. One pass picks them out, which is much cheaper than search octrees.
-#include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 
 #include <array>
 #include <cmath>
@@ -11,6 +11,7 @@
 #include <string>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"

@@ -1,5 +1,4 @@
-// The steps of FuseParallelMeshingMeshes that leave each part of the surface to one mesh. Box k belongs to mesh k, and
-// gauges may be null. Vertices coincide within the absolute accuracy.
+// What the steps that join meshes share: searches for vertices and triangles.
 #pragma once
 
 #include <algorithm>
@@ -7,23 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
+#include "kyl/math/GPointDouble.h"
 
 namespace kyl::Algo::Reconstruction::FuseParallelMeshingMeshesInternal {
-
-// Crops each mesh to the triangles that lie wholly in its box less half the margin, turns overlapping pieces alike, and
-// removes duplicates.
-void ResolveOverlap(const std::vector<GBBox>& boxes, double margin, std::vector<Mesh>& meshes, Thermometer* progress);
-
-// Where two boxes overlap, the later mesh loses the triangles that the earlier one covers: all their corners are its
-// vertices, or one of their edges or corners lies inside of it. Those that meet it along its border stay.
-void RemoveDuplicatedTriangles(const std::vector<GBBox>& boxes, std::vector<Mesh>& meshes, Thermometer* progress);
-
-// Deletes triangles of the mesh, each listed once, and the vertices that only they used.
-void RemoveTrianglesAndUpdateRelevantTriUsing(const std::vector<Triangle*>& triangles, Mesh& mesh);
-
-// ---- Helpers
 
 // Finds vertices by their place. They stay where they are meanwhile; threads may search together.
 class VertexFinder {

@@ -2,7 +2,7 @@
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 

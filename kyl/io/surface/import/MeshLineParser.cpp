@@ -1,7 +1,7 @@
 #include "kyl/io/surface/import/MeshLineParser.h"
 
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"

@@ -28,7 +28,7 @@ enum class MeshImportFormat : std::uint32_t {
     Msh = 6,
     Off = 8,
     Ply = 9,
-    // From memory, see MemorySources_internal.h
+    // From memory, see MemorySources.h
     GlArrays = 100,
     PointTriples = 101,
     IndexedTriangles = 102,

@@ -22,7 +22,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/ReducePoly.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"

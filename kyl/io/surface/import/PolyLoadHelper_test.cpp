@@ -10,7 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 

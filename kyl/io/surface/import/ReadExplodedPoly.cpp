@@ -12,7 +12,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/io/surface/import/Stitching_internal.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"

@@ -9,7 +9,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DamagedFiles.h"

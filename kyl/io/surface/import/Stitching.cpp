@@ -15,7 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
-#include "kyl/io/surface/import/MemorySources_internal.h"
+#include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/VoxBaseAccur.h"
 #include "kyl/platform/LargePages.h"

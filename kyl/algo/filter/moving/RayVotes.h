@@ -1,5 +1,12 @@
-// The votes that rays cast against the points of a mobile scan, and what becomes of them. Trace all rays, on any number
-// of threads with a context each, and then consolidate once.
+// The votes that rays cast against the points of a mobile scan, and what becomes of them: for callers of
+// MovingObjectsFilterOnMobileMappingData who trace rays of their own, or want a say in what goes.
+//
+//     MovingObjectsFilterOnMobileMappingData_internal ballot(cloud, 0.02, 0.2, 2.0);
+//     MovingObjectsFilterOnMobileMappingData_internal::ThreadContext context;  // one for each thread
+//     for (const auto& [scanner, measured, time] : rays) ballot.Trace(scanner, measured, time, context);
+//     ballot.Consolidate(0.5, progress, [&](const PointCloud&, auto& removals) { std::erase(removals, keptPoint); });
+//
+// Trace all rays, on any number of threads, and then consolidate once. Nobody edits the cloud meanwhile.
 #pragma once
 
 #include <atomic>
@@ -19,7 +26,7 @@ class MovingObjectsFilterOnMobileMappingData_internal {
 public:
     using KDTree = Partition::Octree3D::KDTree;
 
-    // The neighbours of a place, and their moments.
+    // The neighbours of a place, and their moments: working data of Trace.
     struct PlaneFitRadiusResultSet final : KDTree::Visitor {
         static constexpr std::size_t Capacity = 1024;  // the leaf of the tree that reaches it is taken whole
 
@@ -36,10 +43,10 @@ public:
         Partition::Octree3D::KNNResultSet Nearest{1};
     };
 
-    using RemovalList = std::deque<std::uint64_t>;  // global storage indices
+    using RemovalList = std::deque<std::uint64_t>;  // as SetFlagGlobal of the cloud takes them
     using Callback = std::function<void(const PointCloud& cloud, RemovalList& removals)>;
 
-    // The cloud is borrowed, and has points, all with timestamps. See the filter's Input for the others.
+    // The cloud is borrowed. It has points, all with a CloudTimestampExtraData. See the filter's Input for the others.
     MovingObjectsFilterOnMobileMappingData_internal(PointCloud& cloud, double distanceToRay,
                                                     double distanceToStaticObjects, double timestampThreshold);
 
@@ -47,8 +54,9 @@ public:
     bool Trace(const GPointDouble& from, const GPointDouble& to, double time, ThreadContext& context);
     std::uint32_t GetVotes(std::uint64_t point) const { return m_Votes[point]; }
 
-    // Removes the points that moved. The callback sees them before, in their order, and may change the list. A stop
-    // that is requested removes none.
+    // Removes the points that moved. These are at first those with more than 2 votes; then neighbourhoods are made
+    // alike, see SimilarityPercentage in the filter's Input. The callback sees them before, in their order, and may
+    // change the list: what it then holds is removed. The gauge may be null; a stop throws, and removes none.
     void Consolidate(double similarityPercentage, Thermometer* progress, const std::optional<Callback>& callback = {});
 
 private:

@@ -1,4 +1,12 @@
-// Triangles in memory, as mesh import takes them.
+// Triangles in memory, as the functions of GPolyhedron2.h and MeshLineParser take them.
+//
+//     GlPolyArrays arrays{.Vertices = positions, .VertexCount = 4, .Indices = indices, .WideIndices = true,
+//                         .TriangleCount = 2};
+//     int err = 0;
+//     const auto meshes = GPolyhedron2::ReadExplodedPoly({}, {}, &arrays, err, progress,
+//                                                        unsigned(MeshImportFormat::GlArrays), 0.0, true);
+//
+// All is borrowed until the call returns.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +22,7 @@ namespace kyl::IO::MeshImport {
 struct GlPolyArrays {
     const void* Vertices = nullptr;  // three coordinates for each
     bool DoubleVertices = false;     // doubles, else floats
-    std::int32_t VertexCount = 0;
+    std::int32_t VertexCount = 0;  // triangles with other vertices are left out
     const void* Indices = nullptr;  // three for each triangle; null: the vertices as they follow one another
     bool WideIndices = false;       // 32 bits, else 16
     std::int32_t TriangleCount = 0;
