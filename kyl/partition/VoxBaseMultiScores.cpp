@@ -63,14 +63,14 @@ struct Coarsening {
 
     enum class Fate { Stays, WantsToJoin, Goes };
 
-    Fate Judge(VoxOctree3D& node, const Cell<3>& cell) const {
+    Fate ComputeRepresentativePointsRec(VoxOctree3D& node, const Cell<3>& cell) const {
         if (stop && std::atomic_ref(const_cast<short&>(*stop)).load(std::memory_order_relaxed) != 0) return Fate::Stays;
         if (!node.IsInternal()) return JudgeLeaf(node, cell);
         bool isJoined = true;
         for (int i = 0; i < 8; ++i) {
             VoxOctree3D*& child = node.children[i];
             if (!child) continue;
-            const Fate fate = Judge(*child, cell.Child(i));
+            const Fate fate = ComputeRepresentativePointsRec(*child, cell.Child(i));
             isJoined &= fate != Fate::Stays;
             if (fate != Fate::Goes) continue;
             delete std::exchange(child, nullptr);
@@ -115,7 +115,8 @@ void VoxBaseMulti::ComputeRepresentativePoints(int useCentroid, double targetSid
     if (!m_Root) return;
     RestartLevelExploration();
     ForgetCounts();
-    Coarsening{*this, useCentroid != 0, targetSide, stop}.Judge(*m_Root, {rootCentre, rootSide / 4});
+    Coarsening{*this, useCentroid != 0, targetSide, stop}.ComputeRepresentativePointsRec(*m_Root,
+                                                                                         {rootCentre, rootSide / 4});
 }
 
 // ---- Scores

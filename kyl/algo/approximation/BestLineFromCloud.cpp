@@ -69,7 +69,7 @@ Separation RemoveFarthest(const PointCloud& cloud, const Multiline& segment, std
 
 // The segment, made longer until it reaches the feet of the other one's ends. When both lie beyond it, it runs as they
 // do.
-Multiline Extended(const Multiline& segment, const Multiline& other) {
+Multiline ExtendExtremities(const Multiline& segment, const Multiline& other) {
     const GVector3 along = segment[1] - segment[0];
     const auto place = [&](const GPointDouble& p) { return Dot(p - segment[0], along) / along.SquareLength(); };
     const double first = place(other[0]), last = place(other[1]);
@@ -78,7 +78,7 @@ Multiline Extended(const Multiline& segment, const Multiline& other) {
     return {segment[0] + from * along, segment[0] + to * along};
 }
 
-void ColourByDistance(PointCloud& points, const Multiline& segment) {
+void ColorCloudByDistanceToLine(PointCloud& points, const Multiline& segment) {
     GCloud& cloud = points.Convert();
     cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);  // only such values become intensities
     float low = 1e37f, high = -1e37f;
@@ -125,14 +125,15 @@ Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& 
         PointCloud withoutFarStrays;
         withoutFarStrays.Convert() = Fit::WithoutStrays(cloud.Convert(), removeCount);
         const auto [ofAll, allCode] = fitTo(withoutFarStrays, nullptr);
-        if (allCode == FitLineToCloud::ExitCode::Success) extremities = Extended(fit.Extremities, ofAll.Extremities);
+        if (allCode == FitLineToCloud::ExitCode::Success)
+            extremities = ExtendExtremities(fit.Extremities, ofAll.Extremities);
     }
     if (iParam.ComputeExtremities) output.Extremities = extremities;
     if (iParam.ComputeDeviations) output.MaxDistance = *fit.MaxDistance, output.RMSDistance = *fit.RMSDistance;
     if (iParam.OutputKeptPoints) output.KeptPoints = removeCount > 0 ? parts.Kept : cloud.Clone();
     if (iParam.OutputRemovedPoints) output.RemovedPoints = parts.Removed;
-    ColourByDistance(output.KeptPoints, extremities);
-    if (!output.RemovedPoints.IsEmpty()) ColourByDistance(output.RemovedPoints, extremities);
+    ColorCloudByDistanceToLine(output.KeptPoints, extremities);
+    if (!output.RemovedPoints.IsEmpty()) ColorCloudByDistanceToLine(output.RemovedPoints, extremities);
     return {output, ExitCode::Success};
 }
 

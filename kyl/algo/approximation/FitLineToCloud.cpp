@@ -65,7 +65,7 @@ Ends EndsOfBox(const PointCloud& cloud, const Axis& axis) {
     return ends;
 }
 
-void MeasureDeviations(const PointCloud& cloud, const Ends& ends, FitLineToCloud::Output& output) {
+void ComputeLineDeviations(const PointCloud& cloud, const Ends& ends, FitLineToCloud::Output& output) {
     double sum = 0.0, largest = 0.0;
     for (const GPointDouble& p : cloud) {
         const double square = Math::Distance::SquareDistPtLine3D(p, ends.First, ends.Last);
@@ -95,7 +95,7 @@ Result<FitLineToCloud::Output, ExitCode> Run(const FitLineToCloud::Input& iParam
     progress.Next();
     FitLineToCloud::Output output;
     output.Line.Init(iParam.Point.value_or((ends.First + ends.Last) * 0.5), ends.Last - ends.First, 0.0);
-    if (iParam.ComputeDeviations) MeasureDeviations(cloud, ends, output);
+    if (iParam.ComputeDeviations) ComputeLineDeviations(cloud, ends, output);
     if (iParam.ComputeExtremities) output.Extremities = extremities;
     return {output, ExitCode::Success};
 }

@@ -156,7 +156,8 @@ std::optional<Clusters> SplitIntoClusters(const Input& iParam, const PointCloud&
 }
 
 // By closest points, from a start that is near. None when it fails.
-std::optional<PointCloud> FitNominal(const PointCloud& nominal, const PointCloud& measured, const Matrix3x4& start) {
+std::optional<PointCloud> AlignNominalOnCloud(const PointCloud& nominal, const PointCloud& measured,
+                                              const Matrix3x4& start) {
     Matrix3x4 ofMeasured, ofNominal = start;
     GCloud measuredCopy(measured.Convert()), nominalCopy(nominal.Convert());
     MatrixFit::ComponentTable components;
@@ -201,7 +202,7 @@ std::vector<double> ComputeDistanceToFittedNominal(const PointCloud& cloud, cons
     };
     std::vector<double> best = ComputeDistanceToNominal(cloud, nominal, outline);
     for (const Matrix3x4& start : starts) {
-        const std::optional<PointCloud> fitted = FitNominal(nominal, measured, start);
+        const std::optional<PointCloud> fitted = AlignNominalOnCloud(nominal, measured, start);
         if (!fitted) continue;
         std::vector<double> distances = ComputeDistanceToNominal(cloud, *fitted, outline);
         if (misfit(distances) < misfit(best)) best = std::move(distances);

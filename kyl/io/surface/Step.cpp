@@ -71,13 +71,13 @@ public:
         fmt::format_to(std::back_inserter(m_Line), format, std::forward<Values>(values)...);
         Finish();
     }
-    void AddPoint(const GPointDouble& p) { AddTriple("CARTESIAN_POINT", GVector3(p)); }
-    void AddDirection(const GVector3& unit) { AddTriple("DIRECTION", unit); }
-    void AddPlacement(const GPointDouble& origin, const GVector3& z, const GVector3& x) {
+    void WriteStepPoint(const GPointDouble& p) { AddTriple("CARTESIAN_POINT", GVector3(p)); }
+    void WriteStepDirection(const GVector3& unit) { AddTriple("DIRECTION", unit); }
+    void WriteStepPlacement(const GPointDouble& origin, const GVector3& z, const GVector3& x) {
         Add("AXIS2_PLACEMENT_3D('',#{},#{},#{});", m_Next + 1, m_Next + 2, m_Next + 3);
-        AddPoint(origin);
-        AddDirection(z);
-        AddDirection(x);
+        WriteStepPoint(origin);
+        WriteStepDirection(z);
+        WriteStepDirection(x);
     }
 
 private:
@@ -151,13 +151,13 @@ GVector3 UnitOr(const GVector3& v, const GVector3& otherwise) {
     return IsFinite(scaled) ? scaled.Normalized() : otherwise;
 }
 
-void AppendVertex(const MeshVertex& v, std::string& text) {
+void WriteStepVertex(const MeshVertex& v, std::string& text) {
     Entities entities(Numbering::Vertex(v), text);
     entities.Add("VERTEX_POINT('',#{});", entities.Next() + 1);
-    entities.AddPoint(v.Position);
+    entities.WriteStepPoint(v.Position);
 }
 
-void AppendEdges(const Triangle& t, const Numbering& numbers, std::string& text) {
+void WriteStepEdges(const Triangle& t, const Numbering& numbers, std::string& text) {
     for (int k = 0; k < 3; ++k) {
         if (!WritesEdge(t, k)) continue;
         const MeshVertex &from = *t.Vertex[k], &to = *t.Vertex[NextCorner(k)];
@@ -165,14 +165,14 @@ void AppendEdges(const Triangle& t, const Numbering& numbers, std::string& text)
         Entities entities(edge, text);
         entities.Add("EDGE_CURVE('',#{},#{},#{},.T.);", Numbering::Vertex(from), Numbering::Vertex(to), edge + 1);
         entities.Add("LINE('',#{},#{});", edge + 2, edge + 3);
-        entities.AddPoint(from.Position);
+        entities.WriteStepPoint(from.Position);
         entities.Add("VECTOR('',#{},1.0);", edge + 4);
-        entities.AddDirection(UnitOr(to.Position - from.Position, GVector3::XDir));
+        entities.WriteStepDirection(UnitOr(to.Position - from.Position, GVector3::XDir));
         assert(entities.Next() == edge + PerEdge);
     }
 }
 
-void AppendFace(const Triangle& t, const Numbering& numbers, std::string& text) {
+void WriteStepFace(const Triangle& t, const Numbering& numbers, std::string& text) {
     const Id face = numbers.Face(t.TableIndex);
     Entities entities(face, text);
     entities.Add("ADVANCED_FACE('',(#{}),#{},.T.);", face + 1, face + 6);
@@ -186,7 +186,7 @@ void AppendFace(const Triangle& t, const Numbering& numbers, std::string& text) 
     const GVector3 along = UnitOr(t.Corner(1) - t.Corner(0), UnitOr(side, GVector3::XDir));
     // The normal of a flat triangle is rounding, and may point anywhere, even along it.
     const GVector3 across = Cross(Cross(along, side), along);
-    entities.AddPlacement(t.Corner(0), UnitOr(Cross(along, across), GVector3::FindOrthogonal(along)), along);
+    entities.WriteStepPlacement(t.Corner(0), UnitOr(Cross(along, across), GVector3::FindOrthogonal(along)), along);
     assert(entities.Next() == face + PerFace);
 }
 
@@ -246,7 +246,7 @@ std::string Tail(const Numbering& numbers, std::size_t faceCount) {
     entities.Add("SHAPE_DEFINITION_REPRESENTATION(#10,#{});", shell + 3);
     entities.Add("{}_SHAPE_REPRESENTATION('',(#{},#{}),#3);", numbers.IsClosed() ? "ADVANCED_BREP" : "MANIFOLD_SURFACE",
                  shell + 1, shell + 4);
-    entities.AddPlacement({}, GVector3::ZDir, GVector3::XDir);
+    entities.WriteStepPlacement({}, GVector3::ZDir, GVector3::XDir);
     return text += "ENDSEC;\nEND-ISO-10303-21;\n";
 }
 
@@ -262,13 +262,13 @@ int GPolyhedron::SaveStep(const General::KylString& path, Thermometer* progress)
     file.Write(Head(path.ToUTF8()));
     file.WriteRecords(
         Vertices.size(), PerVertex * EntityBytes,
-        [&](std::size_t i, std::string& text) { AppendVertex(*Vertices[i], text); }, &steps);
+        [&](std::size_t i, std::string& text) { WriteStepVertex(*Vertices[i], text); }, &steps);
     file.WriteRecords(
         Triangles.size(), PerEdge * EntityBytes,
-        [&](std::size_t i, std::string& text) { AppendEdges(*Triangles[i], numbers, text); }, &steps);
+        [&](std::size_t i, std::string& text) { WriteStepEdges(*Triangles[i], numbers, text); }, &steps);
     file.WriteRecords(
         Triangles.size(), PerFace * EntityBytes,
-        [&](std::size_t i, std::string& text) { AppendFace(*Triangles[i], numbers, text); }, &steps);
+        [&](std::size_t i, std::string& text) { WriteStepFace(*Triangles[i], numbers, text); }, &steps);
     file.Write(Tail(numbers, Triangles.size()));
     return file.Finish();
 }

@@ -70,8 +70,8 @@ double AngleOrRightAngle(const InputParameter& params, InputParameterId id) {
     return degrees >= 0.0 ? degrees : 90.0;
 }
 
-void FilterByNominalNormal(const InputParameter& params, PointCloud& cloud, const GFeature& nominal, double degrees,
-                           const std::string& label, const std::string& dumpName) {
+void FilterCloudByNominalNormal(const InputParameter& params, PointCloud& cloud, const GFeature& nominal,
+                                double degrees, const std::string& label, const std::string& dumpName) {
     LogStep(params, "filter {} points to keep only the one having a normal close to the nominal normal", label);
     PointCloud facing;
     ProcessingSpecificities::SeparateCloudWithPointsHavingSimilarNormal(degrees, cloud, nominal.Normal, true, &facing,

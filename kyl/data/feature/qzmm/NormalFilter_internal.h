@@ -18,7 +18,7 @@ double AngleOrRightAngle(const InputParameter& params, InputParameterId id);
 // The handle gets a new cloud: the points whose normals lie within so many degrees of the nominal one. If the
 // parameters ask for it, those far from the nominal plane go too, when they seem to be of another sheet. The label
 // stands for the points in the log. Throws E_QZMM_Exception when none is left.
-void FilterByNominalNormal(const InputParameter& params, PointCloud& cloud, const GFeature& nominal, double degrees,
-                           const std::string& label, const std::string& dumpName);
+void FilterCloudByNominalNormal(const InputParameter& params, PointCloud& cloud, const GFeature& nominal,
+                                double degrees, const std::string& label, const std::string& dumpName);
 
 }  // namespace kyl::Data::Feature::QZMM

@@ -177,7 +177,7 @@ TEST_F(SharedSteps, NormalFilterKeepsTheNominalSkin) {
     const auto kept = [&](const PointCloud& behind) {
         PointCloud cloud = facing(Lattice(2, 4.0), 1.0);
         cloud.AddCloud(behind);
-        FilterByNominalNormal(params, cloud, FCircle({}, GVector3::ZDir, 8.0), 90.0, "", "");
+        FilterCloudByNominalNormal(params, cloud, FCircle({}, GVector3::ZDir, 8.0), 90.0, "", "");
         return cloud.GetPointCount();
     };
     const PointCloud parallel = facing(Lattice(1, 1.0, -9.0), 1.0), withWall = facing(Lattice(1, 8.0, -9.0), 1.0),
@@ -190,8 +190,9 @@ TEST_F(SharedSteps, NormalFilterKeepsTheNominalSkin) {
     EXPECT_EQ(kept(askew), 25u);
 
     PointCloud back = facing(Lattice(2, 1.0), -1.0);
-    EXPECT_EQ(RefusalOf([&] { FilterByNominalNormal(params, back, FCircle({}, GVector3::ZDir, 1.0), 90.0, "", ""); }),
-              "19 no points found in the filtered cloud");
+    EXPECT_EQ(
+        RefusalOf([&] { FilterCloudByNominalNormal(params, back, FCircle({}, GVector3::ZDir, 1.0), 90.0, "", ""); }),
+        "19 no points found in the filtered cloud");
 }
 
 // Two skins are farther apart than the steps of coordinates that a file has rounded, in any unit.

@@ -127,7 +127,7 @@ double ComputeGapMA(const CaseRun& run, ContourPointPair& gapPoints) {
 
 // The first of the closest pairs, one of each section. Along a section the distance changes by no more than the way
 // there, so the search leaps over all that can't be nearer.
-std::array<unsigned, 2> FindClosestVertices(const Multiline& first, const Multiline& second) {
+std::array<unsigned, 2> FindClosestVertexPair(const Multiline& first, const Multiline& second) {
     const unsigned count = second.GetPointCount();
     double longestSegment = 0.0;
     for (unsigned j = 1; j < count; ++j)
@@ -156,7 +156,7 @@ std::optional<GPointDouble> FootOnSegment(const GPointDouble& p, const GPointDou
 
 double ComputeGapMB(const CaseRun& run, ContourPointPair& gapPoints) {
     if (run.Reps[run.Master]) run.LogPoint("Master REP1 point: {}", run.Rep1(run.Master).Point);
-    const std::array<unsigned, 2> closest = FindClosestVertices(run.Section(0), run.Section(1));
+    const std::array<unsigned, 2> closest = FindClosestVertexPair(run.Section(0), run.Section(1));
     std::array<std::array<GPointDouble, 3>, 2> corners;  // these with their neighbours
     for (int s : {0, 1}) {
         const Multiline& section = run.Section(s);

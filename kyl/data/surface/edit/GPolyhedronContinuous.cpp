@@ -175,7 +175,7 @@ struct Border {
     double Length = 0.0;
 };
 
-Border TraceBorder(const GPolyhedron& mesh) {
+Border ExtractBorder(const GPolyhedron& mesh) {
     Border border;
     std::vector<bool> isMet(3 * std::size_t{mesh.Triangles.size()});
     for (std::uint32_t i = mesh.Triangles.size(); i-- > 0;) {
@@ -318,7 +318,7 @@ void PullOnto(GPolyhedron& mesh, PointCloud& samples, float limit) {
 // How many edges the innermost vertex is from the border.
 unsigned CountRings(const GPolyhedron& mesh, unsigned most) {
     std::vector<bool> isReached(mesh.Vertices.size());
-    for (const MeshVertex* const v : TraceBorder(mesh).Vertices) isReached[v->TableIndex] = true;
+    for (const MeshVertex* const v : ExtractBorder(mesh).Vertices) isReached[v->TableIndex] = true;
     for (unsigned rings = 0; rings < most; ++rings) {
         const std::vector<bool> before = isReached;
         for (const Triangle* const t : mesh.Triangles)
@@ -353,7 +353,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     General::ThermProgress steps(progress, 14);
     Patch patch(mesh, triangles);
     ScopeBase carried = KeepCarriedData(patch.Copy);
-    const Border border = TraceBorder(patch.Copy);
+    const Border border = ExtractBorder(patch.Copy);
     if (!(border.Length > 0.0 && std::isfinite(border.Length))) return 1;
     const double borderEdge = border.Length / double(border.Vertices.size());
     if (border.Vertices.size() > ShortBorder) SmoothBorderNormals(patch, border.Vertices);

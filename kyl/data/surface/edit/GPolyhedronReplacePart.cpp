@@ -65,13 +65,14 @@ private:
     bool MayGo(Triangle* t) {
         for (const MeshVertex* const v : t->Vertex) {
             if (m_Borders[v->TableIndex] == Border::Unknown)
-                if (Triangle* const seed = FindFreeBorderTriangleAtVertex(t, v)) ClassifyFreeContour(seed, *v);
+                if (Triangle* const seed = FindFreeBorderTriangleAtVertex(t, v))
+                    ClassifyFreeContourForReplacement(seed, *v);
             if (m_Borders[v->TableIndex] == Border::Stays) return false;
         }
         return true;
     }
 
-    void ClassifyFreeContour(Triangle* seed, const MeshVertex& start) {
+    void ClassifyFreeContourForReplacement(Triangle* seed, const MeshVertex& start) {
         using Extract = Algo::Extraction::ExtractMeshSingleFreeContour;
         const auto [contour, code] = Extract::Compute({seed, true, Extract::TriangleOnBorder::OneEdge});
         const bool stays = code != Extract::ExitCode::Success || !AbsorbIslands(contour.TrianglesOnBorder);

@@ -257,7 +257,7 @@ std::vector<Seam> TakeOut(TrackedMesh& tracked, const std::vector<Triangle*>& pa
     return seams;
 }
 
-std::vector<Triangle*> FanOf(Triangle& t, const MeshVertex* v) {
+std::vector<Triangle*> CollectVertexFan(Triangle& t, const MeshVertex* v) {
     std::vector<Triangle*> fan;
     WalkFan(&t, v, [&fan](Triangle& each, int) { fan.push_back(&each); });
     return fan;
@@ -279,7 +279,7 @@ void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
             auto* const copy = new MeshVertex;
             copy->CopyFrom(*v, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
             own.Vertices.RecordNewElm(copy);
-            ReplaceVertex(FanOf(*t, v), v, copy);
+            ReplaceVertex(CollectVertexFan(*t, v), v, copy);
         }
     }
 }
@@ -311,7 +311,7 @@ bool Sew(Triangle& t, int edge, Triangle& outer, int outerEdge) {
     for (const auto& [corner, outerCorner] : ends) {
         MeshVertex *const v = t.Vertex[corner], *const kept = outer.Vertex[outerCorner];
         if (v == kept) continue;
-        const std::vector<Triangle*> fan = FanOf(t, v);
+        const std::vector<Triangle*> fan = CollectVertexFan(t, v);
         // Only vertices of the patch give way, and none may come twice into a triangle.
         if (outer.Owner->Vertices.IsPresent(v) || std::any_of(fan.begin(), fan.end(), [kept](const Triangle* each) {
                 return each->FindVertexIndex(kept) >= 0;

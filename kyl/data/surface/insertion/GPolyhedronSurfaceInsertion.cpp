@@ -146,8 +146,8 @@ EdgeOf NextOnBorder(EdgeOf at, bool onwards) {
 
 // Whether the triangle (corner, a, b) fits between two border edges that meet at the corner: neither the corner nor the
 // folds along the edges may be too large.
-bool FitsInCorner(const GPointDouble& a, const GPointDouble& corner, const GPointDouble& b, const Triangle& behindA,
-                  const Triangle& behindB) {
+bool FanTriangleFoldTest(const GPointDouble& a, const GPointDouble& corner, const GPointDouble& b,
+                         const Triangle& behindA, const Triangle& behindB) {
     using Math::Trigo::ACos;
     const GVector3 toA = a - corner, toB = b - corner, normal = Cross(toA, toB);
     if (normal.SquareLength() < Math::Utility::ZERO_DBLE) return false;
@@ -592,8 +592,8 @@ void Voro3DInserter::CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving
             } else if (NextOnBorder(next, onwards).t != other.t) {
                 break;  // the border touches itself there
             }
-            if (!(onwards ? FitsInCorner(v.Position, pivot->Position, w->Position, *own.t, *next.t)
-                          : FitsInCorner(w->Position, pivot->Position, v.Position, *next.t, *own.t)))
+            if (!(onwards ? FanTriangleFoldTest(v.Position, pivot->Position, w->Position, *own.t, *next.t)
+                          : FanTriangleFoldTest(w->Position, pivot->Position, v.Position, *next.t, *own.t)))
                 break;
 
             // Its edges: along v's free edge, the new one between v and w, along the border. Backwards they run from

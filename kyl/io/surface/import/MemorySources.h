@@ -22,9 +22,9 @@ namespace kyl::IO::MeshImport {
 struct GlPolyArrays {
     const void* Vertices = nullptr;  // three coordinates for each
     bool DoubleVertices = false;     // doubles, else floats
-    std::int32_t VertexCount = 0;  // triangles with other vertices are left out
-    const void* Indices = nullptr;  // three for each triangle; null: the vertices as they follow one another
-    bool WideIndices = false;       // 32 bits, else 16
+    std::int32_t VertexCount = 0;    // triangles with other vertices are left out
+    const void* Indices = nullptr;   // three for each triangle; null: the vertices as they follow one another
+    bool WideIndices = false;        // 32 bits, else 16
     std::int32_t TriangleCount = 0;
     bool OneBased = false;
     const float* TextureCoordinates = nullptr;  // two for each vertex, or null

@@ -189,8 +189,8 @@ Processing& Processing::ExtractRingBandPoints() {
     if (Options.UseNormalFilteringIfPossible && HasNormals(RingBandPoints)) {
         const double degrees =
             AngleOrRightAngle(Parameters, QZ_COMPUTATION_STRATEGY__ANGLE_IN_DEGREES_TO_FILTER_RING_BAND_NORMALS);
-        FilterByNominalNormal(Parameters, RingBandPoints, *NominalFeature, degrees, "the ring band",
-                              "RingBandPoints_after_filtering");
+        FilterCloudByNominalNormal(Parameters, RingBandPoints, *NominalFeature, degrees, "the ring band",
+                                   "RingBandPoints_after_filtering");
     }
     RingBandPoints = WithoutWallsAndFarFaces(
         RingBandPoints, FPlane(NominalFeature->Center, NominalPlaneNormal.value_or(NominalFeature->Normal)));

@@ -246,8 +246,8 @@ void MF_SurfacePoint::ExtractCloud_AA(const InputParameter& params, OutputInform
 
     if (FilterByNormal && getNominal() && MeasuredCloud.IsScanningDirectionDefinedOnAllPoints()) {
         if (!HasNormals(MeasuredCloud)) MeasuredCloud.Convert().ComputePointNormals(0.0, 0, nullptr);
-        FilterByNominalNormal(params, MeasuredCloud, *getNominal(), NormalFilterDegrees,
-                              std::to_string(MeasuredCloud.GetPointCount()), "SubPointCloudUsed_after_filtering");
+        FilterCloudByNominalNormal(params, MeasuredCloud, *getNominal(), NormalFilterDegrees,
+                                   std::to_string(MeasuredCloud.GetPointCount()), "SubPointCloudUsed_after_filtering");
     }
     if (getNominal() && !isComplete && params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA))
         MeasuredCloud = FindSkins(MeasuredCloud, FPlane(center, axis)).front().Points;
