@@ -3,6 +3,8 @@
 #include "kyl/algo/approximation/BestOblongCylinder.h"
 #include "kyl/algo/approximation/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
 
 namespace kyl::Data::Cloud {
 
@@ -86,10 +88,28 @@ public:
 int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& normal, GVector3& direction,
                                double& length, double& width, double& maxDeviation, double& rmsDeviation,
                                Thermometer*) const {
+    if (GetNumber() < 5) return FitResult::Failed;
     Forced forced(flags);
     forced.Square = false;
-    return FitPrism(*this, OblongSection(), forced, {centre, normal, direction, length, width}, maxDeviation,
-                    rmsDeviation);
+    const ShapeArguments shape{centre, normal, direction, length, width};
+    const GeneralSlotData given = shape.Get();
+    int result = FitResult::Done;
+    const auto fitOnce = [&](const GCloud& points, bool, Thermometer*) {
+        shape.Set(given);
+        return result = FitPrism(points, OblongSection(), forced, shape, maxDeviation, rmsDeviation);
+    };
+    const RejectingFit fit{
+        .FewestPoints = 5,
+        .FewestKept = 5,
+        .IsOutline = true,
+        .Restart = [] {},  // each fit begins with the given shape
+        .FitOnce = fitOnce,
+        .ResidualOf =
+            [&](const GPointDouble& p) { return std::abs(Outline(OutlineKind::RoundSlot, shape.Get()).Meet(p).Past); },
+        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); }};
+    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, length, nullptr, nullptr) == 0)
+        Oblong::computeStatistics(this, shape.Get(), maxDeviation, rmsDeviation);  // which tell of them all the same
+    return result;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -43,6 +43,11 @@ bool LieOnOneLine(const Points& points, const GVector3& normal, double squares) 
     return across <= Thin * Thin * (xx + yy) && !ShowsBend(squares, across, points.size());
 }
 
+bool HasNoEnd(const GeneralSlotData& shape, const Forced& forced, const GCloud& cloud) {
+    const double most = 2.0 * cloud.GetMaxDimension();
+    return (!forced.Length && shape.length > most) || (!forced.Width && shape.width > most);
+}
+
 Points PulledIn(Points points, const std::vector<GVector3>& directions) {
     constexpr std::ptrdiff_t Outermost = 20;  // one of so many at either end
     if (points.empty()) return points;
@@ -357,6 +362,7 @@ int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoi
         TryAlongPairs(best, rms * rms * double(points.size()), kind, forced, points);
 
     if (!(best.length > 0.0 && best.width > 0.0) || !Cross(best.axis, best.direction).IsValid()) return 1;
+    if (HasNoEnd(best, forced, cloud)) return 1;
     if (sizesMayTrade && best.width > best.length) {
         std::swap(best.length, best.width);
         best.direction = Cross(best.axis, best.direction);

@@ -22,6 +22,9 @@ int CheckForced(const Forced& forced, const GeneralSlotData& given);
 // those of their distances from the outline. Any size would do then.
 bool LieOnOneLine(const Points& points, const GVector3& normal, double squares);
 
+// Whether a size that isn't forced is far larger than the cloud: no point then tells where the shape ends.
+bool HasNoEnd(const GeneralSlotData& shape, const Forced& forced, const GCloud& cloud);
+
 // Moves the outermost points along each direction (of length 1) in to the next ones, so that strays tell no extent.
 Points PulledIn(Points points, const std::vector<GVector3>& directions);
 

@@ -160,6 +160,7 @@ std::optional<GeneralSlotData> FitShape(const GCloud& cloud, const Section& sect
         const double squares = Settle(x, points, section, forced);
         fitted = ShapeOf(x, toStart, squares);
     }
+    if (HasNoEnd(fitted->Shape, forced, cloud)) return {};
     fitted->Shape.center += GVector3(centroid);
     return fitted->Shape;
 }

@@ -293,4 +293,26 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
     return 0;
 }
 
+int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
+                        const double& size, GCloud* rejected, GCloud* kept) {
+    constexpr double Near = 0.02;            // times the size
+    constexpr std::size_t SampleSize = 400;  // finds the shape
+    const GCloud all(cloud);
+    const auto fails = [&](const GCloud& points, std::size_t strays) {
+        return FitWithRejection(points, unsigned(strays), fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
+    };
+    if (fails(all, 0) == 0 && maxDeviation <= Near * size) return 0;
+
+    // As few are taken for strays as will do: a fit that may ignore more could ignore a whole end of the shape.
+    const Points points = PointsOf(all);
+    const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
+    const std::size_t count = sample.GetPointCount();
+    const auto isFar = [&](const GPointDouble& p) { return !(fit.ResidualOf(p) <= Near * size); };
+    for (const std::size_t allowed : {std::size_t(0), count / 32 + 1, count / 16 + 1, count / 8 + 1, count / 4}) {
+        if (fails(sample.Convert(), allowed) == 0 && maxDeviation <= Near * size)
+            return fails(all, std::size_t(std::ranges::count_if(points, isFar)));
+    }
+    return fails(all, 0);
+}
+
 }  // namespace kyl::Data::Cloud::Fit

@@ -58,6 +58,12 @@ bool LiesFlat(const GCloud& cloud, std::size_t count);
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
 
+// For fits without a reject count. If at least three points in four lie within a fiftieth of the shape's size, the
+// others belong to something else, and are left out all the same: they would spoil the shape. The size is a variable
+// that FitOnce writes. 0, or 1 on failure.
+int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
+                        const double& size, GCloud* rejected, GCloud* kept);
+
 inline GCloud* CloudBehind(PointCloud* cloud) { return cloud ? &cloud->Convert() : nullptr; }
 
 }  // namespace kyl::Data::Cloud::Fit

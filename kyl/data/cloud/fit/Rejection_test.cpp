@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "kyl/algo/approximation/BestLineFromCloud.h"
+#include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Cloud {
@@ -111,6 +112,40 @@ TEST(Rejection, FindsTheStraysAmongFewPoints) {
             }
             EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, strays), fit.Size, 0.02 * std::abs(fit.Size));
         }
+    }
+}
+
+// These fits have no reject count.
+TEST(BestSlots, LeaveOutWhatLiesFarFromAllOthers) {
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        const unsigned strays = seed % 2 ? 1 : 5;
+        SCOPED_TRACE(seed);
+        Bench bench(seed);
+        const auto scan = [&](const Shape& shape) {
+            PointCloud cloud = bench.Scan(shape, 50, 0.002);
+            for (unsigned i = 0; i < strays; ++i) {
+                const double angle = seed + 2.0 * i;
+                cloud.AddPoint(bench.At(5.0 * std::cos(angle), 5.0 * std::sin(angle), 0.2 * i));
+            }
+            return cloud;
+        };
+        Feature::FRoundSlot slot;
+        PointCloud rejected;
+        ASSERT_EQ(slot.InitBest(scan(RoundSlot(5.0, 2.0)), {}, &rejected, nullptr), 0);
+        EXPECT_NEAR(slot.Length, 5.0, 0.05);
+        EXPECT_EQ(rejected.GetPointCount(), strays);
+
+        const Shape walls = [](double u, double v) {
+            return RoundSlot(5.0, 2.0)(u, v) + GVector3(0.0, 0.0, 2.0 * std::fmod(1000.0 * v, 1.0) - 1.0);
+        };
+        GPointDouble centre = bench.Centre();
+        GVector3 normal = bench.Axis(), direction = bench.XDir();
+        double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+        ASSERT_EQ(
+            scan(walls).Convert().BestOblongCylinder(0, centre, normal, direction, length, width, most, rms, nullptr),
+            0);
+        EXPECT_NEAR(length, 5.0, 0.05);
+        EXPECT_GT(most, 1.0);  // it counts the strays
     }
 }
 

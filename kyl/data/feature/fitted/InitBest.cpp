@@ -2,6 +2,8 @@
 // here its deviations become a report.
 #include <optional>
 
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/data/feature/measured/MF_Circle.h"
@@ -160,17 +162,38 @@ int FSquareSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_SquareSlot me
     return BecomeMeasured(*this, measured, cloud, rejected, used, Outputs::InPlace, progress);
 }
 
-// A measured round slot fits nothing, so the cloud is asked itself.
+// A measured round slot fits nothing, so the clouds are asked themselves.
 int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, PointCloud* rejected, PointCloud* used) {
     return BecomeBest(
         *this, cloud, rejected, used, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FRoundSlot> {
             FRoundSlot best;
             double largest = 0.0, rms = 0.0;
-            if (clouds.All.BestRoundSlot(0, {}, best.Center, best.Normal, best.XDir, best.Length, best.Width, largest,
-                                         rms, nullptr, used ? &clouds.Kept.Convert() : nullptr, nullptr, false) != 0) {
+            const auto distanceOf = [&](const GPointDouble& p) {
+                return best.PointDistance(p, true, nullptr, nullptr);
+            };
+            const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
+                GPointDouble centre;
+                GVector3 normal, direction;
+                double length = 0.0, width = 0.0;
+                const int failed =
+                    points.BestRoundSlot({}, centre, normal, direction, length, width, largest, rms, stage, false);
+                best = FRoundSlot(centre, normal, direction, length, width);
+                for (const GPointDouble& p : Cloud::CloudRange(points, Cloud::Component::Coordinate()))
+                    largest = std::max(largest, distanceOf(p));  // also above the plane
+                return failed;
+            };
+            const Cloud::Fit::RejectingFit fit{.FewestPoints = 6,
+                                               .FewestKept = 6,
+                                               .IsOutline = true,
+                                               .Restart = [] {},  // each fit begins with nothing
+                                               .FitOnce = fitOnce,
+                                               .ResidualOf = distanceOf,
+                                               .MakeFeature = [&] { return std::make_unique<FRoundSlot>(best); }};
+            if (Cloud::Fit::FitWithoutFarPoints(clouds.All, fit, largest, rms, best.Length,
+                                                rejected ? &clouds.Rejected.Convert() : nullptr,
+                                                used ? &clouds.Kept.Convert() : nullptr) != 0)
                 return {};
-            }
-            return FRoundSlot(best.Center, best.Normal, best.XDir, best.Length, best.Width);
+            return best;
         });
 }
 
