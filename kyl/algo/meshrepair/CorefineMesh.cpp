@@ -1,30 +1,40 @@
 // Searching and cutting take turns. One round is enough in general position; but pieces have rounded corners, and two
 // triangles in one plane are cut along different diagonals, so a search may find new crossings among the pieces.
 //
-// Repeated triangles go as soon as a search finds them. Left for later, they would lie on the pieces of their
-// originals, in almost the same plane, and cross those at random.
+// Until the end, pieces have common vertices, so that a later cut through an edge reaches both sides of it. Repeated
+// triangles go as soon as a search finds them. Left for later, they would lie on the pieces of their originals, in
+// almost the same plane, and cross those at random.
 #include "kyl/algo/meshrepair/CorefineMesh.h"
 
 #include <algorithm>
 #include <array>
 #include <limits>
-#include <map>
 #include <memory>
+#include <set>
+#include <variant>
 
+#include "kyl/algo/meshhealing/CutTriangles_internal.h"
+#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
-#include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
 #include "kyl/algo/meshrepair/SnapMeshVertices.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshRepair {
 
-using Details::TriangleCorners;
+using Data::Surface::MeshEdit;
+using MeshHealing::Details::CutTriangles;
+using MeshHealing::Details::DeleteWithVertices;
+using MeshHealing::Details::RaiseToRounding;
+using MeshHealing::Details::TriangleIntersection;
 using ExitCode = CorefineMesh::ExitCode;
 
 namespace {
@@ -32,82 +42,62 @@ namespace {
 constexpr int MostRounds = 15;
 constexpr int MostStalls = 2;  // rounds in a row that leave no fewer crossings
 
-struct Cut {
-    std::uint32_t triangle;
-    std::vector<Intersections> records;
-    std::vector<TriangleCorners> pieces = {};
-};
+using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
 
-// In the order of the triangles.
-std::vector<Cut> PlanCuts(const Mesh& mesh, const std::vector<Intersections>& records, double tolerance,
-                          Thermometer* progress) {
-    std::map<std::uint32_t, std::vector<Intersections>> byTriangle;
-    for (const Intersections& record : records)
-        for (const std::uint32_t i : {record.TriangleIndex1, record.TriangleIndex2}) byTriangle[i].push_back(record);
-    std::vector<Cut> cuts;
-    for (auto& [i, own] : byTriangle) cuts.push_back({i, std::move(own)});
-
-    const auto findPieces = [&](Cut& cut) {
-        const Triangle& t = mesh.GetTriangle(cut.triangle);
-        cut.pieces =
-            Details::RetriangulateByIntersections({t.Corner(0), t.Corner(1), t.Corner(2)}, cut.records, tolerance);
-    };
-    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(cuts, 16), findPieces, progress);
-    std::erase_if(cuts, [](const Cut& cut) { return cut.pieces.size() < 2; });
-    return cuts;
-}
-
-// A piece of a triangle, with vertices of its own.
-struct LooseTriangle {
-    std::array<std::unique_ptr<MeshVertex>, 3> Corners;
-    std::unique_ptr<Triangle> Face;  // destroyed before its corners
-};
-
-LooseTriangle MakePiece(const GPolyhedron& mesh, const Triangle& whole, const TriangleCorners& corners) {
-    LooseTriangle piece;
-    for (std::size_t k = 0; k < 3; ++k) {
-        piece.Corners[k] = std::make_unique<MeshVertex>(corners[k]);
-        Data::Surface::CompleteNewVertex(*piece.Corners[k], mesh, whole);
+// Moves pieces to the end of the mesh, onto vertices of their own.
+void SetApart(GPolyhedron& mesh, const std::vector<Triangle*>& pieces) {
+    if (pieces.empty()) return;
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    for (Triangle* const t : pieces) mesh.RemoveTriFromTable(t);
+    for (Triangle* const t : pieces) {
+        std::array<std::unique_ptr<MeshVertex>, 3> own;
+        for (int k = 0; k < 3; ++k) {
+            own[std::size_t(k)] = std::make_unique<MeshVertex>(t->Corner(k));
+            Data::Surface::CompleteNewVertex(*own[std::size_t(k)], mesh, *t);
+        }
+        for (int k = 0; k < 3; ++k) {
+            Data::Surface::CutLink(*t, k);
+            t->Vertex[k] = own[std::size_t(k)].get();
+            mesh.Vertices.RecordNewElm(own[std::size_t(k)].release());
+        }
+        mesh.InsertInTable(t);
     }
-    piece.Face = std::make_unique<Triangle>(piece.Corners[0].get(), piece.Corners[1].get(), piece.Corners[2].get());
-    Data::Surface::TriangleHeritage(whole).GiveTo(*piece.Face);
-    return piece;
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
 }
 
-// The triangles that are given go too, without pieces.
-void ApplyCuts(Mesh& mesh, const std::vector<Cut>& cuts, std::vector<unsigned> deleted) {
-    if (cuts.empty() && deleted.empty()) return;
-    const Data::Surface::MeshEdit edit(mesh.Convert());
-    std::vector<LooseTriangle> pieces;
-    for (const Cut& cut : cuts) {
-        deleted.push_back(cut.triangle);
-        for (const TriangleCorners& corners : cut.pieces)
-            pieces.push_back(MakePiece(mesh.Convert(), mesh.GetTriangle(cut.triangle), corners));
+// But for triangles that repeat others, and are about to go.
+std::vector<TriangleIntersection> ToContacts(const Mesh& mesh, const std::vector<Intersections>& meetings,
+                                             const std::set<std::uint32_t>& repeats) {
+    std::vector<TriangleIntersection> contacts;
+    for (const Intersections& meeting : meetings) {
+        if (repeats.contains(meeting.TriangleIndex2)) continue;
+        contacts.push_back(
+            {{&mesh.GetTriangle(meeting.TriangleIndex1), &mesh.GetTriangle(meeting.TriangleIndex2)}, {}});
+        for (const auto& [start, end] : meeting.Segments) contacts.back().Segments.emplace_back(start, end);
     }
-    mesh.DeleteTriangles(deleted);
-    for (LooseTriangle& piece : pieces) {
-        for (auto& v : piece.Corners) mesh.Convert().Vertices.RecordNewElm(v.release());
-        mesh.Convert().InsertInTable(piece.Face.release());
+    return contacts;
+}
+
+std::vector<Triangle*> Cut(Mesh& mesh, const std::vector<TriangleIntersection>& contacts, double tolerance,
+                           Thermometer* progress) {
+    return CutTriangles::Compute(mesh.Convert(), contacts, RaiseToRounding(tolerance, mesh),
+                                 CutTriangles::Corners::KeepApart, progress)
+        .Pieces;
+}
+
+// Pieces may come as close as the tolerance, and then seem to touch along an edge, wherever it is cut again.
+bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
+    const Triangle &a = mesh.GetTriangle(record.TriangleIndex1), &b = mesh.GetTriangle(record.TriangleIndex2);
+    if (record.AreCoplanar) {
+        const auto isLong = [&](const auto& s) { return (s.second - s.first).Length() > tolerance; };
+        return std::ranges::any_of(record.Segments, isLong) && !IsDegenerateTriangle(a, 2.0 * tolerance) &&
+               !IsDegenerateTriangle(b, 2.0 * tolerance);
     }
-    mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
+    constexpr double LeastDepth = 0.1;  // in tolerances. Those that only seem to cross stay below a thousandth
+    return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), LeastDepth * tolerance);
 }
 
-void SplitAndDeleteRepeats(Mesh& mesh, ComputeMeshDefects::Defects& defects, double tolerance, Thermometer* progress) {
-    const auto& repeats = defects.SimilarTriangles;
-    std::erase_if(defects.TriangleIntersections,
-                  [&](const Intersections& r) { return repeats.contains(r.TriangleIndex2); });
-    ApplyCuts(mesh, PlanCuts(mesh, defects.TriangleIntersections, tolerance, progress),
-              {repeats.begin(), repeats.end()});
-}
-
-// Where triangles touch in a point, one of them may have it so near to a corner that no piece between them is thicker
-// than the tolerance. Such pairs stay, and don't cross.
-bool DoCross(const Intersections& record, double tolerance) {
-    return std::ranges::any_of(record.Segments,
-                               [&](const auto& s) { return (s.second - s.first).Length() > tolerance; });
-}
-
-Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, Thermometer* progress) {
+Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     for (int round = 0, stalls = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
@@ -116,17 +106,18 @@ Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, Thermo
         auto [defects, code] = ComputeMeshDefects::Compute({mesh, tolerance, stages.Next()});
         if (code != ComputeMeshDefects::ExitCode::Success) return {0, ExitCode::UnexpectedError};
 
-        const std::uint64_t count = defects.TriangleIntersections.size();
+        const std::vector<Intersections>& meetings = defects.TriangleIntersections;
+        const auto count = std::uint64_t(std::ranges::count_if(
+            meetings, [&](const Intersections& meeting) { return DoCross(mesh, meeting, tolerance); }));
         stalls = count < before ? 0 : stalls + 1;
-        const bool isLast = count == 0 || stalls == MostStalls || round == MostRounds;
-        if (isLast) {
-            if (std::ranges::any_of(defects.TriangleIntersections,
-                                    [&](const Intersections& r) { return DoCross(r, tolerance); }))
-                return {count, ExitCode::NotConverged};
-            defects.TriangleIntersections.clear();
-        }
-        SplitAndDeleteRepeats(mesh, defects, tolerance, stages.Next());
-        if (isLast) return {0, ExitCode::Success};
+        if (count > 0 && (stalls == MostStalls || round == MostRounds))
+            return {meetings.size(), ExitCode::NotConverged};
+
+        const std::vector<TriangleIntersection> contacts = ToContacts(mesh, meetings, defects.SimilarTriangles);
+        DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
+        // Triangles that touch are cut, too, but once.
+        if (contacts.empty() || (count == 0 && round > 0)) return {0, ExitCode::Success};
+        for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next())) isPiece[*t];
         before = count;
     }
 }
@@ -140,14 +131,22 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
     SnapMeshVertices::InOut snapped{&mesh};
     if (SnapMeshVertices::Compute({iParam.Tolerance, progress.Next()}, snapped) != SnapMeshVertices::ExitCode::Success)
         return {0, ExitCode::UnexpectedError};
-    return CutInRounds(mesh, iParam.Tolerance, progress.Next());
+    PieceMarks isPiece(mesh.Convert());
+    const auto result = CutInRounds(mesh, iParam.Tolerance, isPiece, progress.Next());
+    std::vector<Triangle*> pieces;
+    for (Triangle* const t : mesh.Convert().Triangles)
+        if (isPiece.Find(t)) pieces.push_back(t);
+    SetApart(mesh.Convert(), pieces);
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return result;
 }
 
 }  // namespace
 
 void Details::SplitMeshByIntersections(Mesh& mesh, const std::vector<Intersections>& records, double tolerance,
                                        Thermometer& progress) {
-    ApplyCuts(mesh, PlanCuts(mesh, records, tolerance, &progress), {});
+    const MeshEdit edit(mesh.Convert());
+    SetApart(mesh.Convert(), Cut(mesh, ToContacts(mesh, records, {}), tolerance, &progress));
 }
 
 Result<std::uint64_t, ExitCode> CorefineMesh::Compute(const Input& iParam, InOut& ioParam) {

@@ -14,13 +14,14 @@ namespace kyl::Algo::MeshRepair::Details {
 
 using TriangleCorners = std::array<GPointDouble, 3>;
 
-// The pieces cover the triangle, face as it does, and have the records' segments as sides. Ends of segments are moved
-// into its plane, and those within the tolerance of each other become one; its corners stay exactly as they are. Where
-// there is nothing to cut, or no triangulation, the result is the triangle alone. May run on any number of threads.
+// The pieces cover the triangle, face as it does, and have as sides what lies in it of the records' segments. Ends of
+// segments are moved into its plane, and those within the tolerance of each other or of a corner become one; the
+// corners stay exactly as they are. Where there is nothing to cut, or no triangulation, the result is the triangle
+// alone. May run on any number of threads.
 std::vector<TriangleCorners> RetriangulateByIntersections(const TriangleCorners& triangle,
                                                           const std::vector<Intersections>& records, double tolerance);
 
-// ---- Its steps
+// ---- For graphs of constraints
 
 using ConstraintEdge = std::pair<std::uint32_t, std::uint32_t>;
 

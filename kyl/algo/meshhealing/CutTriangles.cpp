@@ -1,0 +1,663 @@
+// First all vertices are found, then each triangle is triangulated once, with its cuts as constraints.
+//
+// Cuts become pairs of vertices. Two rules keep the sheets together. A vertex on an edge goes to all triangles that
+// have that edge, of whatever sheet. And a vertex that a triangle gets is offered to its partners, the triangles that
+// it meets. Where two cuts of a triangle cross, there is one more vertex. Since only cuts make vertices, and no edge of
+// a triangulation does, this comes to an end however many triangles lie on each other.
+//
+// Points are located in the uncut triangle, the face. Links are ignored meanwhile, and made anew in the end.
+#include "kyl/algo/meshhealing/CutTriangles_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <deque>
+#include <map>
+#include <memory>
+#include <numeric>
+#include <optional>
+#include <ranges>
+#include <unordered_map>
+
+#include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
+#include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/geometry/Predicates.h"
+#include "kyl/partition/PointCells_internal.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::MeshEdit;
+using Location = Triangle::Location;
+using Math::Algebra::Point2D;
+using Math::Algebra::Vector2D;
+namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+// A vertex on a cut bends it by up to the tolerance, which may make new crossings. Two or three rounds are the rule.
+constexpr int MostRounds = 50;
+
+// ---- Cuts and triangles in a plane
+
+bool IsCorner(int location) { return location >= Location::FirstCorner && location < Location::Nowhere; }
+bool IsEdge(int location) { return location >= Location::FirstEdge && location < Location::FirstCorner; }
+
+class Plane {
+public:
+    Plane(const Triangle& t, double tolerance) : m_Origin(t.Corner(0)), m_Normal(t.GetNormal(1)), m_Tol(tolerance) {}
+
+    // A Triangle::Location. The slack multiplies the tolerance, but for that of corners.
+    int LocatePoint(const Triangle& t, const GPointDouble& p, double slack = 1.0) const {
+        const double reach = slack * m_Tol;
+        if (!(std::abs(Dot(p - m_Origin, m_Normal)) < reach)) return Location::Nowhere;
+        int nearest = Location::Nowhere;
+        double least = m_Tol;
+        for (int k = 0; k < 3; ++k)
+            if (const double distance = Flat(p - t.Corner(k)).Length(); distance < least)
+                least = distance, nearest = Location::FirstCorner + k;
+        if (IsCorner(nearest)) return nearest;
+
+        bool isInside = true;
+        for (int k = 0; k < 3; ++k) isInside &= Side(EdgeOf(t, k), p) > 0.0;
+        least = isInside ? m_Tol : reach;
+        for (int k = 0; k < 3; ++k)
+            if (const double distance = Distance(EdgeOf(t, k), p); distance < least)
+                least = distance, nearest = Location::FirstEdge + k;
+        return IsEdge(nearest) || !isInside ? nearest : Location::Inside;
+    }
+
+    // What lies within the triangle reaches from the first to the last of its contacts.
+    std::optional<SimpleSegment> ClipSegmentToTriangle(const SimpleSegment& s, const Triangle& t) const {
+        std::optional<SimpleSegment> clipped;
+        const auto add = [&](const GPointDouble& p) {
+            if (!clipped) clipped = SimpleSegment(p, p);
+            if (Dot(p - clipped->Origin(), s.GetDirection()) < 0.0) clipped->Origin() = p;
+            if (Dot(p - clipped->End(), s.GetDirection()) > 0.0) clipped->End() = p;
+        };
+        int within = 0;
+        for (const GPointDouble& end : {s.Origin(), s.End()})
+            if (LocatePoint(t, end, SnapSlack) != Location::Nowhere && !IsBeside(t, end)) add(end), ++within;
+        if (within == 2) return s;
+        if (s.IsNull(m_Tol)) return clipped;
+
+        for (int k = 0; k < 3; ++k) {
+            if (Distance(s, t.Corner(k)) < m_Tol) add(t.Corner(k));
+            if (const std::optional<GPointDouble> p = FindCrossing(s, EdgeOf(t, k))) add(*p);
+        }
+        return clipped;
+    }
+
+    // The point of a where it crosses b. Nothing where they only touch: an end of one lies on the other.
+    std::optional<GPointDouble> FindCrossing(const SimpleSegment& a, const SimpleSegment& b) const {
+        const double before = Side(b, a.Origin()), after = Side(b, a.End());
+        if (!(before * after < 0.0 && Side(a, b.Origin()) * Side(a, b.End()) < 0.0)) return std::nullopt;
+        if (std::min({Distance(a, b.Origin()), Distance(a, b.End()), Distance(b, a.Origin()), Distance(b, a.End())}) <
+            m_Tol)
+            return std::nullopt;
+        return a.Origin() + before / (before - after) * a.GetDirection();
+    }
+
+    // A vertex that stands for a point may lie in the corner of its box, at root 3 times the tolerance.
+    static constexpr double SnapSlack = 2.0;
+
+private:
+    static SimpleSegment EdgeOf(const Triangle& t, int k) { return {t.Corner(k), t.Corner(NextCorner(k))}; }
+    GVector3 Flat(const GVector3& v) const { return v - Dot(v, m_Normal) * m_Normal; }
+    // Above 0 to the left of the segment.
+    double Side(const SimpleSegment& s, const GPointDouble& p) const {
+        return Dot(Cross(s.GetDirection(), p - s.Origin()), m_Normal);
+    }
+    double Distance(const SimpleSegment& s, const GPointDouble& p) const {
+        const GVector3 along = Flat(s.GetDirection()), toPoint = Flat(p - s.Origin());
+        const double square = along.SquareLength();
+        return (toPoint - (square > 0.0 ? std::clamp(Dot(toPoint, along) / square, 0.0, 1.0) : 0.0) * along).Length();
+    }
+    bool IsBeside(const Triangle& t, const GPointDouble& p) const {
+        return LocatePoint(t, p - Dot(p - m_Origin, m_Normal) * m_Normal) == Location::Nowhere;
+    }
+
+    GPointDouble m_Origin;
+    GVector3 m_Normal;
+    double m_Tol;
+};
+
+// ---- The mesh
+
+// Finds the vertex for a point, and makes it if there is none.
+class VertexIndex {
+public:
+    VertexIndex(GPolyhedron& mesh, double tolerance)
+        : m_Mesh(mesh), m_Tol(tolerance), m_Cells(0, tolerance, CellsPerReach) {
+        Refill();
+    }
+
+    MeshVertex* Find(const GPointDouble& p) const {  // null when there is none
+        std::uint32_t first = Data::Primitive::NoTableIndex;
+        m_Cells.ForEachNear(p, [&](std::uint32_t i) {
+            if (i < first && (m_Mesh.Vertices[i]->Position - p).MaxAbs() <= m_Tol) first = i;
+        });
+        return m_Mesh.Vertices.GetElm(first);
+    }
+    MeshVertex* FindOrAdd(const GPointDouble& p, const Triangle& under) {
+        if (MeshVertex* const found = Find(p)) return found;
+        if (m_Mesh.Vertices.size() == m_Capacity) Refill();
+        auto v = std::make_unique<MeshVertex>(p);
+        Data::Surface::CompleteNewVertex(*v, m_Mesh, under);
+        m_Mesh.Vertices.RecordNewElm(v.get());
+        m_Cells.Add(v->TableIndex, p);
+        return v.release();
+    }
+
+private:
+    static constexpr double CellsPerReach = 4.0;  // small cells, since the tolerance may be as long as an edge
+
+    void Refill() {
+        m_Capacity = 2 * std::size_t{m_Mesh.Vertices.size()};
+        m_Cells = Partition::PointCells(m_Capacity, m_Tol, CellsPerReach);
+        for (const MeshVertex* const v : m_Mesh.Vertices) m_Cells.Add(v->TableIndex, v->Position);
+    }
+
+    GPolyhedron& m_Mesh;
+    double m_Tol;
+    std::size_t m_Capacity = 0;
+    Partition::PointCells m_Cells;
+};
+
+// ---- One triangle
+
+using Corners = std::array<MeshVertex*, 3>;
+
+// The vertices in and around a triangle, in its plane.
+class Sketch {
+public:
+    // The vertices on each edge come in any order. Without an area above the square of the tolerance, the plane is that
+    // of another triangle.
+    Sketch(const Corners& corners, const std::array<std::vector<MeshVertex*>, 3>& onEdges, double tolerance)
+        : m_Tol(tolerance) {
+        const GPointDouble& origin = corners[0]->Position;
+        const GVector3 side = corners[1]->Position - origin, other = corners[2]->Position - origin;
+        const GVector3 normal = Cross(side, other).Normalized();
+        m_X = side.Normalized();
+        m_Y = Cross(normal, m_X);
+        m_Origin = origin;
+        std::array<Point2D, 3> places{Point2D{0.0, 0.0}, Flatten(corners[1]->Position), Flatten(corners[2]->Position)};
+        if (!(places[1].x * places[2].y > tolerance * tolerance)) places = {{{0.0, 0.0}, {1.0, 0.0}, {0.0, 1.0}}};
+
+        for (std::size_t k = 0; k < 3; ++k) {
+            const std::size_t next = (k + 1) % 3;
+            m_EdgeStart[k] = std::uint32_t(m_Vertices.size());
+            Add(corners[k], places[k]);
+            for (const auto& [part, v] : SortAlong(*corners[k], *corners[next], onEdges[k]))
+                Add(v, places[k] + part * (places[next] - places[k]));
+        }
+        m_OutlineSize = std::uint32_t(m_Vertices.size());
+    }
+
+    void AddInner(MeshVertex* v) {
+        if (!m_Numbers.contains(v)) Add(v, Flatten(v->Position));
+    }
+
+    using Edge = std::pair<std::uint32_t, std::uint32_t>;  // of numbers in the sketch, the lower one first
+    const std::vector<Edge>& GetCuts() const { return m_Cuts; }
+    std::size_t Size() const { return m_Vertices.size(); }
+    MeshVertex* VertexAt(std::uint32_t i) const { return m_Vertices[i]; }
+
+    // Leaves out what lies along the outline.
+    void AddCut(const MeshVertex* a, const MeshVertex* b) {
+        const auto i = m_Numbers.find(a), j = m_Numbers.find(b);
+        if (i != m_Numbers.end() && j != m_Numbers.end()) AddCut(std::minmax(i->second, j->second));
+    }
+
+    // Takes the cuts apart at the vertices that lie on them.
+    void CutAtVertices() {
+        std::vector<std::uint32_t> byX(m_Places.size());
+        std::iota(byX.begin(), byX.end(), 0u);
+        const auto x = [&](std::uint32_t i) { return m_Places[i].x; };
+        std::ranges::sort(byX, {}, x);
+        std::vector<std::pair<double, std::uint32_t>> chain;
+        for (const auto& [a, b] : std::exchange(m_Cuts, {})) {
+            const Point2D start = m_Places[a];
+            const Vector2D way = m_Places[b] - start;
+            const double length = way.Length();
+            chain = {{0.0, a}, {length, b}};
+            const auto [low, high] = std::minmax({x(a), x(b)});
+            for (auto i = std::ranges::lower_bound(byX, low - m_Tol, {}, x); i != byX.end() && x(*i) <= high + m_Tol;
+                 ++i) {
+                const Vector2D toVertex = m_Places[*i] - start;
+                const double along = Dot(toVertex, way) / length;
+                if (*i != a && *i != b && along > 0.0 && along < length &&
+                    std::abs(Math::Algebra::Cross(way, toVertex)) <= m_Tol * length)
+                    chain.emplace_back(along, *i);
+            }
+            std::ranges::sort(chain);
+            for (std::size_t i = 1; i < chain.size(); ++i) AddCut(std::minmax(chain[i - 1].second, chain[i].second));
+        }
+        MeshRepair::Details::CleanConstraintEdges(m_Cuts);
+    }
+
+    // Calls visit(i, j, where) for the cuts that cross. "where" is the part of cut i before the crossing.
+    template <class Visit>
+    void ForEachCrossing(const Visit& visit) const {
+        struct Span {
+            double Low, High;
+            std::size_t Cut;
+        };
+        std::vector<Span> spans;
+        for (std::size_t i = 0; i < m_Cuts.size(); ++i) {
+            const auto [low, high] = std::minmax(m_Places[m_Cuts[i].first].x, m_Places[m_Cuts[i].second].x);
+            spans.push_back({low, high, i});
+        }
+        std::ranges::sort(spans, {}, [](const Span& s) { return std::pair(s.Low, s.Cut); });
+        for (auto s = spans.begin(); s != spans.end(); ++s)
+            for (auto other = s + 1; other != spans.end() && other->Low <= s->High; ++other)
+                if (const std::optional<double> where = FindCrossing(m_Cuts[s->Cut], m_Cuts[other->Cut]))
+                    visit(s->Cut, other->Cut, *where);
+    }
+
+    // Nothing when there is no triangulation. No pieces: the triangle closes up.
+    std::optional<std::vector<Corners>> Triangulate() const {
+        std::vector<Edge> edges = m_Cuts;
+        std::ranges::copy_if(m_Seams, std::back_inserter(edges), [&](const Edge& seam) {  // cuts matter more
+            return std::ranges::none_of(m_Cuts, [&](const Edge& cut) { return FindCrossing(seam, cut).has_value(); });
+        });
+        for (std::uint32_t i = 0; i < m_OutlineSize; ++i) edges.emplace_back(i, (i + 1) % m_OutlineSize);
+        const auto [output, code] = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges});
+        if (output.Triangles.empty()) return std::nullopt;
+        std::vector<Corners> pieces;
+        for (const auto& [i, j, k] : output.Triangles) {
+            MeshVertex *const a = m_Vertices[i], *const b = m_Vertices[j], *const c = m_Vertices[k];
+            if (a != b && b != c && c != a && !IsBeyondEdge({i, j, k})) pieces.push_back({a, b, c});
+        }
+        return pieces;
+    }
+
+private:
+    Point2D Flatten(const GPointDouble& p) const { return {Dot(p - m_Origin, m_X), Dot(p - m_Origin, m_Y)}; }
+
+    // With the part of the edge before each. All triangles at the edge get the same order, and no two vertices one
+    // place: a triangulation would leave out the second.
+    static std::vector<std::pair<double, MeshVertex*>> SortAlong(const MeshVertex& start, const MeshVertex& end,
+                                                                 const std::vector<MeshVertex*>& onEdge) {
+        constexpr double LeastGap = 1e-9;  // of the edge's length
+        const bool isForward = start.TableIndex < end.TableIndex;
+        const MeshVertex &from = isForward ? start : end, &to = isForward ? end : start;
+        const GVector3 along = to.Position - from.Position;
+        std::vector<std::pair<double, MeshVertex*>> sorted;
+        for (MeshVertex* const v : onEdge)
+            sorted.emplace_back(Dot(v->Position - from.Position, along) / along.SquareLength(), v);
+        std::ranges::sort(sorted, {}, [](const auto& p) { return std::pair(p.first, p.second->TableIndex); });
+        double least = LeastGap, most = 1.0 - LeastGap * double(sorted.size());
+        for (auto& [part, v] : sorted) {
+            part = std::clamp(part, least, std::max(least, most));
+            least = part + LeastGap;
+            most += LeastGap;
+        }
+        if (isForward) return sorted;
+        std::ranges::reverse(sorted);
+        for (auto& [part, v] : sorted) part = 1.0 - part;
+        return sorted;
+    }
+
+    void Add(MeshVertex* v, const Point2D& place) {
+        const std::uint32_t number = std::uint32_t(m_Vertices.size());
+        const auto [first, isNew] = m_Numbers.emplace(v, number);
+        const auto isBeside = [&](const Edge& seam) {
+            return first->second <= seam.first || first->second >= seam.second;
+        };
+        if (!isNew && std::ranges::all_of(m_Seams, isBeside)) m_Seams.emplace_back(first->second, number);
+        m_Vertices.push_back(v);
+        m_Places.push_back(place);
+    }
+
+    void AddCut(const Edge& cut) {
+        if (cut.first != cut.second && !LiesOnEdge({cut.first, cut.second, cut.second})) m_Cuts.push_back(cut);
+    }
+
+    // Numbers on edge k run from its start to that of the next one, or to 0.
+    bool LiesOnEdge(const std::array<std::uint32_t, 3>& numbers) const {
+        for (std::size_t k = 0; k < 3; ++k) {
+            const std::uint32_t start = m_EdgeStart[k], end = k < 2 ? m_EdgeStart[k + 1] : m_OutlineSize;
+            if (std::ranges::all_of(numbers, [&](std::uint32_t i) {
+                    return (i >= start && i <= end && i < m_OutlineSize) || (k == 2 && i == 0);
+                }))
+                return true;
+        }
+        return false;
+    }
+
+    // Rounding may leave a vertex of an edge inside of it, and a sliver beyond.
+    bool IsBeyondEdge(const std::array<std::uint32_t, 3>& piece) const {
+        if (!LiesOnEdge(piece)) return false;
+        const auto least = std::ranges::min_element(piece) - piece.begin();
+        const std::uint32_t second = piece[(least + 1) % 3], third = piece[(least + 2) % 3];
+        // The pieces run anticlockwise, as the outline does; of edge 2, the end has the number 0.
+        return second > third;
+    }
+
+    std::optional<double> FindCrossing(const Edge& s, const Edge& t) const {
+        if (s.first == t.first || s.first == t.second || s.second == t.first || s.second == t.second)
+            return std::nullopt;
+        const Point2D &a = m_Places[s.first], &b = m_Places[s.second], &c = m_Places[t.first], &d = m_Places[t.second];
+        if (std::max(a.y, b.y) < std::min(c.y, d.y) || std::max(c.y, d.y) < std::min(a.y, b.y)) return std::nullopt;
+        using Math::Utility::Predicates::Orient;
+        if (Orient(a, b, c) * Orient(a, b, d) >= 0 || Orient(c, d, a) * Orient(c, d, b) >= 0) return std::nullopt;
+        const double before = Math::Algebra::Cross(d - c, a - c), after = Math::Algebra::Cross(d - c, b - c);
+        return before == after ? 0.5 : std::clamp(before / (before - after), 0.0, 1.0);
+    }
+
+    double m_Tol;
+    GPointDouble m_Origin;
+    GVector3 m_X, m_Y;
+    std::vector<MeshVertex*> m_Vertices;  // those of the outline first, anticlockwise from corner 0
+    std::vector<Point2D> m_Places;
+    std::unordered_map<const MeshVertex*, std::uint32_t> m_Numbers;
+    std::uint32_t m_OutlineSize = 0;
+    std::array<std::uint32_t, 3> m_EdgeStart = {};  // the numbers of the corners
+    std::vector<Edge> m_Cuts;
+    // Near a corner, a vertex may lie on two edges, and that of a sliver on the opposite edge. It then has two places,
+    // and what lies between them closes up.
+    std::vector<Edge> m_Seams;
+};
+
+// ---- The cutting
+
+// A triangle that meets others.
+struct Face {
+    Triangle* triangle = nullptr;
+    Plane plane;
+    GBBox box;  // widened by the tolerance
+    std::vector<Face*> partners;
+    // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none.
+    std::unordered_map<const MeshVertex*, MeshVertex*> places;
+    std::vector<MeshVertex*> inner;
+    std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts;
+    bool isSettled = false;
+};
+
+class SplitContext {
+public:
+    SplitContext(GPolyhedron& mesh, double tolerance)
+        : m_Mesh(mesh), m_Tol(tolerance), m_Vertices(mesh, tolerance), m_FaceOf(mesh.Triangles.size()) {}
+    ~SplitContext() {
+        PartCorners([](const Triangle&) { return true; });  // after a stop
+        m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    }
+    SplitContext(const SplitContext&) = delete;
+
+    void PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
+        for (const TriangleIntersection& pair : intersections) {
+            Face &a = FaceOf(pair.Triangles.first->TableIndex), &b = FaceOf(pair.Triangles.second->TableIndex);
+            for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+                if (own->partners.empty() || own->partners.back() != other) own->partners.push_back(other);
+        }
+        for (Triangle* const t : m_Mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex)
+                if (const auto around = m_Around.find(v); around != m_Around.end()) around->second.push_back(t);
+        ShareCorners();
+
+        for (const TriangleIntersection& pair : intersections)
+            for (const Triangle* const t : {pair.Triangles.first, pair.Triangles.second})
+                for (const SimpleSegment& segment : pair.Segments) AddCut(*m_FaceOf[t->TableIndex], segment);
+        PlaceOffered();
+    }
+
+    // Makes vertices of the crossings, until no cut crosses another.
+    void Untangle(Thermometer* progress) {
+        General::ThermProgress steps(progress, double(m_Faces.size()));
+        for (int round = 0; round < MostRounds; ++round) {
+            bool isChanged = false;
+            for (Face& face : m_Faces) {
+                if (std::exchange(face.isSettled, true)) continue;
+                if (round == 0) steps.Progress(1, ProgressMode::Increment);
+                isChanged = true;
+                UntangleFace(face);
+            }
+            PlaceOffered();
+            if (!isChanged) return;
+        }
+    }
+
+    CutTriangles Cut(CutTriangles::Corners corners, Thermometer* progress) {
+        struct Plan {
+            Triangle* Whole;
+            std::optional<std::vector<Corners>> Pieces = {};
+        };
+        std::vector<Plan> plans;
+        for (Triangle* const t : m_Mesh.Triangles)
+            if (HasVerticesBesideCorners(*t)) plans.push_back({t});
+        TBBHelper::ParallelForEach(
+            TBBHelper::MakeBlockedRange(plans, 16),
+            [&](Plan& plan) { plan.Pieces = MakeSketch(*plan.Whole, m_FaceOf[plan.Whole->TableIndex]).Triangulate(); },
+            progress);
+
+        CutTriangles result;
+        result.HasChanged = !m_Shared.empty();
+        std::vector<bool> isWhole(m_Mesh.Triangles.size(), true);
+        std::vector<Triangle*> gone;
+        for (const auto& [t, pieces] : plans) {
+            result.IsComplete &= pieces.has_value();
+            if (!pieces) continue;
+            result.HasChanged = true;
+            isWhole[t->TableIndex] = false;
+            for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
+            if (pieces->empty())
+                gone.push_back(t);
+            else
+                Replace(*t, *pieces, result.Pieces);
+        }
+        if (corners == CutTriangles::Corners::KeepApart)
+            PartCorners([&](const Triangle& t) { return isWhole[t.TableIndex]; });
+        m_Shared.clear();
+        for (Triangle* const t : gone) m_Mesh.RemoveTriAndDel(t);
+        std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
+        return result;
+    }
+
+private:
+    using EdgeKey = std::pair<std::uint32_t, std::uint32_t>;
+    static EdgeKey KeyOf(const MeshVertex* a, const MeshVertex* b) { return std::minmax(a->TableIndex, b->TableIndex); }
+
+    Face& FaceOf(std::uint32_t index) {
+        Face*& face = m_FaceOf[index];
+        if (face) return *face;
+        Triangle* const t = m_Mesh.Triangles[index];
+        face = &m_Faces.emplace_back(Face{t, Plane(*t, m_Tol), {}, {}, {}, {}, {}});
+        const GVector3 margin = Plane::SnapSlack * GVector3(m_Tol, m_Tol, m_Tol);
+        for (const MeshVertex* const v : t->Vertex) {
+            face->box.Update(GBBox(v->Position - margin, v->Position + margin));
+            m_Around[v];
+        }
+        return *face;
+    }
+
+    // Sheets that touch in a corner often have a vertex each there, which rounding has set apart.
+    void ShareCorners() {
+        std::vector<MeshVertex*> corners;
+        for (const auto& [v, around] : m_Around) corners.push_back(m_Mesh.Vertices[v->TableIndex]);
+        std::ranges::sort(corners, {}, &MeshVertex::TableIndex);
+        for (MeshVertex* const v : corners) {
+            MeshVertex* const first = m_Vertices.Find(v->Position);
+            const auto kept = m_Around.find(first);
+            if (first == v || kept == m_Around.end()) continue;
+            std::vector<Triangle*>& around = m_Around[v];
+            if (std::ranges::any_of(around, [&](const Triangle* t) { return t->FindVertexIndex(first) >= 0; }))
+                continue;
+            for (Triangle* const t : around) {
+                const int k = t->FindVertexIndex(v);
+                m_Shared.push_back({t, k, v});
+                t->Vertex[k] = first;
+            }
+            kept->second.insert(kept->second.end(), around.begin(), around.end());
+            around.clear();
+        }
+    }
+
+    // As much of it as lies in the triangle.
+    void AddCut(Face& face, const SimpleSegment& segment) {
+        if (face.triangle->GetArea() < m_Tol * m_Tol) return;
+        const std::optional<SimpleSegment> clipped = face.plane.ClipSegmentToTriangle(segment, *face.triangle);
+        if (!clipped) return;
+        MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle);
+        MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle);
+        m_Offers.insert(m_Offers.end(), {{&face, a}, {&face, b}});
+        if (a != b) face.cuts.emplace_back(a, b);
+    }
+
+    template <class Condition>
+    void PartCorners(const Condition& isMeant) {
+        for (const auto& [t, corner, own] : m_Shared)
+            if (isMeant(*t)) t->Vertex[corner] = own;
+    }
+
+    // ---- Vertices find their places
+
+    void OfferToPartners(const Face& face, MeshVertex* v) {
+        const GBBox place(v->Position, v->Position);
+        for (Face* const partner : face.partners)
+            if (partner->box.Contains(place) && !partner->places.contains(v)) m_Offers.emplace_back(partner, v);
+    }
+
+    void PlaceOffered() {
+        for (; !m_Offers.empty(); m_Offers.pop_front()) {
+            const auto [face, v] = m_Offers.front();
+            const auto [place, isNew] = face->places.try_emplace(v, nullptr);
+            if (!isNew || face->triangle->GetArea() < m_Tol * m_Tol) continue;
+            const Triangle& t = *face->triangle;
+            const int corner = t.FindVertexIndex(v);
+            const int location = corner >= 0 ? Location::FirstCorner + corner
+                                             : face->plane.LocatePoint(t, v->Position, Plane::SnapSlack);
+            if (location == Location::Nowhere) continue;
+            face->isSettled = false;
+            place->second = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
+            if (location == Location::Inside) face->inner.push_back(v);
+            if (IsEdge(location)) AddToEdge(t.Vertex[location], t.Vertex[NextCorner(location)], v);
+            OfferToPartners(*face, place->second);
+        }
+    }
+
+    void AddToEdge(const MeshVertex* a, const MeshVertex* b, MeshVertex* v) {
+        std::vector<MeshVertex*>& onEdge = m_OnEdges[KeyOf(a, b)];
+        if (std::ranges::find(onEdge, v) != onEdge.end()) return;
+        onEdge.push_back(v);
+        for (const Triangle* const t : m_Around[m_Around[a].size() < m_Around[b].size() ? a : b]) {
+            Face* const face = t->GetEdge(a, b) < 0 ? nullptr : m_FaceOf[t->TableIndex];
+            if (!face) continue;
+            face->places[v] = v;
+            face->isSettled = false;
+            OfferToPartners(*face, v);
+        }
+    }
+
+    // ---- Triangles get their pieces
+
+    Sketch MakeSketch(const Triangle& t, const Face* face) const {
+        std::array<std::vector<MeshVertex*>, 3> onEdges;
+        for (int k = 0; k < 3; ++k)
+            if (const auto found = m_OnEdges.find(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]));
+                found != m_OnEdges.end())
+                onEdges[std::size_t(k)] = found->second;
+        Sketch sketch({t.Vertex[0], t.Vertex[1], t.Vertex[2]}, onEdges, m_Tol);
+        if (!face) return sketch;
+        for (MeshVertex* const v : face->inner) sketch.AddInner(v);
+        const auto placeOf = [face](MeshVertex* v) {
+            const auto found = face->places.find(v);
+            return found == face->places.end() ? v : found->second;  // a corner that was never offered
+        };
+        for (const auto& [a, b] : face->cuts) sketch.AddCut(placeOf(a), placeOf(b));
+        return sketch;
+    }
+
+    void UntangleFace(Face& face) {
+        if (face.cuts.empty()) return;
+        Sketch sketch = MakeSketch(*face.triangle, &face);
+        sketch.CutAtVertices();
+        std::map<std::size_t, std::vector<MeshVertex*>> crossings;
+        sketch.ForEachCrossing([&](std::size_t i, std::size_t j, double where) {
+            const GPointDouble &a = sketch.VertexAt(sketch.GetCuts()[i].first)->Position,
+                               &b = sketch.VertexAt(sketch.GetCuts()[i].second)->Position;
+            MeshVertex* const v = m_Vertices.FindOrAdd(a + where * (b - a), *face.triangle);
+            m_Offers.emplace_back(&face, v);
+            crossings[i].push_back(v);
+            crossings[j].push_back(v);
+        });
+        face.isSettled = crossings.empty();
+        face.cuts.clear();
+        for (std::size_t i = 0; i < sketch.GetCuts().size(); ++i) {
+            MeshVertex *const a = sketch.VertexAt(sketch.GetCuts()[i].first), *const b = sketch.VertexAt(
+                                                                                  sketch.GetCuts()[i].second);
+            std::vector<MeshVertex*> chain{a};
+            if (const auto found = crossings.find(i); found != crossings.end())
+                chain.insert(chain.end(), found->second.begin(), found->second.end());
+            std::ranges::sort(chain.begin() + 1, chain.end(), {}, [&](const MeshVertex* v) {
+                return std::pair(Dot(v->Position - a->Position, b->Position - a->Position), v->TableIndex);
+            });
+            chain.push_back(b);  // a vertex within the tolerance of a crossing may lie beyond it
+            for (std::size_t k = 1; k < chain.size(); ++k)
+                if (chain[k] != chain[k - 1]) face.cuts.emplace_back(chain[k - 1], chain[k]);
+        }
+    }
+
+    bool HasVerticesBesideCorners(const Triangle& t) const {
+        const Face* const face = m_FaceOf[t.TableIndex];
+        if (face && !face->inner.empty()) return true;
+        for (int k = 0; k < 3; ++k)
+            if (m_OnEdges.contains(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]))) return true;
+        return false;
+    }
+
+    // The triangle itself becomes the first piece.
+    void Replace(Triangle& t, const std::vector<Corners>& pieces, std::vector<Triangle*>& made) {
+        const Data::Surface::TriangleHeritage heritage(t);
+        for (const Corners& corners : pieces | std::views::drop(1)) {
+            auto piece = std::make_unique<Triangle>(corners[0], corners[1], corners[2]);
+            piece->Flags = t.Flags & ~Triangle::EdgeFlags;
+            heritage.GiveTo(*piece);
+            made.push_back(piece.get());
+            m_Mesh.InsertInTable(piece.release());
+        }
+        std::ranges::copy(pieces[0], t.Vertex);
+        heritage.GiveTo(t);
+        made.push_back(&t);
+    }
+
+    struct SharedCorner {
+        Triangle* Of;
+        int Corner;
+        MeshVertex* Own;
+    };
+
+    GPolyhedron& m_Mesh;
+    const double m_Tol;
+    VertexIndex m_Vertices;
+    std::deque<Face> m_Faces;
+    std::vector<Face*> m_FaceOf;                                             // by table index; null without one
+    std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Around;  // the triangles at each corner of a face
+    std::map<EdgeKey, std::vector<MeshVertex*>> m_OnEdges;
+    std::deque<std::pair<Face*, MeshVertex*>> m_Offers;
+    std::vector<SharedCorner> m_Shared;  // until the triangles are cut
+};
+
+}  // namespace
+
+CutTriangles CutTriangles::Compute(GPolyhedron& mesh, const std::vector<TriangleIntersection>& intersections,
+                                   double tolerance, Corners corners, Thermometer* progress) {
+    MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    edit.SkipCheck();
+    ProgressStages stages(progress, {1, 1});
+    SplitContext context(mesh, tolerance);
+    context.PrepareCuts(intersections);
+    context.Untangle(stages.Next());
+    return context.Cut(corners, stages.Next());
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details
