@@ -3,22 +3,24 @@
 //
 // A triangle without area has only such children. So caps are flipped away first; a needle, which can't be, halves with
 // each split and sheds a cap, which goes at once.
+//
+// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. There the work is
+// done again with all former edges as creases, which leaves the surface exactly as it was.
 #include "kyl/algo/deformation/SubdivideMesh.h"
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <vector>
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -37,19 +39,31 @@ void ClearMarks(GPolyhedron& mesh) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= ~Triangle::EdgeFlags;
 }
 
+template <class Test>
+void MarkEdges(GPolyhedron& mesh, const Test& isCrease) {
+    for (Triangle* const t : mesh.Triangles) {
+        for (int k = 0; k < 3; ++k) {
+            if (!isCrease(*t, k)) continue;
+            t->SetAttribEdge(k, 1);
+            if (Triangle* const n = t->Neighbor[k]) n->SetAttribEdge(Data::Surface::EdgeBack(*t, k), 1);
+        }
+    }
+}
+
 // Marks the sharp edges, and all those of triangles that aren't selected.
 void MarkCreases(GPolyhedron& mesh, double cosineLimit) {
     ClearMarks(mesh);
-    for (Triangle* const t : mesh.Triangles) {
-        for (int k = 0; k < 3; ++k) {
-            Triangle* const n = t->Neighbor[k];
-            if (t->IsSelected() &&
-                (!n || n->TableIndex <= t->TableIndex || Dot(t->GetNormal(1), n->GetNormal(1)) >= cosineLimit))
-                continue;
-            t->SetAttribEdge(k, 1);
-            if (n) n->SetAttribEdge(Data::Surface::EdgeBack(*t, k), 1);
-        }
-    }
+    MarkEdges(mesh, [cosineLimit](const Triangle& t, int k) {
+        const Triangle* const n = t.Neighbor[k];
+        return !t.IsSelected() ||
+               (n && n->TableIndex > t.TableIndex && Dot(t.GetNormal(1), n->GetNormal(1)) < cosineLimit);
+    });
+}
+
+void MarkBetween(const std::vector<bool>& vertices, GPolyhedron& mesh) {
+    MarkEdges(mesh, [&vertices](const Triangle& t, int k) {
+        return vertices[t.Vertex[k]->TableIndex] && vertices[t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex];
+    });
 }
 
 void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
@@ -75,8 +89,9 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
     return isWaiting ? t.TableIndex : NoTableIndex;
 }
 
-// The mesh has no octree meanwhile, nor afterwards.
-ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, Mesh& handle) {
+// Edges between two vertices that stay are creases. The mesh has no octree meanwhile, nor afterwards.
+ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, const std::vector<bool>& stays,
+                   Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
@@ -90,6 +105,7 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, M
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
     if (cosineLimit != -1.0 || !isAllSelected) MarkCreases(mesh, cosineLimit);
+    if (!stays.empty()) MarkBetween(stays, mesh);
 
     Data::Surface::WatchList made(mesh);
     for (std::uint32_t restart = 0; restart < mesh.Triangles.size();) {
@@ -113,19 +129,17 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     const std::uint32_t selected = mesh.CountSelectedTriangles();
     if (selected == 0) return ExitCode::NoSelectedTriangle;
 
-    const bool hadOctree = mesh.GetOptimStructState() != GPolyhedron::OptimStructState::None;
-    std::optional<GPolyhedron> former;
-    if (iParam.Thermo) former.emplace(mesh, /*withOptimStruct=*/false);  // else nobody can stop the work
-    ScopeBase restore([&] {
-        using namespace Multithread::TBBHelper;
-        if (former) InvokeInIsolatedTBBContext([&] { Data::Surface::Details::RestoreMesh(mesh, *former); });
-        if (hadOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::NoWait);
-    });
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
-    const ExitCode code = Subdivide(iParam, selected, handle);
-    if (code != ExitCode::Success) return code;
-    restore.Drop();
-    if (hadOctree) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    ExitCode code = ExitCode::Success;
+    Thermometer onlyForStop(0.0, iParam.Thermo);
+    SubdivideMesh::Input input = iParam;
+    const auto work = [&](const std::vector<bool>& stays) {
+        if (!stays.empty()) input.Thermo = &onlyForStop;
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+        code = Subdivide(input, selected, stays, handle);
+    };
+    if (!MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = &onlyForStop}, work)) return ExitCode::Error;
+    if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     return code;
 }
 

@@ -1,9 +1,9 @@
 // Splits the edges of the selected triangles of a mesh, in place, until none is longer than a size.
 //
-// Around each new vertex the mesh is made anew, so that the triangles are well shaped; creases stay. Edges remain
-// longer where a new vertex would come within half the size of a border that is kept. Triangles without area don't
-// multiply: those that are too long and have a corner on an edge are flipped away, or deleted from a border that is
-// split.
+// Around each new vertex the mesh is made anew, so that the triangles are well shaped. Creases stay, and so do all
+// edges of a thin wall whose sides would come to cross. Edges remain longer where a new vertex would come within half
+// the size of a border that is kept. Triangles without area don't multiply: those that are too long and have a corner
+// on an edge are flipped away, or deleted from a border that is split.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,7 @@ struct SubdivideMesh {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        Error = 1,  // also when stopped. With a Thermo the mesh is as it was; else the splits made so far stay
+        Error = 1,  // also when stopped; the mesh is as it was
         InvalidSizeMax = 2,
         EmptyMesh = 3,
         NoSelectedTriangle = 4,

@@ -4,6 +4,7 @@
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
@@ -100,6 +101,16 @@ TEST(SubdivideMesh, AThinWallStaysWhole) {
         EXPECT_LE(LongestEdge(box), 0.08);
         EXPECT_NEAR(box.ComputeVolume(), 0.1, 1e-9);
     }
+}
+
+TEST(SubdivideMesh, TheSidesOfACurvedWallDoNotComeToCross) {
+    const Mesh ring(Shapes::Mapped(Shapes::Torus(30.0, 0.1, 60, 4),
+                                   [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 200.0 * p.z); }));
+    const Data::Surface::Details::HarmJudge judge(ring.Convert(), 10.0);
+    EXPECT_EQ(Subdivide(ring, {.SizeMax = 2.5, .PreserveGeometry = true}), Success);
+    Testing::ExpectSolid(ring, 0);
+    EXPECT_LE(LongestEdge(ring), 2.5);
+    EXPECT_EQ(judge.FindHarm(ring.Convert()).Crossings, 0u);
 }
 
 TEST(SubdivideMesh, HardInput) {

@@ -1,12 +1,15 @@
 // Decimation leaves ever thinner triangles, which make the next holes harder to fill. So it goes in cycles, and after
-// each one edge flips restore the shapes.
+// each one edge flips restore the shapes. No removal makes the surface cross itself, but flips may, in thin walls:
+// there the work is done again without them.
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -18,6 +21,7 @@
 
 namespace kyl::Algo::Deformation {
 
+using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using ExitCode = MeshQuickReduce::ExitCode;
 
@@ -32,7 +36,16 @@ bool IsSharp(const Triangle& t, int edge, int) {
     return Dot(t.GetNormal(1), std::as_const(*t.Neighbor[edge]).GetNormal(1)) < SharpCosine;
 }
 
-void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermometer* gauge) {
+// Edges at vertices that stay aren't flipped.
+void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const std::vector<bool>& stays,
+                    Thermometer* gauge) {
+    std::unordered_set<const MeshVertex*> staying;  // their indices change with each removal
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (!stays.empty() && stays[v->TableIndex]) staying.insert(v);
+    const auto isToStay = [&staying](const Triangle& t, int edge, int back) {
+        return staying.contains(t.Vertex[edge]) || staying.contains(t.Vertex[NextCorner(edge)]) ||
+               IsSharp(t, edge, back);
+    };
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     General::ThermProgress progress(gauge, 100.0);
     const double ratio = double(wanted) / double(mesh.Vertices.size());
@@ -45,7 +58,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
         Polish::EdgeMarks marks(mesh);
-        marks.MarkWhere(IsSharp);
+        marks.MarkWhere(isToStay);
         Polish::Reorganise2(mesh, triangles, FlipPasses, NeighbourLevel, sine, nullptr, true, &progress);
     }
 }
@@ -58,7 +71,13 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
-    ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), iParam.ProgressBar);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    const auto reduce = [&](const std::vector<bool>& stays) {
+        ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays,
+                       stays.empty() ? iParam.ProgressBar : &onlyForStop);
+    };
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, reduce))
+        return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }
 

@@ -36,7 +36,7 @@ public:
         EmptyMesh = 1,
         InvalidNumberOfVertices = 2,
         InvalidAngle = 3,
-        UnexpectedError = 4,  // or a requested stop: the mesh is sound, and reduced as far as the work had got
+        UnexpectedError = 4,  // or a requested stop: the mesh is as it was
     };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -85,6 +87,20 @@ TEST(MeshQuickReduce, KeepsWhatIsBentOneWayOnly) {
         EXPECT_EQ(Reduce(mesh, mesh.GetVertexCount() / 10).ExitCode, ExitCode::Success);
         EXPECT_LT(DistanceBetween(mesh, source), 0.1);
     }
+}
+
+TEST(MeshQuickReduce, TheSidesOfACurvedWallDoNotComeToCross) {
+    // The tube of a torus, pressed into the wall of a pipe.
+    Mesh pipe(Shapes::Mapped(Shapes::Torus(30.0, 1.0, 60, 8), [](const GPointDouble& p) {
+        const double radius = std::hypot(p.x, p.y), across = radius - 30.0;
+        const double square = std::max(std::abs(across), std::abs(p.z)), wanted = 33.0 + 0.075 * across / square;
+        return GPointDouble(p.x * wanted / radius, p.y * wanted / radius, 20.0 * p.z / square);
+    }));
+    const Data::Surface::Details::HarmJudge judge(pipe.Convert(), 10.0);
+    EXPECT_EQ(Reduce(pipe, 240).ExitCode, ExitCode::Success);
+    EXPECT_EQ(pipe.GetVertexCount(), 240u);
+    ExpectSolid(pipe, 0);
+    EXPECT_EQ(judge.FindHarm(pipe.Convert()).Crossings, 0u);
 }
 
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
