@@ -206,7 +206,8 @@ void Stitch(Mesh& mesh, Thermometer* progress) {
 // A new mesh, which is empty when nothing is left. With the null vector the lines are followed along the surface.
 Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const ConstraintsGroup& group,
                        const ConstrainMesh::Input& input, Thermometer* gauge) {
-    const Lines lines = Gather(group, &ConstraintLine::Cuts);
+    Lines lines = Gather(group, &ConstraintLine::Cuts);
+    for (Multiline& line : lines) line = line.Clone();
     Dump().Mesh("ConstrainMesh_ConstrainMesh_Input", mesh);
     Dump().ListOfMultilines("ConstrainMesh_ConstrainMesh_Input", lines);
     const bool drops = group.Type != ContourType::Breakline;

@@ -3,7 +3,7 @@
 // Each ear is a triangle, and its third side takes the place of two edges of the border.
 //
 // The ears wait in the order of their priorities, which a cut only changes next to it. Whether another vertex is in the
-// way takes a walk around the hole, and is only asked of the best one.
+// way takes a search, or a walk around the hole, and is only asked of the best one.
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 
 #include <cassert>
@@ -23,7 +23,8 @@ using ExitCode = FillHole::ExitCode;
 
 namespace {
 
-constexpr std::size_t LargestFlatPatch = 40;  // triangles; a larger one gets vertices of its own
+constexpr std::uint32_t FewestForSearch = 500;  // corners; below, a walk around the hole is as fast
+constexpr std::size_t LargestFlatPatch = 40;    // triangles; a larger one gets vertices of its own
 
 class Filling {
 public:
@@ -36,6 +37,7 @@ public:
           m_Front(FindFrontOfHole(m_Border)),
           m_Priorities(m_Border.Count, 0.0) {
         if (input.MaxTriLength) m_SquareMaximum = *input.MaxTriLength * *input.MaxTriLength;
+        if (m_Front && m_Border.Count >= FewestForSearch) m_Corners.emplace(m_Ears, m_Border.Count);
     }
 
     ExitCode Run() {
@@ -65,6 +67,7 @@ private:
             }
             steps.Progress(1.0, ProgressMode::Increment);
             Dequeue(m_Ears.Next(*ear));
+            if (m_Corners) m_Corners->Remove(m_Ears.Next(*ear));
             for (const std::uint32_t changed : m_Ears.Cut(*ear)) Enqueue(changed);
             start = m_Ears.Next(*ear);
         }
@@ -91,7 +94,8 @@ private:
     }
 
     bool IsHindered(const KylContTriExtCell& cell, Hindrance hindrance, const KylContTriExtCell** blocker) const {
-        if (hindrance == Hindrance::FromFront) return IsEarAstray(cell, *m_Front, blocker);
+        if (hindrance == Hindrance::FromFront)
+            return IsEarAstray(cell, *m_Front, blocker, m_Corners ? &*m_Corners : nullptr);
         return hindrance == Hindrance::InSpace && IsEarBlocked(cell, m_Input.WallThickness, blocker);
     }
 
@@ -140,6 +144,7 @@ private:
     HolePatch m_Patch;
     HoleEars m_Ears;
     const std::optional<Math::Algebra::GVector3> m_Front;  // of a roughly level hole
+    std::optional<RemainingCorners> m_Corners;             // of a long one
     std::optional<double> m_SquareMaximum;
     std::vector<double> m_Priorities;  // with which the ears are queued
     Queue m_Acceptable;

@@ -240,6 +240,27 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
     }
 }
 
+TEST(FillHole3D, LongHolesFindWhatAnEarCoversBySearch) {
+    using namespace Details;
+    constexpr std::uint32_t Count = 600;
+    for (const unsigned seed : {1u, 2u, 3u}) {
+        Vase vase(Star(Count, seed, 0.5, 0.0));
+        KylContTriExtList& border = *vase.Hole.GetContour();
+        const GVector3 front = FindFrontOfHole(border).value();
+        HoleEars ears(border);
+        RemainingCorners corners(ears, Count);
+        unsigned astray = 0;
+        for (std::uint32_t ear = 0; border.Count > Count / 3; ear = ears.Next(ear)) {
+            const bool isAstray = IsEarAstray(ears.Cell(ear), front);
+            ASSERT_EQ(IsEarAstray(ears.Cell(ear), front, nullptr, &corners), isAstray);
+            astray += isAstray;
+            corners.Remove(ears.Next(ear));
+            ears.Cut(ear);
+        }
+        EXPECT_GT(astray, Count / 10);
+    }
+}
+
 // Nearly all corners of the rim are too blunt to be acceptable.
 TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
     Points rim;

@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -79,7 +80,31 @@ std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& 
     return front;
 }
 
-bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker) {
+RemainingCorners::RemainingCorners(const HoleEars& ears, std::uint32_t count)
+    : m_Ears(ears), m_LeafCount(std::bit_ceil(count)), m_Boxes(2 * m_LeafCount) {
+    for (std::uint32_t ear = 0; ear < count; ++ear) {
+        const GPointDouble& p = ears.Cell(ear).BorderVertex->Position;
+        m_Boxes[m_LeafCount + ear] = {p, p};
+    }
+    for (std::size_t node = m_LeafCount - 1; node > 0; --node) Unite(node);
+}
+
+void RemainingCorners::Remove(std::uint32_t ear) {
+    std::size_t node = m_LeafCount + ear;
+    m_Boxes[node] = {};
+    while (node /= 2) Unite(node);
+}
+
+void RemainingCorners::Unite(std::size_t node) {
+    const Box &a = m_Boxes[2 * node], &b = m_Boxes[2 * node + 1];
+    for (int axis = 0; axis < 3; ++axis) {
+        m_Boxes[node].Low[axis] = std::min(a.Low[axis], b.Low[axis]);
+        m_Boxes[node].High[axis] = std::max(a.High[axis], b.High[axis]);
+    }
+}
+
+bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker,
+                 const RemainingCorners* corners) {
     const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->Next->BorderVertex->Position,
                        &c = cell.Next->BorderVertex->Position;
     const GVector3 inwards[] = {Cross(front, b - a), Cross(front, c - b), Cross(front, a - c)};
@@ -88,11 +113,29 @@ bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const Kyl
         if (blocker) *blocker = &cell;
         return true;
     }
+    const auto isWithin = [&](const auto& heightOver) {  // above all three sides, seen from the front
+        return heightOver(a, inwards[0]) >= -margin && heightOver(b, inwards[1]) > 0.0 &&
+               heightOver(c, inwards[2]) > 0.0;
+    };
     const auto isCovered = [&](const KylContTriExtCell& other) {
         const GPointDouble& q = other.BorderVertex->Position;
-        return Dot(q - a, inwards[0]) >= -margin && Dot(q - b, inwards[1]) > 0.0 && Dot(q - c, inwards[2]) > 0.0;
+        return isWithin([&](const GPointDouble& from, const GVector3& upwards) { return Dot(q - from, upwards); });
     };
-    return AnyOtherCell(cell, isCovered, blocker);
+    if (!corners) return AnyOtherCell(cell, isCovered, blocker);
+
+    const auto mayHold = [&](const RemainingCorners::Box& box) {
+        return isWithin([&](const GPointDouble& from, const GVector3& upwards) {
+            const GPointDouble highest(upwards.x > 0.0 ? box.High.x : box.Low.x,
+                                       upwards.y > 0.0 ? box.High.y : box.Low.y,
+                                       upwards.z > 0.0 ? box.High.z : box.Low.z);
+            return Dot(highest - from, upwards);
+        });
+    };
+    const KylContTriExtCell* const found = corners->Find(mayHold, [&](const KylContTriExtCell& other) {
+        return &other != &cell && &other != cell.Next && &other != cell.Next->Next && isCovered(other);
+    });
+    if (found && blocker) *blocker = found;
+    return found;
 }
 
 bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,

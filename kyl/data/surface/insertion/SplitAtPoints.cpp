@@ -46,16 +46,14 @@ bool HasSoundLink(const Triangle& t, int edge) {
     return back >= 0 && t.Neighbor[edge]->Vertex[back] == t.Vertex[NextCorner(edge)];
 }
 
-void SplitAt(TrackedMesh& tracked, Triangle* t, const GPointDouble& p) {
+// Gives the place of the vertex that stands for the point: a new one, or one that is there.
+GPointDouble SplitAt(TrackedMesh& tracked, Triangle* t, const GPointDouble& p) {
     const std::optional<EdgePoint> onEdge = OnOutline(*t, p);
     Triangle* const across = onEdge ? t->Neighbor[onEdge->Edge] : nullptr;
-    const auto hasCornerAtPoint = [&](const Triangle* each) {
-        return each && std::ranges::any_of(each->Vertex, [&](const MeshVertex* v) {
-                   return (v->Position - p).SquareLength() < s_AbsoluteAccuracySquare;
-               });
-    };
-    if (hasCornerAtPoint(t) || hasCornerAtPoint(across)) return;
-    if (across && !HasSoundLink(*t, onEdge->Edge)) return;
+    for (const Triangle* const each : {t, across})
+        for (int k = 0; each && k < 3; ++k)
+            if ((each->Corner(k) - p).SquareLength() < s_AbsoluteAccuracySquare) return each->Corner(k);
+    if (across && !HasSoundLink(*t, onEdge->Edge)) return p;
 
     auto* const v = new MeshVertex(onEdge ? onEdge->Position : p);
     tracked.mesh.Vertices.RecordNewElm(v);
@@ -63,25 +61,27 @@ void SplitAt(TrackedMesh& tracked, Triangle* t, const GPointDouble& p) {
         SplitEdge(tracked, t, onEdge->Edge, *v);
     else
         FanFromCorners(tracked, t, *v);
+    return v->Position;
 }
 
 }  // namespace
 
-void SplitAtPoints(Mesh& mesh, const std::vector<Multiline>& lines) {
+void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
     if (mesh.IsEmpty()) return;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     MeshEdit edit(mesh.Convert(), Collection::Span<Triangle* const>());
     Primitive::TriangleSearchOctree* const search = edit.BorrowOctree();
     if (!search) return;
     TrackedMesh tracked(mesh.Convert(), search);
-    for (const Multiline& line : lines) {
-        for (const GPointDouble& p : line) {
+    for (Multiline& line : lines) {
+        for (GPointDouble& p : line) {
             if (!p.IsValid()) continue;
             int where = Triangle::Location::Inside;
             double square = 0.0;
             Triangle* const t = search->GetTriangle(p, 0.0, where, square, s_AbsoluteAccuracy, nullptr, 0.0);
-            if (t && square < s_AbsoluteAccuracySquare) SplitAt(tracked, t, p);
+            if (t && square < s_AbsoluteAccuracySquare) p = SplitAt(tracked, t, p);
         }
+        line.InvalidateCache();
     }
     mesh.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
 }
