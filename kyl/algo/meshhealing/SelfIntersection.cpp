@@ -12,10 +12,12 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
+using Data::Surface::Details::AreFarApart;
 using Data::Surface::Details::CommonCorner;
 using Data::Surface::Details::NearbyPairs;
 using Data::Surface::Details::NearbyTriangles;
@@ -45,14 +47,17 @@ std::vector<Bounds> BoundTriangles(const GPolyhedron& mesh, double tol) {
     return all;
 }
 
-void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, double tol, std::vector<Pair>& pairs) {
+template <class IsWanted>
+void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, double tol, const IsWanted& isWanted,
+              std::vector<Pair>& pairs) {
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const Triangle* const first = near.All[i];
         const Bounds& a = bounds[first->TableIndex];
         if (a.sphere.IsNull(tol)) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const Bounds& b = bounds[other->TableIndex];
-            if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol))
+            if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol) &&
+                isWanted(*first, *other))
                 pairs.emplace_back(std::minmax(first->TableIndex, other->TableIndex));
         }
     }
@@ -64,13 +69,13 @@ void SortWithoutRepeats(List& list, const Key& key) {
     list.erase(std::ranges::unique(list, {}, key).begin(), list.end());
 }
 
-template <class Keep>
-Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol, const Keep& keep,
-                          Thermometer* progress) {
+template <class IsWanted, class Keep>
+Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol, const IsWanted& isWanted,
+                          const Keep& keep, Thermometer* progress) {
     const std::vector<Bounds> bounds = BoundTriangles(mesh.Convert(), tol);
     const auto search = [&](const auto& chunk, Candidates kept) {
         std::vector<Pair> pairs;
-        for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, pairs);
+        for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, isWanted, pairs);
         SortWithoutRepeats(pairs, std::identity());
         for (const auto& [first, second] : pairs) {
             PotentialIntersection candidate = MakeCandidate(mesh.GetTriangle(first), mesh.GetTriangle(second), tol);
@@ -108,18 +113,21 @@ double ComputeMinTriangleDimension(const Mesh& mesh) {
 void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector<PotentialIntersection>& out,
                                                    Thermometer* progress, double tol) {
     ThrowIfStopped(progress);
-    const auto any = [](const PotentialIntersection&) { return true; };
-    std::ranges::move(FindCandidates(mesh, NearbyPairs(mesh.Convert()), tol, any, progress), std::back_inserter(out));
+    const auto any = [](const auto&...) { return true; };
+    std::ranges::move(FindCandidates(mesh, NearbyPairs(mesh.Convert()), tol, any, any, progress),
+                      std::back_inserter(out));
 }
 
 std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
                                                   std::vector<IntersectionTriTri>& out, double tol,
                                                   Thermometer* progress) {
     if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
+    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
+    const auto isNear = [&](const Triangle& a, const Triangle& b) { return !AreFarApart(a, b, Safety * tol); };
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);
     for (const PotentialIntersection& hit :
-         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol, CommonCorner::Linked), tol, touches, progress))
+         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol, CommonCorner::Linked), tol, isNear, touches, progress))
         out.push_back(FromPotentialIntersection(hit));
     mesh.Convert().OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
     return SearchResult::Done;

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/PointCells_internal.h"
@@ -16,6 +17,7 @@
 namespace kyl::Algo::MeshRepair {
 
 using Defects = ComputeMeshDefects::Defects;
+using Data::Surface::Details::AreFarApart;
 using Data::Surface::Details::NearbyTriangles;
 using ExitCode = ComputeMeshDefects::ExitCode;
 namespace TBBHelper = Multithread::TBBHelper;
@@ -60,14 +62,16 @@ void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<Triang
 }
 
 // Appends the pairs that may cut each other.
-void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, std::vector<Pair>& pairs) {
+void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
+            std::vector<Pair>& pairs) {
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
         if (states[a].isDegenerate) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const auto [first, second] = std::minmax(a, other->TableIndex);
             if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
-                states[second].original > first && states[first].box.Intersects(states[second].box, false))
+                states[second].original > first && states[first].box.Intersects(states[second].box, false) &&
+                !AreFarApart(*near.All[i], *other, tolerance))
                 pairs.emplace_back(first, second);
         }
     }
@@ -79,7 +83,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
                           Thermometer* progress) {
     const auto searchLeaves = [&](const auto& chunk, Defects found) {
         std::vector<Pair> pairs;  // leaves that lie side by side share many
-        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, pairs);
+        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, pairs);
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
         for (const auto& [i, j] : pairs) {

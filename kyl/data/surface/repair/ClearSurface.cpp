@@ -25,6 +25,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
@@ -148,42 +149,6 @@ Float3 FindSmoothNormal(const Triangle& t) {
     }
     const GVector3 normal(t.Corner(0), t.Corner(1), t.Corner(2), true);
     return {float(normal.x), float(normal.y), float(normal.z)};
-}
-
-// Whether a plane across the line between their middles parts two triangles, but for a common corner.
-bool ArePartedInTheMiddle(const Triangle& a, const Triangle& b, double margin) {
-    const MeshVertex* common = nullptr;
-    for (const MeshVertex* const v : a.Vertex)
-        for (const MeshVertex* const w : b.Vertex)
-            if (v == w) common = v;
-    const GPointDouble origin = common ? common->Position : a.Corner(0);
-    std::array<GVector3, 3> toA, toB;
-    for (int k = 0; k < 3; ++k) toA[k] = a.Corner(k) - origin, toB[k] = b.Corner(k) - origin;
-    const GVector3 across = toB[0] + toB[1] + toB[2] - toA[0] - toA[1] - toA[2];
-    double highest = -std::numeric_limits<double>::max(), lowest = -highest;
-    for (int k = 0; k < 3; ++k) {
-        if (a.Vertex[k] != common) highest = std::max(highest, Dot(toA[k], across));
-        if (b.Vertex[k] != common) lowest = std::min(lowest, Dot(toB[k], across));
-    }
-    const auto isClear = [&](double gap) { return gap > 0.0 && gap * gap > margin * margin * across.SquareLength(); };
-    return common ? isClear(-highest) && isClear(lowest) : isClear(lowest - highest);
-}
-
-// Whether one of the triangle's edges has the other triangle beyond it, where they may have corners in common.
-bool HasBeyondAnEdge(const Triangle& t, const Triangle& other, double margin) {
-    const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
-    for (int k = 0; k < 3; ++k) {
-        const MeshVertex *const start = t.Vertex[k], *const end = t.Vertex[NextCorner(k)];
-        const GVector3 outwards = Cross(end->Position - start->Position, normal);
-        const double least = margin * margin * outwards.SquareLength();
-        if (std::ranges::all_of(other.Vertex, [&](const MeshVertex* v) {
-                if (v == start || v == end) return true;
-                const double height = Dot(v->Position - start->Position, outwards);
-                return height > 0.0 && height * height > least;
-            }))
-            return true;
-    }
-    return false;
 }
 
 // What the tree keeps of a triangle.
@@ -387,8 +352,7 @@ private:
     bool AreClear(const Triangle& a, const Triangle& b) const {
         constexpr double Safety = 100.0;  // so that no rounding of the exact answer matters
         const double margin = Safety * m_Accuracy;
-        return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b ||
-               ArePartedInTheMiddle(a, b, margin) || HasBeyondAnEdge(a, b, margin) || HasBeyondAnEdge(b, a, margin) ||
+        return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b || AreParted(a, b, margin) ||
                !DoShareSegment(a, b, m_Accuracy);
     }
 
