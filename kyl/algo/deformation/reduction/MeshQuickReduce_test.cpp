@@ -89,18 +89,30 @@ TEST(MeshQuickReduce, KeepsWhatIsBentOneWayOnly) {
     }
 }
 
-TEST(MeshQuickReduce, TheSidesOfACurvedWallDoNotComeToCross) {
-    // The tube of a torus, pressed into the wall of a pipe.
-    Mesh pipe(Shapes::Mapped(Shapes::Torus(30.0, 1.0, 60, 8), [](const GPointDouble& p) {
-        const double radius = std::hypot(p.x, p.y), across = radius - 30.0;
-        const double square = std::max(std::abs(across), std::abs(p.z)), wanted = 33.0 + 0.075 * across / square;
-        return GPointDouble(p.x * wanted / radius, p.y * wanted / radius, 20.0 * p.z / square);
+// The tube of a torus, pressed into the wall of a pipe.
+Mesh Pipe(double radius, double wall, double height, int around) {
+    return Mesh(Shapes::Mapped(Shapes::Torus(30.0, 1.0, around, 8), [&](const GPointDouble& p) {
+        const double from = std::hypot(p.x, p.y), across = from - 30.0;
+        const double square = std::max(std::abs(across), std::abs(p.z)), to = radius + 0.5 * wall * across / square;
+        return GPointDouble(p.x * to / from, p.y * to / from, 0.5 * height * p.z / square);
     }));
+}
+
+TEST(MeshQuickReduce, TheSidesOfACurvedWallDoNotComeToCross) {
+    Mesh pipe = Pipe(33.0, 0.15, 40.0, 60);
     const Data::Surface::Details::HarmJudge judge(pipe.Convert(), 10.0);
     EXPECT_EQ(Reduce(pipe, 240).ExitCode, ExitCode::Success);
     EXPECT_EQ(pipe.GetVertexCount(), 240u);
     ExpectSolid(pipe, 0);
     EXPECT_EQ(judge.FindHarm(pipe.Convert()).Crossings, 0u);
+}
+
+TEST(MeshQuickReduce, NoTriangleSpansABore) {
+    Mesh ring = Pipe(7.0, 4.0, 6.0, 28);
+    const Mesh source = ring.Clone();
+    EXPECT_EQ(Reduce(ring, 45).ExitCode, ExitCode::Success);
+    EXPECT_LT(ring.GetVertexCount(), 100u);
+    EXPECT_LT(DistanceBetween(ring, source), 0.3);
 }
 
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {

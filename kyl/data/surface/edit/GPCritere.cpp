@@ -3,6 +3,7 @@
 // A removal is a transaction. The fan is lifted out of the mesh but kept, and the hole filler tries its luck; only when
 // the hole is closed does the fan go for good. Otherwise the filler's triangles go, and the fan is put back.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <numbers>
@@ -150,12 +151,23 @@ bool FaceAlike(const std::vector<Triangle*>& patch, const std::vector<Triangle*>
 }
 
 bool IsNear(const GPointDouble& p, const std::vector<Triangle*>& triangles, double distance) {
-    if (!std::isfinite(distance)) return true;
     return std::ranges::any_of(triangles, [&](const Triangle* t) {
         signed char where = 0;
         GVector3 normal;
         return t->SquareDistPtTri(p, where, normal, distance * distance) <= distance * distance;
     });
+}
+
+// Whether neither surface departs from the other by more than a distance. A vertex alone doesn't tell: a triangle over
+// half a bore has all its corners on it.
+bool IsClose(const MeshVertex& v, const std::vector<Triangle*>& fan, const std::vector<Triangle*>& patch,
+             double distance) {
+    if (!std::isfinite(distance)) return true;
+    return IsNear(v.Position, patch, distance) && std::ranges::all_of(patch, [&](const Triangle* t) {
+               const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
+               return std::ranges::all_of(std::array{(a + b) * 0.5, (b + c) * 0.5, (c + a) * 0.5},
+                                          [&](const GPointDouble& p) { return IsNear(p, fan, distance); });
+           });
 }
 
 bool HasFold(const std::vector<Triangle*>& triangles) {
@@ -383,7 +395,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
     if ((HasFlat(patch) && !HasFlat(fan)) || (HasFold(patch) && !wasFolded) ||
-        !FaceAlike(patch, fan, limits.LeastCosine) || !IsNear(v->Position, patch, limits.MostHeight))
+        !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight))
         return 0;
     const auto* const octree = dynamic_cast<const Primitive::TriangleSearchOctree*>(search);
     if (octree && iS3_IntersectionTriTri::DoesAnyCross(patch, patch.size(), *octree)) return 0;
