@@ -41,10 +41,11 @@ struct Defects {
     std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
     std::size_t Pinched = 0;                           // vertices in which several fans of triangles meet
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
+    std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
     std::size_t Touching = 0;                          // edges in one place, with vertices of their own
 
     bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
-    std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing; }
+    std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
     // An open mesh without twists is better than a closed one with some.
     bool IsWorseThan(const Defects& other) const {
         return Repeated > other.Repeated ||
@@ -56,6 +57,19 @@ bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to)
     for (int i = 0; i < 3; ++i)
         if (t.Vertex[i] == from && t.Vertex[(i + 1) % 3] == to) return true;
     return false;
+}
+
+// Within a thousandth of a radian, as at the edge of a gap that closes to nothing.
+std::size_t CountFoldedPairs(const Mesh& mesh) {
+    constexpr double SmallestAngle = 1e-3;
+    std::size_t count = 0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const Triangle* const n : t->Neighbor) {
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            const GVector3 a = t->GetNormal(0), b = n->GetNormal(0);
+            count += Dot(a, b) < 0.0 && Cross(a, b).Length() < -SmallestAngle * Dot(a, b);
+        }
+    return count;
 }
 
 std::size_t CountPinchedVertices(const Mesh& mesh) {
@@ -108,6 +122,7 @@ Defects FindDefects(Mesh& mesh) {
                     .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
                     .Crossing = found.IntersectingPairs.size(),
+                    .Folded = CountFoldedPairs(mesh),
                     .Touching = CountTouchingEdges(mesh)};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
@@ -291,6 +306,7 @@ void Tell(const Defects& before, const Defects& after) {
                                       {"flat triangles", &Defects::Flat},
                                       {"repeated triangles", &Defects::Repeated},
                                       {"crossing pairs", &Defects::Crossing},
+                                      {"folded pairs", &Defects::Folded},
                                       {"touching edges", &Defects::Touching}}) {
         std::cout << "  " << std::left << std::setw(24) << name << std::right << std::setw(8) << before.*count
                   << std::setw(8) << after.*count << "\n";

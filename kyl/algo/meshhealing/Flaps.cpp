@@ -46,6 +46,8 @@ struct Region {
 
 }  // namespace
 
+bool IsTwoSided(const Mesh& mesh) { return 2 * std::ranges::count(FindPaired(mesh), true) > mesh.GetTriangleCount(); }
+
 std::vector<unsigned> FindFlaps(const Mesh& mesh) {
     constexpr double LargestCrumb = 1e-3;  // of the area: thin wings may be modelled in the same way
     const std::vector<bool> isPaired = FindPaired(mesh);

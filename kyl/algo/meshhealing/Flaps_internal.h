@@ -11,4 +11,8 @@ namespace kyl::Algo::MeshHealing::Details {
 // would be a third sheet there.
 std::vector<unsigned> FindFlaps(const Mesh& mesh);
 
+// Whether most triangles lie there twice and face both ways, so that both sides can be seen in any viewer. Which of the
+// two stays then says nothing about the outside.
+bool IsTwoSided(const Mesh& mesh);
+
 }  // namespace kyl::Algo::MeshHealing::Details

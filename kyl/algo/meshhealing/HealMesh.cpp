@@ -15,6 +15,7 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
+#include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
@@ -30,12 +31,33 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing {
+namespace {
+
+// Calls heal(input), with a small mesh enlarged: the steps find and cut crossings within an absolute distance. The
+// result has the size that the mesh came with.
+template <class Input, class Heal>
+auto HealEnlarged(const Input& iParam, const Heal& heal) {
+    const double enlargement = Data::Surface::Details::EnlargementOf(iParam.Mesh->Convert());
+    if (enlargement == 1.0) return heal(iParam);
+    Mesh mesh = iParam.Mesh->Clone();
+    mesh.Transform(Math::Utility::EnlargedBy(enlargement));
+    Input input = iParam;
+    input.Mesh = &mesh;
+    input.Tolerance *= enlargement;
+    auto result = heal(input);
+    if (!result.Output.Mesh.IsEmpty()) result.Output.Mesh.Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
+    return result;
+}
+
+}  // namespace
+
 namespace Details {
 namespace {
 
@@ -187,6 +209,22 @@ bool RunWorkflow(StepContext& context, const HealMesh::Input& iParam, HealMesh::
            RunSteps(context, "--- Final Steps ---", iParam.FinalSteps, output.Mesh, share, iParam.ProgressBar);
 }
 
+Result<HealMesh::Output, HealMesh::ExitCode> RunWithLog(const HealMesh::Input& iParam) {
+    StepContext context{iParam.LogStream, iParam.Tolerance};
+    const Clock::time_point start = Clock::now();
+    const auto logEnd = [&] { context.WriteIndentedLine(fmt::format("Workflow finished in {}.", TimeSince(start))); };
+    HealMesh::Output output;
+    try {
+        if (!RunWorkflow(context, iParam, output)) return {{}, HealMesh::ExitCode::Error};
+    } catch (...) {
+        context.WriteIndentedLine(" [CRASH ] !!!");
+        logEnd();
+        throw;
+    }
+    logEnd();
+    return {std::move(output), HealMesh::ExitCode::Success};
+}
+
 }  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
@@ -195,21 +233,7 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
         return {{}, ExitCode::NoStep};
     if (!IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
 
-    StepContext context{iParam.LogStream, iParam.Tolerance};
-    const Clock::time_point start = Clock::now();
-    const auto logEnd = [&] { context.WriteIndentedLine(fmt::format("Workflow finished in {}.", TimeSince(start))); };
-    return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
-        Output output;
-        try {
-            if (!RunWorkflow(context, iParam, output)) return {{}, ExitCode::Error};
-        } catch (...) {
-            context.WriteIndentedLine(" [CRASH ] !!!");
-            logEnd();
-            throw;
-        }
-        logEnd();
-        return {std::move(output), ExitCode::Success};
-    });
+    return RunAlgorithm(ExitCode::Error, [&] { return HealEnlarged(iParam, RunWithLog); });
 }
 
 }  // namespace Details
@@ -222,7 +246,7 @@ constexpr double MostMoved = 10.0;  // the surface may move by so many tolerance
 // Where the input contradicts itself, the side that a piece got is that of its first triangle, and so means nothing.
 bool FacesBothWays(const Mesh& mesh, double tolerance) {
     const auto welded = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
-    return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0;
+    return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0 || Details::IsTwoSided(welded.Output.Mesh);
 }
 
 // A mesh with a smaller surface has been welded across gaps.
@@ -369,24 +393,29 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
     return std::move(output);
 }
 
+// Again, with vertices moved out of crossings, where a part has failed.
+Result<HealMesh::Output, HealMesh::ExitCode> HealInTwoAttempts(const HealMesh::Input& iParam) {
+    std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
+    if (!healed || healed->FailedPartCount > 0) {
+        Mesh moved = iParam.Mesh->Clone();
+        Thermometer onlyForStop(0.0, iParam.ProgressBar);
+        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, &onlyForStop)) {
+            std::optional<HealMesh::Output> again = Heal(moved, iParam.Tolerance, &onlyForStop);
+            if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
+        }
+    }
+    ThrowIfStopped(iParam.ProgressBar);
+    if (!healed) return {{}, HealMesh::ExitCode::Error};
+    return {std::move(*healed), HealMesh::ExitCode::Success};
+}
+
 }  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
         if (!Details::IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
-        std::optional<Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
-        if (!healed || healed->FailedPartCount > 0) {
-            Mesh moved = iParam.Mesh->Clone();
-            Thermometer onlyForStop(0.0, iParam.ProgressBar);
-            if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, &onlyForStop)) {
-                std::optional<Output> again = Heal(moved, iParam.Tolerance, &onlyForStop);
-                if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
-            }
-        }
-        ThrowIfStopped(iParam.ProgressBar);
-        if (!healed) return {{}, ExitCode::Error};
-        return {std::move(*healed), ExitCode::Success};
+        return HealEnlarged(iParam, HealInTwoAttempts);
     });
 }
 

@@ -51,10 +51,12 @@ struct HealMesh {
 namespace Experimental {
 
 // Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, and
-// orients each piece alike. Of solids that cross or touch, their union stays, with an edge or a vertex for each where
+// orients each piece alike. Fins that stand on a surface go where they are crumbs or can't be seen, as within a solid.
+// Of solids that cross or touch, their union stays, with an edge or a vertex for each where
 // they only touch in one; of other sheets, the two largest of those that meet in an edge. Where triangles of the mesh
-// contradict each other, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills
-// holes nor removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+// contradict each other, or most are there for both sides, its closed pieces turn outwards; else the mesh keeps the
+// side that it has. It neither fills holes nor removes degenerated triangles, beyond those that welding collapses:
+// Details::HealMesh has steps for both.
 //
 // When a mesh consists of solids, a Boolean may make their union, with places and links only: at once if it has no
 // colours, textures and extra data, else where the steps miss it.

@@ -254,6 +254,44 @@ TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     }
 }
 
+TEST(HealMesh, RemovesFinsThatNobodySees) {
+    const auto withTriangle = [](const GPolyhedron& mesh, const GPointDouble& a, const GPointDouble& b,
+                                 const GPointDouble& c) {
+        Arrays arrays = ToArrays(mesh);
+        Corners corners;
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble& p = k == 0 ? a : k == 1 ? b : c;
+            corners[k] = unsigned(std::ranges::find(arrays.points, p) - arrays.points.begin());
+            if (corners[k] == arrays.points.size()) arrays.points.push_back(p);
+        }
+        arrays.triangles.push_back(corners);
+        return FromArrays(arrays.points, arrays.triangles);
+    };
+    const GPolyhedron cube = GriddedCube(4, 4.0);
+    for (const GPolyhedron& mesh : {withTriangle(cube, {1, 1, 0}, {1, 2, 0}, {2, 2, 3}),
+                                    withTriangle(cube, {1, 1, 0}, {1, 2, 0}, {1, 1.5, -0.1})}) {
+        const Mesh healed = Healed(GPolyhedron(mesh), 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume(), 64.0, 1e-9);
+    }
+    const Mesh wing = withTriangle(cube, {1, 1, 0}, {1, 2, 0}, {1, 1.5, -3});
+    EXPECT_NEAR(Healed(wing, 1e-6).ComputeSurface(), 97.5, 1e-9);
+}
+
+// Some programs write every triangle twice, so that both its sides can be seen.
+TEST(HealMesh, UnitesSolidsWithTrianglesOnBothSides) {
+    const auto turned = [](GPolyhedron mesh) {
+        for (Triangle* const t : mesh.Triangles) t->Invert(Triangle::InvertPart::Normal);
+        return mesh;
+    };
+    const GPolyhedron once = Together(turned(Moved(Cylinder(0.2, 3.0, 32), {0.4, 0.5, -1})), Cube());
+    for (const auto& [first, second] : {std::pair(once, turned(once)), {turned(once), once}}) {
+        const Mesh healed = Healed(Together(first, second), 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume(), 1.0 + 2.0 * 0.2 * 0.2 * 3.1214, 1e-3);
+    }
+}
+
 TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     const Mesh sphere = Sphere(2);  // edges of 0.3
     for (const double tolerance : {0.02, 0.03, 0.1}) {

@@ -11,7 +11,8 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 enum class HealingStep : std::uint8_t {
-    MergeVerticesAndTriangle = 0,      // welds within t, or less where that does harm, and removes doubled triangles
+    // Welds within t, or less where that does harm, and removes doubled triangles and fins that nobody sees.
+    MergeVerticesAndTriangle = 0,
     MeshAnalysis = 1,                  // labels chunks and parts anew, see MeshTriangleAnalysis
     MergeSimilarChunks = 2,            // see SuppressDoubleChunk
     MergeCommonBorders = 3,            // welds within 10 t, and closes T-junctions within 100 t, see MergeMeshes

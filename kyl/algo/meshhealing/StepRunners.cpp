@@ -10,6 +10,7 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
+#include "kyl/algo/meshhealing/Fins_internal.h"
 #include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
@@ -183,7 +184,13 @@ bool UniteSolids(Mesh* mesh, Cuts cuts, Thermometer* progress) {
     DeleteWithVertices(united, inner);
     TidyUp(united);
     ThrowIfStopped(progress);
-    const FaultyEdges after(united);
+    FaultyEdges after(united);
+    // Some may have been inside out, as where a file has all triangles on both sides.
+    if (after.TurnedLength > before.TurnedLength) {
+        MeshAlignNormals::InOut inOut{&united};
+        MeshAlignNormals::Compute({false, nullptr}, inOut);
+        after = FaultyEdges(united);
+    }
     if (after.IsMoreOpenThan(before) ||
         after.TurnedLength > before.TurnedLength + MostSpecks * before.NonManifoldLength ||
         (cuts == Cuts::Made && !IsCut(united, before.NonManifoldLength, checking)))
@@ -204,6 +211,10 @@ void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result,
     const bool wasLabelled = IsLabelled(*mesh);  // both algorithms make meshes without labels
 
     if (!WeldWithoutHarm(*mesh, context.Tolerance, result, stages.Next())) return;
+    if (const std::vector<unsigned> fins = FindFins(*mesh); !fins.empty()) {
+        *mesh = mesh->Clone();
+        DeleteWithVertices(*mesh, fins);
+    }
     if (mesh->GetVertexCount() == vertices && mesh->GetTriangleCount() == triangles)
         return Skip(result, "no modifications");
 

@@ -1,0 +1,108 @@
+// A sheet ends where more than two triangles share an edge. When a fin goes, the sheet below it may turn out to be one,
+// too. So they are peeled off in rounds, the smallest first, as each leaves the others more to stand on.
+#include "kyl/algo/meshhealing/Fins_internal.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <map>
+
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+namespace {
+
+struct Sheet {
+    double Area = 0.0;
+    std::vector<std::uint32_t> Edges = {};  // by their places in the list of those that end a sheet
+    bool IsGone = false;
+};
+
+// How many triangles each sheet has at an edge.
+using Sides = std::map<std::uint32_t, int>;
+
+bool IsFin(std::uint32_t sheet, const Sheet& of, const std::vector<Sides>& edges) {
+    bool isFree = false;
+    for (const std::uint32_t e : of.Edges) {
+        int own = 0, others = 0;
+        for (const auto& [owner, count] : edges[e]) (owner == sheet ? own : others) += count;
+        if (own + others == 1)
+            isFree = true;
+        else if (others == 1 || (own > 1 && others > 0))
+            return false;  // it goes on there
+    }
+    return isFree;
+}
+
+// The sheets by the roots of their triangles.
+std::map<std::uint32_t, Sheet> FindSheets(const Mesh& mesh, const EdgeTable& table,
+                                          const Collection::DisjointSets& sheetOf, std::vector<Sides>& edges) {
+    std::map<std::uint32_t, Sheet> sheets;
+    for (const Triangle* const t : mesh.GetTriangles()) sheets[sheetOf.find(t->TableIndex)].Area += t->GetArea();
+    table.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 2) return;
+        Sides& counts = edges.emplace_back();
+        for (const EdgeTable::Side& side : sides) ++counts[sheetOf.find(side.Owner)];
+        for (const auto& [sheet, count] : counts) sheets[sheet].Edges.push_back(std::uint32_t(edges.size() - 1));
+    });
+    return sheets;
+}
+
+// Marks the fins among the sheets of at most that area, and tells whether there were any.
+bool PeelOff(std::map<std::uint32_t, Sheet>& sheets, std::vector<Sides>& edges, double mostArea) {
+    bool isAny = false;
+    for (bool goesOn = true; goesOn;) {
+        const std::pair<const std::uint32_t, Sheet>* smallest = nullptr;
+        for (const auto& entry : sheets)
+            if (!entry.second.IsGone && entry.second.Area <= mostArea &&
+                (!smallest || entry.second.Area < smallest->second.Area) && IsFin(entry.first, entry.second, edges))
+                smallest = &entry;
+        goesOn = smallest;
+        if (!goesOn) break;
+        isAny = true;
+        Sheet& gone = sheets[smallest->first];
+        gone.IsGone = true;
+        for (const std::uint32_t e : gone.Edges) edges[e].erase(smallest->first);
+    }
+    return isAny;
+}
+
+}  // namespace
+
+std::vector<unsigned> FindFins(const Mesh& mesh) {
+    constexpr double LargestCrumb = 1e-3;  // of the area
+    constexpr double MostInSight = 0.1;  // of buried fins: where they are joined to the outer wall, a look may slip by
+    const EdgeTable table(mesh);
+    const FaultyEdges faults(mesh);
+    if (faults.NonManifold == 0 || faults.Free == 0) return {};
+    Collection::DisjointSets sheetOf(mesh.GetTriangleCount());
+    table.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 2) sheetOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+    });
+    std::vector<Sides> edges;
+    std::map<std::uint32_t, Sheet> sheets = FindSheets(mesh, table, sheetOf, edges);
+    const auto listGone = [&] {
+        std::vector<unsigned> triangles;
+        for (std::uint32_t t = 0; t < mesh.GetTriangleCount(); ++t)
+            if (sheets[sheetOf.find(t)].IsGone) triangles.push_back(t);
+        return triangles;
+    };
+
+    const double area = mesh.ComputeSurface();
+    PeelOff(sheets, edges, LargestCrumb * area);
+    const std::vector<unsigned> crumbs = listGone();
+    if (!PeelOff(sheets, edges, area)) return crumbs;
+    const std::vector<unsigned> all = listGone();
+    Mesh rest = mesh.Clone();
+    rest.DeleteTriangles(all);
+    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
+    const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
+    const double seen = harm.LostArea - harm.BuriedArea;
+    return seen <= std::max(LargestCrumb * area, MostInSight * harm.LostArea) ? all : crumbs;
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details
