@@ -25,6 +25,7 @@ namespace {
 using General::ThermProgress;
 
 constexpr double ConversionShare = 0.25;  // of the progress of Preprocess
+constexpr double PointsShare = 0.05;  // of that, too: the points of a cloud are soon copied, and their normals turned
 // In edge lengths.
 constexpr double CurveSampleSpacing = 0.25;
 constexpr float CurveReach = 0.5f;
@@ -37,7 +38,7 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
     const auto* const octree = Data::Cloud::FindOctree(&cloud);
     if (!octree) return nullptr;
 
-    Thermometer gauge(ConversionShare, progress);
+    Thermometer gauge(PointsShare, progress);
     ThermProgress steps(&gauge, cloud.GetNumber());
     auto input = std::make_unique<InputMatrices>();
     input->V.reserve(cloud.GetNumber());
@@ -56,7 +57,9 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
         hasSide.push_back(voxel && voxel->IsOriented);
         steps.Progress(1, ProgressMode::Increment);
     }
-    unify_normal_sides(input->V, input->N, hasSide);
+    gauge.ReInitChild(ConversionShare - PointsShare, ThermoShare::OfWhole);
+    FieldRemesherProgress bar(&gauge);
+    unify_normal_sides(input->V, input->N, hasSide, &bar);
     return input;
 }
 

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -146,7 +147,9 @@ RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
         const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop);
         if (isClear && !rules.IsHeldToReach) return harmful;
         if (!judge) judge.emplace(former, rules.Reach);
+        ThrowIfStopped(rules.ProgressBar);
         if (rules.IsHeldToReach) harmful = judge->FindAdded(mesh);
+        ThrowIfStopped(rules.ProgressBar);
         if (rules.MayGoFarther)
             std::erase_if(harmful, [&](std::uint32_t t) { return rules.MayGoFarther(*mesh.Triangles[t]); });
         if (isClear) return harmful;
@@ -173,9 +176,9 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {
     const Guard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
-    const auto restore = [&](Mesh::SpaceTreeWaitMode wait) {
-        Data::Surface::Details::RestoreMesh(mesh.Convert(), former);
+    GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
+    const auto restoreForGood = [&](Mesh::SpaceTreeWaitMode wait) {
+        Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former));
         if (hadOctree) mesh.CreateSpaceTree(wait);
     };
     try {
@@ -184,16 +187,19 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
             return true;
         }
         const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
-            if (!stays.empty()) restore(Mesh::SpaceTreeWaitMode::Wait);
+            if (!stays.empty()) {
+                Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
+                if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+            }
             work(stays);
             return &mesh.Convert();
         });
         if (result == RedoResult::Harmless) return true;
     } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restore(Mesh::SpaceTreeWaitMode::DontWait); });
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });
         throw;
     }
-    restore(Mesh::SpaceTreeWaitMode::Wait);
+    restoreForGood(Mesh::SpaceTreeWaitMode::Wait);
     return false;
 }
 

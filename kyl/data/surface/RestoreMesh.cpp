@@ -1,10 +1,12 @@
 #include "kyl/data/surface/RestoreMesh_internal.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Thread.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -39,21 +41,41 @@ void RestoreInPlace(GPolyhedron& mesh, const GPolyhedron& former) {
     });
 }
 
+void ExchangeElements(GPolyhedron& a, GPolyhedron& b) {
+    a.Vertices.Swap(b.Vertices);
+    a.Triangles.Swap(b.Triangles);
+    for (GPolyhedron* const owner : {&a, &b})
+        ParallelForEach(Indices(owner->Triangles), [&](std::size_t i) {
+            if (Triangle* const t = owner->Triangles[i]) t->Owner = owner;
+        });
+}
+
+// Calls exchange() unless the elements can stay.
+template <class Exchange>
+void Restore(GPolyhedron& mesh, const GPolyhedron& former, const Exchange& exchange) {
+    MeshEdit edit(mesh);
+    edit.SkipCheck();  // the mesh may have been broken then, and mended since
+    if (IsFilledAlike(mesh.Vertices, former.Vertices) && IsFilledAlike(mesh.Triangles, former.Triangles))
+        RestoreInPlace(mesh, former);
+    else
+        exchange();
+}
+
 }  // namespace
 
 void RestoreMesh(GPolyhedron& mesh, const GPolyhedron& former) {
-    MeshEdit edit(mesh);
-    edit.SkipCheck();  // the mesh may have been broken then, and mended since
-    if (IsFilledAlike(mesh.Vertices, former.Vertices) && IsFilledAlike(mesh.Triangles, former.Triangles)) {
-        RestoreInPlace(mesh, former);
-        return;
-    }
-    GPolyhedron copy(former, /*withOptimStruct=*/false);
-    mesh.Vertices.Swap(copy.Vertices);
-    mesh.Triangles.Swap(copy.Triangles);
-    for (GPolyhedron* const owner : {&mesh, &copy})
-        for (Triangle* const t : owner->Triangles)
-            if (t) t->Owner = owner;
+    Restore(mesh, former, [&] {
+        GPolyhedron copy(former, /*withOptimStruct=*/false);
+        ExchangeElements(mesh, copy);
+    });
+}
+
+void RestoreMesh(GPolyhedron& mesh, GPolyhedron&& former) {
+    Restore(mesh, former, [&] {
+        ExchangeElements(mesh, former);
+        const auto spoilt = std::make_shared<GPolyhedron>(std::move(former));
+        Multithread::TBBHelper::SubmitGlobalTask([spoilt] { spoilt->Clear(); });
+    });
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -209,7 +209,7 @@ void Reduce_Internal::QueueEdges() {
     Logger().LogFormatted(Verbosity::Detail, "Allocate {} iS3_EdgeForReduce", count);
     m_Edges.Resize(count);
     Logger().Log(Verbosity::Progress, "Initialization of the PriorityQueue with all the edges and their evaluation");
-    InsertEdgeInPriorityQueue(*this, m_Queue, m_Edges);
+    InsertEdgeInPriorityQueue(*this, m_Queue, m_Edges, &m_Progress);
     assert(m_Queue.size() <= count);
     Logger().LogFormatted(Verbosity::Detail, "Nb elements in the priority queue : {}", m_Queue.size());
 }
@@ -242,9 +242,10 @@ void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
     }
 }
 
-void InsertEdgeInPriorityQueue(Mesh& mesh, EdgeQueue& queue, EdgeTable& edges) {
+void InsertEdgeInPriorityQueue(Mesh& mesh, EdgeQueue& queue, EdgeTable& edges, General::ThermProgress* progress) {
     EdgeTable::Iterator unused = edges.begin();
     for (Triangle* const t : mesh.GetTriangles()) {
+        if (progress) progress->Progress(0, ProgressMode::Increment);
         if (!t->IsSelected()) continue;
         const ReduceTriangleED& data = *ReduceDataOf(t);
         for (int k = 0; k < 3; ++k) {
@@ -389,6 +390,7 @@ void Reduce_Internal::ReMeshLocally() {
     const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
 
     for (Triangle* const t : GetTriangles()) {
+        m_Progress.Progress(0, ProgressMode::Increment);
         if (m_Input.SharpEdgeDeviation && std::ranges::any_of(t->Vertex, isProtected)) continue;
         for (Triangle* const neighbor : t->Neighbor)
             if (neighbor && EdgeCollapseFlipEdgeForReduce(*t, *neighbor, true, nullptr, criterion, limit)) break;

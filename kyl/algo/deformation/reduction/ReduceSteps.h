@@ -65,9 +65,10 @@ private:
 
 // Fills the records of the selected triangles, and those of their selected vertices.
 void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);
-// Queues the edges of the selected triangles. The table holds enough fresh records.
+// Queues the edges of the selected triangles. The table holds enough fresh records. The progress, which may be null, is
+// only asked for a stop.
 void InsertEdgeInPriorityQueue(Data::Surface::Mesh& mesh, GPolyEdgeCollapse::EdgeQueue& queue,
-                               GPolyEdgeCollapse::EdgeTable& edges);
+                               GPolyEdgeCollapse::EdgeTable& edges, General::ThermProgress* progress = nullptr);
 // After a collapse: prices the edges at the kept vertex anew, and gives those around it that were refused another turn.
 void UpdateAllEdgeInfo(Data::Primitive::MeshVertex* kept, const GPolyEdgeCollapse::TriangleList& around,
                        GPolyEdgeCollapse::EdgeQueue& queue, GPolyEdgeCollapse::EdgeTable& edges);

@@ -17,16 +17,17 @@ constexpr std::uint32_t NeighbourCount = 10;
 constexpr float UpwardBias = 0.1f;  // decides only for pieces that bulge less than this, relative to their width
 
 // Both ways, so the side also reaches points that are nobody's nearest. Mutual neighbours are linked twice.
-AdjacencyMatrix LinkNearest(const MatrixXf& V, const MatrixXf& N) {
+AdjacencyMatrix LinkNearest(const MatrixXf& V, const MatrixXf& N, const ProgressSink& progress) {
     const MatrixXu noTriangles;
-    const auto bvh = build_bvh(noTriangles, V, N, compute_mesh_statistics(noTriangles, V, true).bounds, nullptr);
+    BVH bvh(noTriangles, V, N, compute_mesh_statistics(noTriangles, V, true).bounds);
+    bvh.build(progress);
     MatrixXu nearest(NeighbourCount, V.size());
-    ForEachChunk(V.size(), {}, "", [&](std::uint32_t begin, std::uint32_t end) {
+    ForEachChunk(V.size(), progress, "Finding neighbors", [&](std::uint32_t begin, std::uint32_t end) {
         BVH::Neighbours found;
         for (std::uint32_t place = begin; place < end; ++place) {
-            const std::uint32_t i = bvh->indices[place];
+            const std::uint32_t i = bvh.indices[place];
             float radius = Infinity;
-            bvh->k_nearest_query(V[i], Vector3f(), NeighbourCount, radius, found, 180.0f);  // whatever their normals
+            bvh.k_nearest_query(V[i], Vector3f(), NeighbourCount, radius, found, 180.0f);  // whatever their normals
             for (std::uint32_t k = 0; k < NeighbourCount; ++k)
                 nearest(k, i) = k < found.size() ? found[k].second : INVALID;
         }
@@ -46,10 +47,11 @@ AdjacencyMatrix LinkNearest(const MatrixXf& V, const MatrixXf& N) {
 
 class Spreader {
 public:
-    Spreader(const MatrixXf& V, MatrixXf& N, const Flags& hasSide)
+    Spreader(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, const ProgressSink& progress)
         : m_V(V),
           m_N(N),
-          m_Links(LinkNearest(V, N)),
+          m_Progress(progress),
+          m_Links(LinkNearest(V, N, progress)),
           m_HasSide(hasSide),
           m_Safety(V.size(), -1.0f),
           m_Leader(V.size()) {}
@@ -72,6 +74,7 @@ public:
 
 private:
     void Settle(std::uint32_t i) {
+        ReportItem(m_Progress, "Turning normals", m_SettledCount++, m_V.size());
         m_HasSide[i] = true;
         for (const Link& link : m_Links[i]) {
             const std::uint32_t j = link.id;
@@ -87,6 +90,8 @@ private:
 
     const MatrixXf& m_V;
     MatrixXf& m_N;
+    const ProgressSink& m_Progress;
+    std::size_t m_SettledCount = 0;
     const AdjacencyMatrix m_Links;
     Flags m_HasSide;
     VectorXf m_Safety;  // of the best step to a point so far
@@ -108,13 +113,15 @@ void TurnOutwards(const MatrixXf& V, MatrixXf& N, const VectorXu& piece) {
 
 }  // namespace
 
-void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide) {
+void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, IProgressBar* progressBar) {
     VectorXu known;
     for (std::uint32_t i = 0; i < V.size(); ++i)
         if (hasSide[i]) known.push_back(i);
     if (known.size() == V.size()) return;
 
-    Spreader spreader(V, N, hasSide);
+    if (progressBar) progressBar->StartPhase("Unifying normals", 4);
+    const ProgressSink progress = SinkOf(progressBar);
+    Spreader spreader(V, N, hasSide, progress);
     spreader.SpreadFrom(std::move(known));
     for (std::uint32_t i = 0; i < V.size(); ++i)
         if (!spreader.HasSide(i)) TurnOutwards(V, N, spreader.SpreadFrom({i}));
