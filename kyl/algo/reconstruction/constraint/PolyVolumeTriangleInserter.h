@@ -72,7 +72,8 @@ public:
     void AddPhantomFace(const Triangle* t, Configuration& cfg);
     void CreatePhantomTetra(const Triangle* t);
     void InsertTriangle(Configuration& cfg);  // fills the cavity of a prepared configuration; see its "failed"
-    Configuration InsertRecusiv(const Configuration& cfg);  // the same, but without marking the forced faces
+    // The same without marking the forced faces, and only in this cavity: where that fails, InsertTriangle lets it grow.
+    Configuration InsertRecusiv(const Configuration& cfg);
     BestSolution FindBestSolution(const Configuration& cfg, unsigned start);
     void UpdateFaces(Configuration& cfg, GTetrah* t);
     void CleanUpCrossedFaces();  // ends an insertion
