@@ -349,29 +349,63 @@ std::optional<Point2D> CoordinatesAtVertex(std::span<Triangle* const> triangles,
 
 }  // namespace
 
+namespace {
+
+using CornerCoordinates = std::vector<std::pair<const MeshVertex*, Point2D>>;
+
+// For the vertices of triangles that show one piece of a texture; none when a seam passes, or one has no coordinates.
+CornerCoordinates FindSeamlessCorners(std::span<Triangle* const> triangles) {
+    CornerCoordinates corners;
+    corners.reserve(2 * triangles.size() + 2);
+    for (const Triangle* const t : triangles) {
+        const auto* const given = TextureCoordinatesOf(*t);
+        if (!given || t->Texture != triangles.front()->Texture) return {};
+        for (unsigned short k = 0; k < 3; ++k) {
+            const Point2D own = given->GetCoords(k);
+            const auto known = std::ranges::find(corners, t->Vertex[k], &CornerCoordinates::value_type::first);
+            if (known == corners.end())
+                corners.emplace_back(t->Vertex[k], own);
+            else if ((own - known->second).Length() > SeamWidth)
+                return {};
+        }
+    }
+    return corners;
+}
+
+}  // namespace
+
 RegionHeritage::RegionHeritage(std::span<Triangle* const> old) {
     if (std::ranges::none_of(old, [](const Triangle* t) { return CarriesAnything(*t); })) return;
     m_Old.assign(old.begin(), old.end());
-    if (HasTexture(old)) m_Pieces = FindPieces(old);
+    m_Corners = FindSeamlessCorners(old);
+    if (m_Corners.empty() && HasTexture(old)) m_Pieces = FindPieces(old);
+    m_AreAlike = !m_Corners.empty() && std::ranges::all_of(old, [](const Triangle* t) {
+        return !ExtraData::PrimitiveExtraData::GetNext(*t->ExtraData.GetFirst());
+    });
 }
 
 void RegionHeritage::GiveTo(Triangle& made) const {
     if (m_Old.empty()) return;
     const GPointDouble centre = (made.Corner(0) + made.Corner(1) + made.Corner(2)) / 3.0;
-    const Triangle& under = NearestTriangle(m_Old, m_Pieces, -1, centre);
+    const Triangle& under = m_AreAlike ? *m_Old.front() : NearestTriangle(m_Old, m_Pieces, -1, centre);
     made.Texture = under.Texture;
     made.ExtraData = under.ExtraData;
     TriangleUVCoords* const coordinates = TextureCoordinatesOf(made);
     if (!coordinates) return;
-    const int piece = m_Pieces[std::size_t(std::ranges::find(m_Old, &under) - m_Old.begin())];
+    const int piece = m_Pieces.empty() ? -1 : m_Pieces[std::size_t(std::ranges::find(m_Old, &under) - m_Old.begin())];
     for (unsigned short k = 0; k < 3; ++k) coordinates->SetCoords(k, CoordinatesIn(piece, *made.Vertex[k]));
 }
 
+std::optional<Point2D> RegionHeritage::CoordinatesAtCorner(int piece, const MeshVertex* v) const {
+    if (!m_Pieces.empty()) return CoordinatesAtVertex(m_Old, m_Pieces, piece, v);
+    const auto known = std::ranges::find(m_Corners, v, &CornerCoordinates::value_type::first);
+    return known != m_Corners.end() ? std::optional(known->second) : std::nullopt;
+}
+
 Point2D RegionHeritage::CoordinatesIn(int piece, const MeshVertex& v) const {
-    const auto known = [&](const MeshVertex* at) { return CoordinatesAtVertex(m_Old, m_Pieces, piece, at); };
-    if (const auto own = known(&v)) return *own;
+    if (const auto own = CoordinatesAtCorner(piece, &v)) return *own;
     if (const auto [placed, a, b] = m_OnEdge; placed == &v) {
-        const auto atA = known(a), atB = known(b);
+        const auto atA = CoordinatesAtCorner(piece, a), atB = CoordinatesAtCorner(piece, b);
         const double share = ShareAt(a->Position, b->Position, v.Position);
         if (atA && atB) return *atA * (1.0 - share) + *atB * share;
     }

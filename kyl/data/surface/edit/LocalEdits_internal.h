@@ -92,10 +92,15 @@ public:
     void GiveTo(Triangle& made) const;
 
 private:
-    Math::Algebra::Point2D CoordinatesIn(int piece, const MeshVertex& v) const;
+    using Coordinates = Math::Algebra::Point2D;
+    std::optional<Coordinates> CoordinatesAtCorner(int piece, const MeshVertex* v) const;
+    Coordinates CoordinatesIn(int piece, const MeshVertex& v) const;
 
     std::vector<Triangle*> m_Old;  // none when they carry nothing
-    std::vector<int> m_Pieces;     // of the texture, for each of them; empty without texture coordinates
+    // Of the texture, for each of them. Mostly there is one only: then this is empty, and the corners are listed.
+    std::vector<int> m_Pieces;
+    std::vector<std::pair<const MeshVertex*, Coordinates>> m_Corners;
+    bool m_AreAlike = false;  // they carry one piece of texture, and nothing else
     std::array<const MeshVertex*, 3> m_OnEdge{};
 };
 

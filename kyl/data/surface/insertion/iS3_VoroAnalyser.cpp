@@ -179,7 +179,6 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
     if (k < 0 || t->Vertex[NextCorner(k)] != crossed.a || t == m_Start) return t;
 
     const bool isMarked = t->GetAttribEdge(k) != 0, isInternal = (t->Flags & Triangle::InternalFlag) != 0;
-    if (!byOrientation && IsSeam(*t, k)) return t;
     if (m_Direction) {
         const GVector3 normal = t->GetNormal(m_MinimumCosine != 0.0);
         const bool turnsAway = !(Dot(normal, *m_Direction) >= m_MinimumCosine);
@@ -200,9 +199,12 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
     const Ball ball = given ? *given : SetUpBall(*t, first, byOrientation);
     const bool nextToStart = m_Start && (beyondA == m_Start || beyondB == m_Start);
     const std::size_t start = out.size();
+    // No region reaches across one. Most triangles end the walk by themselves, and it costs more than all else here.
+    const auto isBehindSeam = [&] { return !byOrientation && IsSeam(*t, k); };
 
     if (!IsKept(c) && IsInConflict(*c, pc, crossed, ball, byOrientation) && !nextToStart &&
         !MustStay(*c, pc, first, ball)) {
+        if (isBehindSeam()) return t;
         if (depth < 1) {
             out.push_back({c, Goes, t, beyondB});
             return beyondA;
@@ -229,12 +231,13 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
         const double across = Cross(side, toCentre);
         return across * across < ball.squareRadius * length;
     };
+    const bool reachesA = reaches(crossed.pa, first.pa), reachesB = reaches(crossed.pb, first.pb);
+    if ((!reachesA && !reachesB) || isBehindSeam()) return t;
     Triangle* end = beyondA;
-    if (reaches(crossed.pa, first.pa))
-        end = Walk(depth - 1, beyondA, first, {crossed.a, c, crossed.pa, pc}, &ball, false, out);
+    if (reachesA) end = Walk(depth - 1, beyondA, first, {crossed.a, c, crossed.pa, pc}, &ball, false, out);
     const std::size_t own = out.size();
     out.push_back({c, Stays, t, beyondB});
-    if (reaches(crossed.pb, first.pb)) {
+    if (reachesB) {
         Triangle* const outer = Walk(depth - 1, beyondB, first, {c, crossed.b, pc, crossed.pb}, &ball, false, out);
         out[own].OuterTriangle = outer;
     }
