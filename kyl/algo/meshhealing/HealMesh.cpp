@@ -22,7 +22,6 @@
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
@@ -258,14 +257,6 @@ bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
            (excess < -slack || (excess <= slack && mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold));
 }
 
-// Records of algorithms don't count, such as the indices that readers give to all triangles.
-bool HoldsPlacesOnly(const Mesh& mesh) {
-    const std::uint32_t noColour = Data::Primitive::ColorValue().Word;
-    return !Data::Surface::HasCarriedData(mesh.Convert()) &&
-           std::ranges::all_of(mesh.Convert().Vertices,
-                               [&](const MeshVertex* v) { return v->Colour.Word == noColour; });
-}
-
 // Whether the boxes of any two pieces come as near as that.
 bool DoPiecesMeet(const Mesh& mesh, double distance) {
     std::vector<GBBox> boxes;
@@ -333,10 +324,9 @@ Mesh Without(const Mesh& mesh, const std::vector<unsigned>& triangles) {
     return rest;
 }
 
-// The steps take long where thousands of solids overlap. A Boolean doesn't, and what it loses such a mesh doesn't have.
-// Open sheets stay as they are, beside the union. Null where it can't, or finds nothing to unite.
+// The steps take long where thousands of solids overlap. A Boolean doesn't. Open sheets stay as they are, beside the
+// union. Null where it can't, or finds nothing to unite.
 std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    if (!HoldsPlacesOnly(mesh)) return {};
     const auto [solidTriangles, sheetTriangles] = FindSolidsAndSheets(mesh);
     if (solidTriangles.empty()) return {};
     const Mesh solids = Without(mesh, sheetTriangles);
@@ -362,7 +352,6 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
         (!isUnited && DoesCrossItself(*united, reach)))
         return;
-    if (!isUnited && Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(mesh.Convert(), *united);
     output = {Mesh(std::move(united)), 0};
     output.Mesh.UpdateNormals();
 }

@@ -58,8 +58,7 @@ namespace Experimental {
 // side that it has. It neither fills holes nor removes degenerated triangles, beyond those that welding collapses:
 // Details::HealMesh has steps for both.
 //
-// When a mesh consists of solids, a Boolean may make their union, with places and links only: at once if it has no
-// colours, textures and extra data, else where the steps miss it.
+// Of solids that meet, a Boolean may make the union: at once, or where the steps miss it.
 //
 // Where files round places, triangles may cross by a trace. If a part would fail, vertices move out of such crossings,
 // by at most 10 times the tolerance.

@@ -143,6 +143,7 @@ TEST(HealMesh, AUnionKeepsItsColoursAlsoWithoutTolerance) {
         for (const double tolerance : {0.0, 1e-6}) {
             SCOPED_TRACE(testing::Message() << site.x << ", " << tolerance);
             Mesh mesh = Moved(Together(Sphere(2, 0.6), Cube(1.0, {0.1, 0.2, 0.3})), site);
+            mesh.Convert().SetType(GPolyhedron::RgbColor);
             for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i) mesh.GetVertex(i).Colour.Word = Colour;
             const Mesh healed = Healed(mesh, tolerance);
             ExpectSolid(healed);
