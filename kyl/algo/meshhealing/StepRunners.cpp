@@ -23,7 +23,7 @@
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
-#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+#include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
@@ -34,7 +34,6 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Fusion::MergeMeshes;
-using MeshRepair::ComputeMeshDefects;
 using MeshRepair::Details::MergeDoubleVertices;
 using Polish::RemeshWithoutCloud;
 using Reconstruction::FillHoleVolumic;
@@ -160,13 +159,11 @@ constexpr double MostSpecks = 0.01;  // that cuts leave, far shorter than the li
 
 bool IsCut(Mesh& mesh, double cutLength, Thermometer* progress) {
     constexpr double CoincidenceTolerance = 1e-9;
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const auto [defects, code] = ComputeMeshDefects::Compute({mesh, CoincidenceTolerance, progress});
-    ThrowIfStopped(progress);
+    const auto defects = MeshRepair::Details::FindMeshDefects(mesh.Convert(), CoincidenceTolerance, progress);
     double length = 0.0;
     for (const MeshRepair::Intersections& crossing : defects.TriangleIntersections)
         for (const auto& [start, end] : crossing.Segments) length += (end - start).Length();
-    return code == ComputeMeshDefects::ExitCode::Success && length <= MostSpecks * cutLength;
+    return length <= MostSpecks * cutLength;
 }
 
 enum class Cuts { Made, Unknown };

@@ -1,6 +1,6 @@
 // Triangles that cut each other stand together in some leaf of the search octree, so only those are paired. A repeated
 // triangle needn't touch its original, and may lie in other leaves: it is found by its centroid, in a spatial hash.
-#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+#include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 
 #include <algorithm>
 #include <iterator>
@@ -114,19 +114,21 @@ Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) return {{}, ExitCode::NoSpaceTree};
     if (!(iParam.Tolerance > 0.0)) return {{}, ExitCode::InvalidTolerance};
+    return {Details::FindMeshDefects(iParam.Mesh.Convert(), iParam.Tolerance, iParam.ProgressBar), ExitCode::Success};
+}
 
-    const GPolyhedron& mesh = iParam.Mesh.Convert();
-    std::vector<TriangleState> states = ExamineTriangles(mesh, iParam.Tolerance);
-    FindOriginals(mesh, iParam.Tolerance, states);
-    Defects defects = FindIntersections(mesh, states, iParam.Tolerance, iParam.ProgressBar);
+}  // namespace
+
+Defects Details::FindMeshDefects(const GPolyhedron& mesh, double tolerance, Thermometer* progress) {
+    std::vector<TriangleState> states = ExamineTriangles(mesh, tolerance);
+    FindOriginals(mesh, tolerance, states);
+    Defects defects = FindIntersections(mesh, states, tolerance, progress);
     for (std::uint32_t i = 0; i < states.size(); ++i) {
         if (states[i].isDegenerate) defects.DegenerateTriangles.insert(i);
         if (states[i].original != None) defects.SimilarTriangles.insert(i);
     }
-    return {std::move(defects), ExitCode::Success};
+    return defects;
 }
-
-}  // namespace
 
 void Defects::Append(Defects&& other) {
     DegenerateTriangles.merge(other.DegenerateTriangles);

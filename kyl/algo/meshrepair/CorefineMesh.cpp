@@ -15,7 +15,7 @@
 
 #include "kyl/algo/meshhealing/CutTriangles_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
+#include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 #include "kyl/algo/meshrepair/SnapMeshVertices.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
@@ -97,26 +97,24 @@ bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
     return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), LeastDepth * tolerance);
 }
 
-Result<std::uint64_t, ExitCode> CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
+// Success, or NotConverged.
+ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     for (int round = 0, stalls = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
-        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        auto [defects, code] = ComputeMeshDefects::Compute({mesh, tolerance, stages.Next()});
-        if (code != ComputeMeshDefects::ExitCode::Success) return {0, ExitCode::UnexpectedError};
+        const auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
 
         const std::vector<Intersections>& meetings = defects.TriangleIntersections;
         const auto count = std::uint64_t(std::ranges::count_if(
             meetings, [&](const Intersections& meeting) { return DoCross(mesh, meeting, tolerance); }));
         stalls = count < before ? 0 : stalls + 1;
-        if (count > 0 && (stalls == MostStalls || round == MostRounds))
-            return {meetings.size(), ExitCode::NotConverged};
+        if (count > 0 && (stalls == MostStalls || round == MostRounds)) return ExitCode::NotConverged;
 
         const std::vector<TriangleIntersection> contacts = ToContacts(mesh, meetings, defects.SimilarTriangles);
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
-        if (contacts.empty() || (count == 0 && round > 0)) return {0, ExitCode::Success};
+        if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
         for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next())) isPiece[*t];
         before = count;
     }
@@ -129,16 +127,20 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
 
     ProgressStages progress(iParam.ProgressBar, {1, 4});
     SnapMeshVertices::InOut snapped{&mesh};
-    if (SnapMeshVertices::Compute({iParam.Tolerance, progress.Next()}, snapped) != SnapMeshVertices::ExitCode::Success)
+    if (SnapMeshVertices::Compute({iParam.Tolerance, progress.Next()}, snapped) !=
+            SnapMeshVertices::ExitCode::Success ||
+        mesh.IsEmpty())
         return {0, ExitCode::UnexpectedError};
     PieceMarks isPiece(mesh.Convert());
-    const auto result = CutInRounds(mesh, iParam.Tolerance, isPiece, progress.Next());
+    const ExitCode code = CutInRounds(mesh, iParam.Tolerance, isPiece, progress.Next());
     std::vector<Triangle*> pieces;
     for (Triangle* const t : mesh.Convert().Triangles)
         if (isPiece.Find(t)) pieces.push_back(t);
     SetApart(mesh.Convert(), pieces);
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    return result;
+    if (code == ExitCode::Success) return {0, code};
+    const auto left = Details::FindMeshDefects(mesh.Convert(), iParam.Tolerance, nullptr);
+    return {left.IntersectingPairs.size(), code};
 }
 
 }  // namespace

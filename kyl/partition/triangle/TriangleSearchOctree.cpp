@@ -44,7 +44,7 @@ Math::Algebra::GPointDouble ShiftedCentre(const GBBox& box, double side) {
 
 // ---- Life
 
-TriangleSearchOctree::TriangleSearchOctree() : m_LeafSize(100 * s_AbsoluteAccuracy) {}
+TriangleSearchOctree::TriangleSearchOctree(Cells cells) : m_LeafSize(100 * s_AbsoluteAccuracy), m_Cells(cells) {}
 
 TriangleSearchOctree::TriangleSearchOctree(Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress)
     : TriangleSearchOctree() {
@@ -72,6 +72,7 @@ TriangleSearchOctree& TriangleSearchOctree::operator=(TriangleSearchOctree&& oth
     m_Center = other.m_Center;
     m_Size = other.m_Size;
     m_LeafSize = other.m_LeafSize;
+    m_Cells = other.m_Cells;
     return *this;
 }
 
@@ -83,7 +84,10 @@ void TriangleSearchOctree::operator+=(const GVector3& translation) { m_Center +=
 
 // ---- The root's cube
 
-TriangleTree TriangleSearchOctree::Tree() const { return {Box{m_Center, m_Size / 4}, m_LeafSize}; }
+TriangleTree TriangleSearchOctree::Tree() const {
+    const double mostCells = m_Cells == Cells::Fine ? TriangleTree::FineCells : TriangleTree::CoarseCells;
+    return {Box{m_Center, m_Size / 4}, m_LeafSize, mostCells};
+}
 
 void TriangleSearchOctree::SetCube(const GBBox& box) {
     const double side = box.GetMaxDimension();

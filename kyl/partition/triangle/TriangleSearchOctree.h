@@ -28,7 +28,11 @@ public:
     using Thermometer = General::Thermometer;
     using VoxOctree3D = Partition::Octree3D::VoxOctree3D;
 
-    TriangleSearchOctree();
+    // Coarse cells hold more of the slivers that thousands meet in one vertex. They take a third of the time to make,
+    // which pays for who only visits each leaf once.
+    enum class Cells { Fine, Coarse };
+
+    explicit TriangleSearchOctree(Cells cells = Cells::Fine);
     // These throw when the build fails or is stopped: an empty octree would answer that nothing is near.
     TriangleSearchOctree(Collection::Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress);
     TriangleSearchOctree(const GPolyhedron& mesh, Thermometer* progress);
@@ -87,6 +91,7 @@ private:
     GPointDouble m_Center;
     double m_Size = 0.0;
     double m_LeafSize;  // smaller cubes aren't split for their vertices
+    Cells m_Cells;
 };
 
 }  // namespace kyl::Data::Primitive

@@ -23,18 +23,6 @@ namespace {
 // The tree may have moved with its mesh since an element was inserted, and each of them was rounded.
 constexpr double LaterMargin = 1000.0;
 
-// A triangle that would lie in more cells of a size than this is no reason to make them smaller. In a fan of thousands
-// of slivers each halving doubles the lists, but spares searches ever less.
-constexpr double MostCells = 32;
-
-// A triangle lies in about length / side + area / side² cells.
-bool IsSmallBeside(const Triangle& t, const TriangleTree::Box& cell) {
-    const double side = 4 * cell.Quarter;
-    const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
-    const double length = std::max({a.MaxAbs(), b.MaxAbs(), (b - a).MaxAbs()}), area = Cross(a, b).MaxAbs() / 2;
-    return length * side + area <= MostCells * side * side;
-}
-
 bool IsUsed(const MeshVertex* v, std::span<Triangle* const> triangles) {
     return std::any_of(triangles.begin(), triangles.end(),
                        [v](const Triangle* t) { return t->FindVertexIndex(v) >= 0; });
@@ -57,7 +45,8 @@ VoxOctree3D& ChildNode(VoxOctree3D*& slot) {
 
 }  // namespace
 
-TriangleTree::TriangleTree(const Box& root, double leafSize) : m_LeafSize(leafSize) {
+TriangleTree::TriangleTree(const Box& root, double leafSize, double mostCells)
+    : m_LeafSize(leafSize), m_MostCells(mostCells) {
     const GPointDouble& c = root.Centre;
     m_Margin = 1e-15 * (std::max({std::abs(c.x), std::abs(c.y), std::abs(c.z)}) + 4 * root.Quarter);
 }
@@ -73,6 +62,14 @@ bool TriangleTree::Contains(const Box& cell, const Triangle& t) {
 // Not below the accuracy, nor where the margin would put each triangle into all children.
 bool TriangleTree::CanBeSplit(const Box& cell) const {
     return cell.Quarter > std::max(Math::Utility::s_AbsoluteAccuracy, 10 * m_Margin) && cell.CanBeHalved();
+}
+
+// A triangle lies in about length / side + area / side² cells.
+bool TriangleTree::IsSmallBeside(const Triangle& t, const Box& cell) const {
+    const double side = 4 * cell.Quarter;
+    const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
+    const double length = std::max({a.MaxAbs(), b.MaxAbs(), (b - a).MaxAbs()}), area = Cross(a, b).MaxAbs() / 2;
+    return length * side + area <= m_MostCells * side * side;
 }
 
 bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {

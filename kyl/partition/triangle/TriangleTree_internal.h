@@ -29,8 +29,11 @@ public:
     using Triangle = Data::Primitive::Triangle;
 
     static constexpr std::uint32_t MostTriangles = 15, MostVertices = 4;
+    static constexpr double FineCells = 32.0, CoarseCells = 8.0;
 
-    TriangleTree(const Box& root, double leafSize);
+    // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller. In a fan of
+    // thousands of slivers each halving doubles the lists, but spares searches ever less.
+    TriangleTree(const Box& root, double leafSize, double mostCells = FineCells);
 
     static Collection::TableSimple& VerticesOf(VoxOctree3D& leaf) { return leaf.tables[0]; }
     static Collection::TableSimple& TrianglesOf(VoxOctree3D& leaf) { return leaf.tables[1]; }
@@ -64,9 +67,11 @@ private:
     static unsigned TouchedChildren(const Triangle& t, const Box& cell, double margin);
     bool Remove(const Triangle* t, const Box& cell, VoxOctree3D* node, std::vector<MeshVertex*>& heirs) const;
     bool CanBeSplit(const Box& cell) const;
+    bool IsSmallBeside(const Triangle& t, const Box& cell) const;
     void SplitIfFull(const Box& cell, VoxOctree3D& leaf) const;
 
     double m_LeafSize;
+    double m_MostCells;
     double m_Margin;
 };
 

@@ -25,6 +25,7 @@ using Partition::Octree3D::TriangleTree;
 using Partition::Octree3D::VoxOctree3D;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
+using Primitive::TriangleSearchOctree;
 
 namespace {
 
@@ -32,10 +33,10 @@ constexpr std::size_t FewAroundCorner = 100;
 constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
 constexpr std::uint32_t NoFan = ~0u;
 
-void GatherLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves) {
+void AddLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves) {
     if (!node) return;
     if (node->IsInternal()) {
-        for (const VoxOctree3D* const child : node->children) GatherLeaves(child, leaves);
+        for (const VoxOctree3D* const child : node->children) AddLeaves(child, leaves);
     } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
         leaves.push_back({TriangleTree::TrianglesOf(*node), TriangleTree::TrianglesOf(*node).size()});
     }
@@ -199,12 +200,17 @@ private:
 
 NearbyPairs::NearbyPairs(const GPolyhedron& mesh) {
     const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-    if (!octree) return;
-    GatherLeaves(octree->GetFirstVoxel(), m_Groups);
-    RemoveRepeated(m_Groups, mesh.Triangles.size());
+    if (octree) GatherLeaves(mesh, *octree);
 }
 
-NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind) : NearbyPairs(mesh) {
+NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind) {
+    const auto* octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+    if (!octree) {
+        m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
+        m_Octree->Init(mesh, nullptr, nullptr);
+        octree = m_Octree.get();
+    }
+    GatherLeaves(mesh, *octree);
     Fans fans(mesh, m_Groups, tolerance, kind);
     if (fans.IsEmpty()) return;
 
@@ -235,6 +241,13 @@ NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner
         if (firstCount > 0) AddOwn(std::move(triangles), firstCount);
     }
     fans.ForEachNeighbourhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
+}
+
+NearbyPairs::~NearbyPairs() = default;
+
+void NearbyPairs::GatherLeaves(const GPolyhedron& mesh, const TriangleSearchOctree& octree) {
+    AddLeaves(octree.GetFirstVoxel(), m_Groups);
+    RemoveRepeated(m_Groups, mesh.Triangles.size());
 }
 
 void NearbyPairs::AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount) {

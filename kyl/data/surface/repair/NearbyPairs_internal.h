@@ -1,10 +1,15 @@
 // Where the searches for triangles that cross or touch each other look for their pairs.
 #pragma once
 
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "kyl/Fwd.h"
+
+namespace kyl::Data::Primitive {
+class TriangleSearchOctree;
+}
 
 namespace kyl::Data::Surface::Details {
 
@@ -20,22 +25,26 @@ enum class CommonCorner {
     AnyAtOnePlace,
 };
 
-// Two triangles that meet stand together in some leaf of the mesh's search octree, often in several. The octree is
-// built if the mesh has none; the lists are good as long as it and this object stay.
+// Two triangles that meet stand together in some leaf of the mesh's search octree, often in several. The lists are good
+// as long as it and this object stay.
 class NearbyPairs {
 public:
-    explicit NearbyPairs(const GPolyhedron& mesh);  // all pairs of each leaf
+    explicit NearbyPairs(const GPolyhedron& mesh);  // all pairs of each leaf. Builds the octree if the mesh has none
     // Where thousands of triangles have a common corner, all stand in one leaf. This leaves out most pairs that have
-    // nothing else in common, and keep farther apart than the tolerance everywhere else.
+    // nothing else in common, and keep farther apart than the tolerance everywhere else. A mesh without an octree stays
+    // so: a coarser one serves the search, which is made faster.
     NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind);
+    ~NearbyPairs();
     NearbyPairs(const NearbyPairs&) = delete;
     NearbyPairs& operator=(const NearbyPairs&) = delete;
 
     const std::vector<NearbyTriangles>& GetGroups() const { return m_Groups; }
 
 private:
+    void GatherLeaves(const GPolyhedron& mesh, const Primitive::TriangleSearchOctree& octree);
     void AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount);
 
+    std::unique_ptr<Primitive::TriangleSearchOctree> m_Octree;  // if it isn't that of the mesh
     std::vector<NearbyTriangles> m_Groups;
     std::vector<std::vector<Triangle*>> m_Own;  // the lists that aren't those of a leaf
 };
