@@ -72,7 +72,7 @@ public:
     void AddPhantomFace(const Triangle* t, Configuration& cfg);
     void CreatePhantomTetra(const Triangle* t);
     void InsertTriangle(Configuration& cfg);  // fills the cavity of a prepared configuration; see its "failed"
-    // The same without marking the forced faces, and only in this cavity: where that fails, InsertTriangle lets it grow.
+    // The same without marking the forced faces, and only in this cavity: where that fails, InsertTriangle(t) lets it grow.
     Configuration InsertRecusiv(const Configuration& cfg);
     BestSolution FindBestSolution(const Configuration& cfg, unsigned start);
     void UpdateFaces(Configuration& cfg, GTetrah* t);
