@@ -18,6 +18,7 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/platform/Thread.h"
 #include "kyl/scanner/grid/GridFinalize.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -143,7 +144,8 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
     if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, Details::WallNormals::Dropped);
 
-    ProgressStages progress(iParam.ProgressBar, {1, 3});
+    constexpr double smoothingWork = 1.7;  // times that of the meshing, which uses one core; it uses them all
+    ProgressStages progress(iParam.ProgressBar, {smoothingWork / Multithread::TBBHelper::GetThreadCount(), 1.0});
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());

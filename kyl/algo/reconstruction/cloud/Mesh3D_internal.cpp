@@ -96,16 +96,17 @@ Mesh3D_internal::~Mesh3D_internal() = default;
 // ---- Progress
 
 double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
-    const bool refines = Input.DeviationError != 0.0;
-    // About the relative times of the Steps, in their order. They only make the gauge run evenly.
-    const std::array weights{UseNormalTable() ? 0.0 : 200.0,
-                             2175.0,
-                             refines && Input.MiniAverageDist < 0.0 ? 973.0 : 0.0,
-                             2900.0,
-                             UsesScanningDirections ? 0.0 : 1150.0,
-                             refines ? 133.0 : 0.0,
-                             refines ? 5500.0 : 0.0,
-                             600.0};
+    using Weights = std::array<double, 8>;
+    // About the percentages that the Steps take, in their order. They only make the gauge run evenly. The more points
+    // the refinement offers, the more of the time it takes.
+    constexpr Weights plain{3, 45, 0, 35, 14, 0, 0, 3}, refinesWithAll{2, 18, 0, 8, 2, 1, 67, 2},
+        refinesWithCells{8, 30, 0, 30, 17, 1, 12, 2}, refinesTwice{4, 14, 20, 21, 8, 2, 29, 2};
+    Weights weights = Input.DeviationError == 0.0    ? plain
+                      : Input.MiniAverageDist == 0.0 ? refinesWithAll
+                      : Input.MiniAverageDist > 0.0  ? refinesWithCells
+                                                     : refinesTwice;
+    if (UseNormalTable()) weights[OctreeStep] = 0.0;
+    if (UsesScanningDirections) weights[SidesStep] = 0.0;
     double left = 0.0;
     for (std::size_t i = step; i < weights.size(); ++i) left += weights[i];
     return weights[step] / left;
