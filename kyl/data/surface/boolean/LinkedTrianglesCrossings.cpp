@@ -1,4 +1,5 @@
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -10,6 +11,19 @@
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface::Details {
+
+namespace {
+
+// What lies on one side of a triangle's plane, or in it, doesn't pass through the triangle. So the many slivers around
+// the middle of a flat disc needn't be paired.
+bool IsOnBothSides(const GBBox& box, const TriangleWithNormal& t) {
+    const GVector3 halfSize = 0.5 * box.GetDiagonal(), &normal = t.Normal;
+    const double reach =
+        std::abs(normal.x) * halfSize.x + std::abs(normal.y) * halfSize.y + std::abs(normal.z) * halfSize.z;
+    return std::abs(Dot(box.GetCenter() - t.Corners[0], normal)) < reach;
+}
+
+}  // namespace
 
 std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin) const {
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
@@ -42,7 +56,11 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
             for (const std::uint32_t t : chunk) {
                 if (Corners[3 * t] == Nowhere) continue;
                 const TriangleWithNormal own(cornersOf(t));
-                tree.ForEachMeeting(boxAround(t), [&](std::uint32_t i) {
+                const GBBox ownBox = boxAround(t);
+                const auto mayCross = [&](const GBBox& box) {
+                    return box.Intersects(ownBox, false) && IsOnBothSides(box, own);
+                };
+                tree.ForEachWhere(mayCross, [&](std::uint32_t i) {
                     const std::uint32_t u = atPlaces[i];
                     if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(own, chosen[i], margin);
                 });
