@@ -19,6 +19,7 @@ using Multithread::TBBHelper::ParallelForEach;
 namespace {
 
 constexpr std::uint32_t BlockLength = 1024;  // vertices
+constexpr std::size_t MostHandedOn = 500;    // neighbours: a query for each of n would take n² steps
 constexpr std::uint32_t AllRings = std::numeric_limits<std::uint32_t>::max();
 
 // The vertices met, in the order of meeting. Open addressing with linear probing, at most half full.
@@ -98,7 +99,9 @@ VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::
             if (!accept(v)) continue;
             found.push_back(&v);
             if (ring == ringCount) continue;
-            for (const MeshVertex* const neighbor : NeighborsOf(v.TableIndex)) met.AddIfNew(neighbor);
+            const auto neighbors = NeighborsOf(v.TableIndex);
+            if (&v != &start && ringCount != AllRings && neighbors.size() > MostHandedOn) continue;
+            for (const MeshVertex* const neighbor : neighbors) met.AddIfNew(neighbor);
         }
     }
     return found;

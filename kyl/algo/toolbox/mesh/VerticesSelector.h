@@ -27,7 +27,8 @@ public:
     bool IsValid() const { return m_Ends.size() == m_VertexCount; }  // every vertex has a triangle; else none is found
 
     // Breadth first along the edges, from the start, which comes first. The walk doesn't pass a vertex that is too far,
-    // or that the predicate refuses. The distance is the straight one.
+    // or that the predicate refuses. The distance is the straight one. Rings don't pass a vertex with more than 500
+    // neighbours either, unless it is the start: what lies across the middle of a fine disc isn't near its rim.
     Vertices GetWithKRing(const MeshVertex& start, std::uint32_t ringCount) const;
     Vertices GetWithKRing(const MeshVertex& start, std::uint32_t ringCount, const Predicate& accept) const;
     Vertices GetWithDistance(const MeshVertex& start, double squaredDistance) const;

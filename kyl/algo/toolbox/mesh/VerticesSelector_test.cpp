@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
@@ -42,6 +44,22 @@ TEST(VerticesSelector, GivesRingAfterRing) {
                 EXPECT_EQ(found, expected);
             }
         }
+    }
+}
+
+TEST(VerticesSelector, RingsDontReachAcrossTheMiddleOfAFineDisc) {
+    for (const unsigned count : {400u, 600u}) {
+        std::vector<GPointDouble> points{{0, 0, 0}};
+        std::vector<Testing::Shapes::Corners> triangles;
+        for (unsigned i = 0; i < count; ++i) {
+            points.emplace_back(std::cos(2 * std::numbers::pi * i / count), std::sin(2 * std::numbers::pi * i / count),
+                                0);
+            triangles.push_back({0, 1 + i, 1 + (i + 1) % count});
+        }
+        const Mesh disc(Testing::Shapes::FromArrays(points, triangles));
+        const VerticesSelector selector(disc);
+        EXPECT_EQ(selector.GetWithKRing(disc.GetVertex(0), 1).size(), 1 + count);
+        EXPECT_EQ(selector.GetWithKRing(disc.GetVertex(7), 2).size(), count == 400 ? 1 + count : 6);
     }
 }
 

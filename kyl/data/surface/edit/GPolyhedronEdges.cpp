@@ -3,7 +3,6 @@
 //
 // Marks belong to edges, not to the place of an edge in its triangle: when triangles are changed, they move along.
 #include <algorithm>
-#include <bit>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -263,12 +262,13 @@ short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triang
     // Damaged links may lead into a loop that misses the start. Brent's cycle detection notices that: it compares each
     // place with a mark, which moves up whenever the number of steps is a power of two.
     std::tuple mark(static_cast<const Triangle*>(start), corner, crossing);
+    std::size_t nextMark = 1;
     bool isCompleted = false;
     for (std::size_t steps = 0; t->Neighbor[crossing]; ++steps) {
         const std::tuple place(static_cast<const Triangle*>(t), corner, crossing);
         if (steps > 0 && (place == mark || (t == start && corner == vertex)))
             return isCompleted ? BorderWalkResult::NoBorderButMended : BorderWalkResult::NoBorder;
-        if (std::has_single_bit(steps)) mark = place;
+        if (steps == nextMark) mark = place, nextMark *= 2;
         if (steps > 0 && passed) passed->Add(t);
 
         const MeshVertex* const pivot = t->Vertex[corner];
