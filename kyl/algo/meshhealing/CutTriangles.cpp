@@ -389,7 +389,7 @@ public:
     SplitContext(GPolyhedron& mesh, double tolerance)
         : m_Mesh(mesh), m_Tol(tolerance), m_Vertices(mesh, tolerance), m_FaceOf(mesh.Triangles.size()) {}
     ~SplitContext() {
-        PartCorners([](const Triangle&) { return true; });  // after a stop
+        for (const auto& [t, corner, own] : m_Shared) t->Vertex[corner] = own;  // after a stop
         m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
     SplitContext(const SplitContext&) = delete;
@@ -455,8 +455,11 @@ public:
             else
                 Replace(*t, *pieces, result.Pieces);
         }
-        if (corners == CutTriangles::Corners::KeepApart)
-            PartCorners([&](const Triangle& t) { return isWhole[t.TableIndex]; });
+        for (const auto& [t, corner, own] : m_Shared) {
+            if (corners == CutTriangles::Corners::Share || !isWhole[t->TableIndex]) continue;
+            own->Position = t->Corner(corner);  // where the pieces beside it have their corners
+            t->Vertex[corner] = own;
+        }
         m_Shared.clear();
         for (Triangle* const t : gone) m_Mesh.RemoveTriAndDel(t);
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
@@ -511,12 +514,6 @@ private:
         MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle);
         m_Offers.insert(m_Offers.end(), {{&face, a}, {&face, b}});
         if (a != b) face.cuts.emplace_back(a, b);
-    }
-
-    template <class Condition>
-    void PartCorners(const Condition& isMeant) {
-        for (const auto& [t, corner, own] : m_Shared)
-            if (isMeant(*t)) t->Vertex[corner] = own;
     }
 
     // ---- Vertices find their places

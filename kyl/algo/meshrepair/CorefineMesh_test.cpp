@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
+#include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/Mesh.h"
@@ -96,6 +98,20 @@ TEST(CorefineMesh, OverlapsInATiltedPlaneAreResolved) {
             const Mesh welded = Details::MergeDoubleVertices::Compute({&sheets, 1e-12}).Output.Mesh;
             EXPECT_EQ(EulerNumber(welded), 1);
             EXPECT_EQ(CountDoubledEdges(welded), 0u);
+        }
+}
+
+// A vertex there belongs to an edge, and so to the triangles on both sides of it.
+TEST(CorefineMesh, NoCrackOpensWhereCutsPassEdgesByAFewTolerances) {
+    for (const double y : {-2.5e-6, 8e-7, 3e-6})
+        for (const double z : {-1.2e-6, 0.0, 2e-6}) {
+            SCOPED_TRACE(testing::Message() << y << ", " << z);
+            const Mesh cubes(Twice(Shapes::GriddedCube(4), {0.375, 0.25 + y, 0.25 + z}));
+            EXPECT_EQ(Corefine(cubes), ExitCode::Success);
+            // Corners have exactly the same place, and no edge has a single triangle.
+            const Mesh welded = Details::MergeDoubleVertices::Compute({&cubes, 1e-24}).Output.Mesh;
+            const auto edges = MeshHealing::Details::ExtractEdgeInfo::Compute({&welded}).Output.Edges;
+            EXPECT_TRUE(std::ranges::none_of(edges, [](const auto& e) { return e.second.Triangles.size() == 1; }));
         }
 }
 
