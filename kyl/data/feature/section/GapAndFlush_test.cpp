@@ -305,6 +305,23 @@ TEST(GapAndFlush, SectionsOfScatteredPointsDontRunBack) {
         EXPECT_NEAR(section.Section.GetLength(), panels.ProfileLength(), 0.5);
 }
 
+// The scans fill bands, which sections would run around.
+TEST(GapAndFlush, ScansWithNoiseAsWideAsTheirSpacing) {
+    const Panels panels{.top = 10.0, .length = 4.5};
+    for (const unsigned seed : {1, 2, 15, 17}) {
+        for (const double spacing : {0.15, 0.3}) {
+            PointCloud scan = panels.Scan(spacing, 0.2, seed);
+            for (const ProcessingName code : AllCodes) {
+                SCOPED_TRACE(testing::Message() << "code " << code << ", spacing " << spacing << ", seed " << seed);
+                Joint joint(panels, code);
+                joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+                ASSERT_EQ(joint.Run({&scan.Convert()}), 0) << joint.Output.Message;
+                EXPECT_NEAR(joint.Actual(), Expected(panels, code), 0.3);
+            }
+        }
+    }
+}
+
 TEST(GapAndFlush, AMeshBesideNominalSections) {
     const Panels nominal, actual{.gap = 3.5, .length = 3.0};
     Multiline master = nominal.Section(Panels::Master), gauge = nominal.Section(Panels::Gauge);

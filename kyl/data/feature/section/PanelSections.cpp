@@ -43,6 +43,21 @@ std::optional<Sections> OnlySections(const InputParameter& params, const std::ve
     return Sections{master[0], gauge[0]};
 }
 
+// At an end the points have neighbours on one side only, and noise draws the last ones aside, or even back. That would
+// pass for a bend.
+void CutHookAtEnd(std::vector<GPointDouble>& line) {
+    constexpr double Aside = 0.9, Back = 0.0;  // cosines of turns: of the last one, and of those before
+    constexpr std::size_t Longest = 4;         // vertices
+    for (std::size_t length = 1; length <= Longest && line.size() >= FewestVertices + length; ++length) {
+        const GPointDouble* const corner = &line.back() - length;
+        const double cosine = Dot((corner[1] - corner[0]).Normalized(), (corner[0] - corner[-1]).Normalized());
+        if (cosine < (length == 1 ? Aside : Back)) {
+            line.resize(line.size() - length);
+            return;
+        }
+    }
+}
+
 // A slab gives many vertices at each place, and the line through them zigzags. A spline would take that for its length,
 // and its ends would curl. So vertices that follow closely are replaced by their mean.
 Multiline Averaged(const Multiline& line) {
@@ -54,7 +69,12 @@ Multiline Averaged(const Multiline& line) {
             sum += line[end] - line[first];
         means.push_back(line[first] + sum / double(end - first));
     }
-    return means.size() < FewestVertices ? line : Multiline(means);
+    if (means.size() < FewestVertices) return line;
+    for (int end = 0; end < 2; ++end) {
+        CutHookAtEnd(means);
+        std::ranges::reverse(means);
+    }
+    return Multiline(means);
 }
 
 std::optional<Sections> SectionClouds(const InputParameter& params, Panels& panels, const GPointDouble& point,
