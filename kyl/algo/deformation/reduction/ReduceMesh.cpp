@@ -1,6 +1,8 @@
 // The front door of the parallel simplifier, which knows plain arrays only.
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
 
+#include <algorithm>
+
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Simplify.h"
@@ -24,6 +26,12 @@ using ExitCode = ReduceMesh::ExitCode;
 
 namespace {
 
+// Where vertices stay, the rest doesn't make up for it: it becomes no coarser than it would without them.
+std::optional<std::uint64_t> RaisedBy(std::size_t staying, std::size_t all, std::optional<std::uint64_t> target) {
+    if (!target || *target >= all) return target;
+    return staying + std::uint64_t(double(*target) / double(all) * double(all - staying));
+}
+
 Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::vector<bool>& stays,
                                     Thermometer* progress) {
     const Mesh oriented =
@@ -39,6 +47,13 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
         for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
     });
 
+    // A triangle goes with an edge whose ends are both free.
+    const auto hasToStay = [&stays](const auto& corners) {
+        return !stays.empty() && std::ranges::count_if(corners, [&](std::size_t v) { return stays[v]; }) > 1;
+    };
+    const auto stayingVertices = std::size_t(std::ranges::count(stays, true));
+    const auto stayingTriangles = std::size_t(std::ranges::count_if(triangles, hasToStay));
+
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
@@ -48,13 +63,15 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
             return false;
         }
     };
-    return Simplifier::simplify(triangles.begin(), triangles.end(), points.begin(), points.end(),
-                                {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
-                                {.deterministic = iParam.Sequential,
-                                 .rules = {.lockBorderVertices = iParam.LockBorderVertices},
-                                 .heldEdges = Data::Surface::SeamsToKeep(mesh),
-                                 .lockedVertices = stays},
-                                Simplifier::Progress(report));
+    return Simplifier::simplify(
+        triangles.begin(), triangles.end(), points.begin(), points.end(),
+        {RaisedBy(stayingVertices, points.size(), iParam.TargetVertexCount),
+         RaisedBy(stayingTriangles, triangles.size(), iParam.TargetTriangleCount), iParam.MaxError},
+        {.deterministic = iParam.Sequential,
+         .rules = {.lockBorderVertices = iParam.LockBorderVertices},
+         .heldEdges = Data::Surface::SeamsToKeep(mesh),
+         .lockedVertices = stays},
+        Simplifier::Progress(report));
 }
 
 // CreateMesh links triangles however they are oriented. Those that came in turned against each other stay apart.

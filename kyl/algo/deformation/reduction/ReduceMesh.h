@@ -3,10 +3,11 @@
 //     const auto [light, exitCode] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 100'000});
 //
 // The topology stays, and the vertices move to where they fit best. Where the sides of a thin wall come to cross, they
-// are moved apart; and where triangles would still cross or lie on each other, the vertices stay. The work ends at the
-// first target that is met, or when no edge can go; so a count may not be reached. Textures, colours and extra data are
-// taken over from the surface under the new triangles, and seams of a texture keep their course as borders do. Vertices
-// that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
+// are moved apart; and where triangles would still cross or lie on each other, the vertices stay. More are left then
+// than were asked for, since the rest becomes no coarser for it. The work ends at the first target that is met, or when
+// no edge can go; so a count may not be reached. Textures, colours and extra data are taken over from the surface under
+// the new triangles, and seams of a texture keep their course as borders do. Vertices that no triangle uses stay, and
+// count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -151,5 +151,16 @@ TEST(HardMeshes, ReduceMesh) {
     });
 }
 
+TEST(ReduceMesh, WhatStaysIsNotMadeUpForElsewhere) {
+    // Two skins so near to each other that hardly a vertex may go, and a ball apart.
+    const GPolyhedron skins = Shapes::Together(Shapes::Sphere(3, 1.0), Shapes::Sphere(3, 1.002));
+    const GPolyhedron source = Shapes::Together(skins, Shapes::Moved(Shapes::Sphere(3), {40, 0, 0}));
+    const auto [light, code] =
+        ReduceMesh::Compute({.Mesh = Mesh(GPolyhedron(source)), .TargetTriangleCount = source.Triangles.size() / 2});
+    EXPECT_EQ(code, ReduceMesh::ExitCode::Success);
+    EXPECT_LT(light.GetTriangleCount(), source.Triangles.size());
+    EXPECT_LT(Testing::DistanceBetween(light, source), 0.02);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Deformation
