@@ -204,8 +204,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     Thermometer* const gauge = stages.Next();
     Thermometer onlyForStop(0.0, gauge);
     crossings = CountCrossings(mesh, &onlyForStop);
-    // Each takes some milliseconds, so many of them would take far longer than all the rest.
-    const std::size_t mostCrossings = 20 + mesh.GetTriangleCount() / 200;
+    // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
+    // again, the next round keeps more vertices there, which is faster.
+    const std::size_t mostCrossings = 20 + (kept.Vertices.empty() ? mesh.GetTriangleCount() / 200 : 0);
     if (crossings == 0 || crossings > mostCrossings) return ExitCode::Success;
     PartThinWalls(iParam, original, mesh, reference, gauge);
     crossings = CountCrossings(mesh, &onlyForStop);
@@ -247,6 +248,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
     ThrowIfStopped(&onlyForStop);
     int redone = 0;
+    std::uint32_t firstCount = 0;  // of the triangles that the first round made
     const auto work = [&](const std::vector<bool>& stays) {
         const bool isFirst = stays.empty();
         if (!isFirst) input.ProgressBar = &onlyForStop;
@@ -256,9 +258,14 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.SharpEdgeAngle = NoAngle;
         }
         std::size_t crossings = 0;
-        // Splits alone mostly help, and leave no long triangles. But where they don't, each round would make more.
-        const Kept kept{stays, /*IsWhole=*/!isFirst && ++redone > 1};
+        // Splits alone mostly help, and leave no long triangles. But where they don't, each round would make more. And
+        // where the mesh came nearly as fine as it is to be, splits of a good part would make it far finer.
+        constexpr double MostSplit = 0.1, NearlyAsFine = 3.0;
+        const bool isFine = firstCount < NearlyAsFine * original.GetTriangleCount();
+        const bool wouldBeFiner = isFine && std::ranges::count(stays, true) > MostSplit * double(stays.size());
+        const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner)};
         code = PrepareAndIterate(input, iterations, kept, false, original, mesh, crossings);
+        if (isFirst) firstCount = mesh.GetTriangleCount();
         // Where surfaces cross from the beginning, care is of little use, and takes far longer.
         if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original, &onlyForStop) == 0)
             RemeshWithCare(input, iterations, original, mesh, crossings);

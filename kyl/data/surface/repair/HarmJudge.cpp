@@ -212,10 +212,22 @@ private:
 
 // ---- Crossings and folds
 
+enum class TwistKind : std::uint8_t {
+    Crossing,
+    Fold,
+    Tangle
+};  // the last: at an edge that lacks a partner, or has two
+
 struct Twist {
     std::uint32_t First, Second;
-    bool IsFold;
+    TwistKind Kind;
 };
+
+// As the triangles around it were. A fold isn't excused by a crossing that was there: it is another fault, which the
+// operation has made of it.
+bool Excuses(TwistKind former, TwistKind kind) {
+    return former == kind || (former == TwistKind::Fold && kind == TwistKind::Crossing);
+}
 
 int CountCommonCorners(const MeshShape& shape, std::uint32_t a, std::uint32_t b) {
     const auto& others = shape.Corners[b];
@@ -264,23 +276,32 @@ MeshShape Welded(const MeshShape& shape) {
     return welded;
 }
 
-// Those of the given triangles. Sheets that only touched may have come to lie on each other, so places count.
+// Folds and tangles of the given triangles. Sheets that only touched may have come to lie on each other, or two borders
+// to share an edge with a third sheet, so places count.
 std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangles, double tolerance) {
     constexpr std::size_t MostBefore = 8;  // at one edge: a heap of equal triangles would take for ever
     const MeshShape shape = Welded(mesh);
     std::vector<bool> isGiven(shape.Corners.size());
     for (const std::uint32_t t : triangles) isGiven[t] = true;
     std::vector<Twist> found;
+    // Whether as many triangles run through an edge one way as the other. Two borders in one place mostly do.
+    const auto isBalanced = [](EdgeTable::Sides sides) {
+        return 2 * std::size_t(std::ranges::count_if(sides, &EdgeTable::Side::Rises)) == sides.size();
+    };
     const auto test = [&](std::uint32_t a, std::uint32_t b) {
         if (a == b || !(isGiven[a] || isGiven[b])) return;
         // They differ where one of the two has a corner twice: it has no area that could lie on the other.
         const int common = CountCommonCorners(shape, a, b);
         if (common == CountCommonCorners(shape, b, a) && (common == 3 || AreFolded(shape, a, b, tolerance)))
-            found.push_back({a, b, true});
+            found.push_back({a, b, TwistKind::Fold});
     };
     EdgeTable(shape).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
         for (std::size_t i = 1; i < sides.size() && sides[0].High != low; ++i)
             for (std::size_t k = i - std::min(i, MostBefore); k < i; ++k) test(sides[k].Owner, sides[i].Owner);
+        const auto given =
+            std::ranges::find_if(sides, [&](const EdgeTable::Side& side) { return isGiven[side.Owner]; });
+        if (sides.size() > 2 && given != sides.end() && !isBalanced(sides))
+            found.push_back({given->Owner, sides[given == sides.begin()].Owner, TwistKind::Tangle});
     });
     return found;
 }
@@ -304,7 +325,7 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
             ++count;
             if (CountCommonCorners(shape, first, second) < 2 &&
                 DoCrossDeeply(own, TriangleWithNormal(surface[second]), tolerance))
-                found[i].push_back({first, second, false});
+                found[i].push_back({first, second, TwistKind::Crossing});
         };
         tree.ForEachWhere([&](const GBBox& box) { return count < MostNeighbours && box.Intersects(around, false); },
                           test);
@@ -321,7 +342,6 @@ GBBox PlaceOf(const Surface& surface, const Twist& twist) {
             {std::min(highA.x, highB.x), std::min(highA.y, highB.y), std::min(highA.z, highB.z)}};
 }
 
-// A fold isn't excused by a crossing that was there: it is another fault, which the operation has made of it.
 void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std::vector<Twist>& formerTwists,
                   const Surface& former, double reach) {
     TriangleList indices(formerTwists.size());
@@ -330,7 +350,7 @@ void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std:
     std::erase_if(twists, [&](const Twist& twist) {
         bool isFormer = false;
         places.ForEachMeeting(PlaceOf(surface, twist),
-                              [&](std::uint32_t i) { isFormer |= formerTwists[i].IsFold || !twist.IsFold; });
+                              [&](std::uint32_t i) { isFormer |= Excuses(formerTwists[i].Kind, twist.Kind); });
         return isFormer;
     });
 }
@@ -557,8 +577,10 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
     const Comparison comparison(m_Before, after, reach);
 
-    const std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance);
-    harm.Folds = std::size_t(std::ranges::count_if(twists, &Twist::IsFold));
+    std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance);
+    std::erase_if(twists,
+                  [](const Twist& twist) { return twist.Kind == TwistKind::Tangle; });  // the edges tell of them
+    harm.Folds = std::size_t(std::ranges::count(twists, TwistKind::Fold, &Twist::Kind));
     harm.Crossings = twists.size() - harm.Folds;
     harm.Triangles = harm.Twisted = TrianglesOf(twists);
 

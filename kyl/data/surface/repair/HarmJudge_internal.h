@@ -52,7 +52,9 @@ public:
 
     Harm FindHarm(const GPolyhedron& after) const;
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
-    // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time.
+    // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
+    // through which more triangles run one way than the other, though some have vertices of their own in the same
+    // places.
     std::vector<std::uint32_t> FindTwisted(const GPolyhedron& after) const;
     // The same for the triangles that are added.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;

@@ -97,6 +97,18 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         }
 }
 
+// With vertices of its own there, so that no edge has more than two triangles by its links.
+TEST(HarmJudge, FindsASheetMovedOntoAnEdgeOfAnother) {
+    const auto withWall = [](double x) {
+        const auto upright = [x](const GPointDouble& p) { return GPointDouble(x, p.y, p.x); };
+        return Shapes::Together(Shapes::Sheet(2, 1), Shapes::Mapped(Shapes::Sheet(1, 1), upright));
+    };
+    const HarmJudge judge(withWall(1.2), 0.01);
+    EXPECT_FALSE(judge.FindTwisted(withWall(1.0)).empty());
+    EXPECT_TRUE(judge.FindTwisted(withWall(2.0)).empty());
+    EXPECT_TRUE(HarmJudge(withWall(1.0), 0.01).FindTwisted(withWall(1.0)).empty());
+}
+
 TEST(HarmJudge, StandsHardInput) {
     OnHardMeshes([](Mesh& handle, const HardCase&) {
         const GPolyhedron& mesh = handle.Convert();
