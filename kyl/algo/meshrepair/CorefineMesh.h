@@ -4,8 +4,9 @@
 //     const auto [pairsLeft, code] = CorefineMesh::Compute({.Tolerance = 1e-6}, inOut);
 //
 // Close vertices are snapped first, see SnapMeshVertices.h. The pieces of a triangle come at the end of the mesh, each
-// on vertices of its own and without links or attributes: MergeDoubleVertices joins them. Triangles that repeat another
-// one with the same orientation are deleted; degenerate ones stay, and aren't cut. The mesh ends with a search octree.
+// on vertices of its own and without links: MergeDoubleVertices joins them. Triangles that repeat another one with the
+// same orientation are deleted; degenerate ones stay, and aren't cut. Pieces that keep within the tolerance of each
+// other may still seem to touch. The mesh ends with a search octree.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +34,7 @@ struct CorefineMesh {
         NotConverged = 3,     // crossings are left: they stopped getting fewer, or outlasted 15 rounds of cutting
         UnexpectedError = 4,  // also a requested stop, and a tolerance so large that snapping left no triangle
     };
-    // The value is the number of crossing pairs that are left: 0 unless NotConverged.
+    // The value is the number of pairs that still cross or touch: 0 unless NotConverged.
     static Container::Result<std::uint64_t, ExitCode> Compute(const Input& iParam, InOut& ioParam);
 };
 
