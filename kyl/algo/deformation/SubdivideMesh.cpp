@@ -34,6 +34,8 @@ using ExitCode = SubdivideMesh::ExitCode;
 namespace {
 
 constexpr double VisitsPerTriangle = 5.0;  // a guess, for the progress
+// Of a triangle without a long edge, until it changes: most later visits then end before its corners are fetched.
+constexpr std::uint8_t ShortFlag = 0x40;
 
 void ClearMarks(GPolyhedron& mesh) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= ~Triangle::EdgeFlags;
@@ -74,16 +76,21 @@ void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
 }
 
 // Splits the longest edge that can be. Gives the lowest index at which that leaves work for the next pass.
-std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>& made, bool splitFree) {
+std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>& made, double sizeMax,
+                    bool splitFree) {
     GPolyhedron& mesh = *t.Owner;
     TriangleSplit::SquareLengths lengths;
     const bool isWaiting = splitter.GetEdgesSquareLengths(t, lengths);
+    if (t.LongestEdge() < sizeMax) t.Flags |= ShortFlag;
     for (short edge; (edge = splitter.GetEdgeToInvestigate(lengths)) >= 0; lengths[edge] = 0.0) {
         made.clear();
         if (!splitter.SplitTriangleEdge(&t, edge)) continue;
         Polish::RemoveCaps(mesh, made, splitFree);
         std::uint32_t lowest = NoTableIndex;
-        for (const Triangle* const each : made) lowest = std::min(lowest, each->TableIndex);
+        for (Triangle* const each : made) {
+            lowest = std::min(lowest, each->TableIndex);
+            each->Flags &= std::uint8_t(~ShortFlag);
+        }
         return lowest;
     }
     return isWaiting ? t.TableIndex : NoTableIndex;
@@ -97,6 +104,7 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const ScopeBase clearMarks([&] {
+        for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~ShortFlag);
         if (cosineLimit != -1.0) ClearMarks(mesh);
     });
     General::ThermProgress progress(iParam.Thermo, VisitsPerTriangle * selected);
@@ -114,7 +122,9 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
         for (std::uint32_t i = std::exchange(restart, end); i < std::min(end, mesh.Triangles.size()); ++i) {
             if (!mesh.Triangles[i]->IsSelected()) continue;
             progress.Progress(1, ProgressMode::Increment);
-            restart = std::min(restart, Split(splitter, *mesh.Triangles[i], made.Triangles, iParam.SplitFree));
+            if (mesh.Triangles[i]->Flags & ShortFlag) continue;
+            restart = std::min(restart,
+                               Split(splitter, *mesh.Triangles[i], made.Triangles, iParam.SizeMax, iParam.SplitFree));
         }
         DebugTool::Dump().Mesh("Intermediate_Result", handle);
     }
