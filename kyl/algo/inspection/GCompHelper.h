@@ -8,6 +8,10 @@
 // a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue. A deviation from
 // a mesh that is below the absolute accuracy, or in a small mesh below a millionth of its size, is 0.
 //
+// Where a thin sheet deviates by more than half its thickness, its other skin is nearer, and the values come out far
+// too small. ProjMask_UseMaxCos with an iMaxCosVal of 0.5 keeps the skins apart: between meshes, and for a cloud with
+// scanning directions, or with normals and ProjMask_MaxCosOnNormals.
+//
 // A vertex gets the mean over the triangles around it. Across the long ones of a model that may hide a dent, and so
 // CompareMode_OnReference refines a model whose vertices can't tell the deviations: see CompareInspect. A compared mesh
 // stays as it is, unless it is cut at its sharp edges.
