@@ -25,8 +25,8 @@ GPointDouble WorldPosition(const PointInfo& point) { return point.Subset->GetMat
 
 GPointSimple* GetRepresentative(const VoxOctree3D& leaf) {
     const bool hasOne =
-        leaf.representativeState != VoxOctree3D::NoRepresentative && leaf.count < leaf.leaf.points.size();
-    return hasOne ? leaf.leaf.points[leaf.count].Point : nullptr;
+        leaf.representativeState != VoxOctree3D::NoRepresentative && leaf.representative < leaf.leaf.points.size();
+    return hasOne ? leaf.leaf.points[leaf.representative].Point : nullptr;
 }
 
 // A full leaf becomes an inner node. Its children take the points in their order, and may be full as well.
@@ -101,7 +101,7 @@ GPointSimple* ReplaceWorstPoint(const Octree& octree, VoxOctree3D& leaf, const P
     std::fill(leaf.leaf.normal, leaf.leaf.normal + 3, 0.0f);
     leaf.normalState = VoxOctree3D::NormalUnknown;
     if (worst == points.size()) {
-        if (leaf.representativeState != VoxOctree3D::NoRepresentative && leaf.count == worst) {
+        if (leaf.representativeState != VoxOctree3D::NoRepresentative && leaf.representative == worst) {
             leaf.UpdateRepresentativePoints(nullptr);
         }
         return nullptr;

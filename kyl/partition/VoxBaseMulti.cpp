@@ -300,12 +300,12 @@ int VoxBaseMulti::Remove(const GPointSimple* point, const GCloudSubset& subset, 
     points.Remove(i);
     if (node->representativeState != VoxOctree3D::NoRepresentative) {
         // The first point goes without a successor: all others move down. Any other one is replaced by the last.
-        if (node->count == i) {
+        if (node->representative == i) {
             node->representativeState = VoxOctree3D::NoRepresentative;
         } else if (i == 0) {
-            --node->count;
-        } else if (node->count == points.size()) {
-            node->count = i;
+            --node->representative;
+        } else if (node->representative == points.size()) {
+            node->representative = i;
         }
     }
     ForgetCounts();

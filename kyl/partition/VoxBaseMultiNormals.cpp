@@ -77,9 +77,9 @@ public:
           m_Cell(cell),
           m_Position(position),
           m_MayShrink(flags & VoxBaseMulti::NormalFlag::MayShrink),
-          m_Subset(*leaf.leaf.points.GetSubset(leaf.count)),
+          m_Subset(*leaf.leaf.points.GetSubset(leaf.representative)),
           m_Stripe(flags & VoxBaseMulti::NormalFlag::MistrustOneStripe
-                       ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.count].Index)
+                       ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.representative].Index)
                        : nullptr) {
         m_Points.reserve(NeighbourDirections.size() + MostOwnPoints);
     }
@@ -127,7 +127,7 @@ public:
     // As far as the stored coordinates can tell.
     bool AreOnALine(const GPointDouble& centre) const {
         const auto [length, width] = GetExtent(centre);
-        const auto& stored = *m_Leaf.leaf.points[m_Leaf.count].Point;
+        const auto& stored = *m_Leaf.leaf.points[m_Leaf.representative].Point;
         return width <=
                std::numeric_limits<float>::epsilon() * (GVector3(stored.x(), stored.y(), stored.z()).Length() + length);
     }
@@ -205,7 +205,7 @@ private:
                     goesOn = true;
                 }
                 if (m_Stripe && m_IsSingleStripe) {
-                    const PointInfo point = node->leaf.points[node->count];
+                    const PointInfo point = node->leaf.points[node->representative];
                     m_IsSingleStripe = &point.Subset->GetData() == &m_Subset.GetData() &&
                                        FindAttribute<CloudStripe>(*point.Subset, point.Index) == m_Stripe;
                 }
@@ -278,7 +278,7 @@ short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDoub
     }
     if (leaf.representativeState == VoxOctree3D::NoRepresentative) leaf.UpdateRepresentativePoints(&centre);
     GPointDouble position;
-    if (!leaf.GetRepresentativePoint(position) || !leaf.leaf.points.GetSubset(leaf.count)) return 1;
+    if (!leaf.GetRepresentativePoint(position) || !leaf.leaf.points.GetSubset(leaf.representative)) return 1;
 
     Surroundings around(*this, leaf, {centre, side / 4}, position, flags);
     if (!around.Gather(mode == NormalMode::WholeLeaf)) return 1;
@@ -291,7 +291,7 @@ short VoxBaseMulti::NormalCompute(const VoxOctree3D& constLeaf, const GPointDoub
     planePoint = plane.point;
     leaf.orientationState = VoxOctree3D::NotVisited;
     if (flags & NormalFlag::TowardsScanner)
-        leaf.GetNormalOrientWithScan(FindStorage(*leaf.leaf.points.GetSubset(leaf.count)), plane.normal);
+        leaf.GetNormalOrientWithScan(FindStorage(*leaf.leaf.points.GetSubset(leaf.representative)), plane.normal);
     SetNormal(leaf, plane.normal);
     leaf.normalState = around.IsReliable(plane) ? VoxOctree3D::NormalComputed + (mode & NormalMode::WholeLeaf)
                                                 : VoxOctree3D::NormalUnreliable;

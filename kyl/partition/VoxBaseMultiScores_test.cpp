@@ -105,7 +105,8 @@ TEST(VoxBaseMulti, JoinsLeavesUpToASize) {
                     points += node.GetPointCount();
                     const bool hasOne = node.representativeState != VoxOctree3D::NoRepresentative;
                     EXPECT_EQ(hasOne, node.GetPointCount() >= 3);
-                    EXPECT_TRUE(!hasOne || node.count == node.GetRepresIndex(useCentroid ? nullptr : &cell.Centre));
+                    EXPECT_TRUE(!hasOne ||
+                                node.representative == node.GetRepresIndex(useCentroid ? nullptr : &cell.Centre));
                 });
                 EXPECT_EQ(found, expected);
                 EXPECT_EQ(octree.leafCount, leaves);

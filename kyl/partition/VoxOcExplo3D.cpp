@@ -2,8 +2,8 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -25,7 +25,7 @@ VoxOcExplo3D ConstructVoxOcExplo3D(const GCloud& cloud) {
 }
 
 VoxOcExplo3D ConstructVoxOcExplo3D(const GPolyhedron& mesh) {
-    auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    auto* const octree = CoreOf(mesh).OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     return octree ? VoxOcExplo3D{octree->GetSize(), 0.0, octree->GetCenter(), octree->GetFirstVoxel()} : VoxOcExplo3D{};
 }
 

@@ -1,8 +1,7 @@
 // A node is a tagged union: eight children, or one of three kinds of leaf, by "kind". Whatever changes the kind goes
 // through Release, which ends the life of the old member and leaves an inner node without children.
 //
-// In a leaf of points, "count" is the position of its representative; in an inner node of a cloud's octree, the number
-// of points below. Child i lies on the upper side in x with bit 4 of i, in y with bit 2, and in z with bit 1.
+// Child i lies on the upper side in x with bit 4 of i, in y with bit 2, and in z with bit 1.
 #include "kyl/partition/VoxOctree3D.h"
 
 #include <algorithm>
@@ -205,13 +204,13 @@ std::uint32_t VoxOctree3D::GetRepresIndex(const GPointDouble* target) const {
 void VoxOctree3D::UpdateRepresentativePoints(const GPointDouble* target) {
     representativeState = NoRepresentative;
     if (!IsPointLeaf() || leaf.points.empty()) return;
-    count = GetRepresIndex(target);
+    representative = GetRepresIndex(target);
     representativeState = target ? NearestToPoint : NearestToCentroid;
 }
 
 bool VoxOctree3D::GetRepresentativePoint(GPointDouble& position) const {
-    if (!IsPointLeaf() || representativeState == NoRepresentative || count >= leaf.points.size()) return false;
-    position = WorldPosition(leaf.points[count]);
+    if (!IsPointLeaf() || representativeState == NoRepresentative || representative >= leaf.points.size()) return false;
+    position = WorldPosition(leaf.points[representative]);
     return true;
 }
 

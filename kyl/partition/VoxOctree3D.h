@@ -73,9 +73,11 @@ public:
     std::uint8_t normalState : 4 = NormalUnknown;
     OrientationState orientationState = NotVisited;
     RepresentativeState representativeState = NoRepresentative;
-    // Inner node: points below, once counted. Point leaf: which point is the representative. In a mesh's octree: the
-    // SurfaceSlab.
-    std::uint32_t count = 0;
+    union {                            // a number for each kind; whoever copies a node copies the first
+        std::uint32_t count = 0;       // inner node of a cloud's octree: points below, once counted
+        std::uint32_t representative;  // point leaf: the position of the point that stands for it, if one was chosen
+        std::uint32_t surfaceSlab;     // node of a mesh's octree: which slab of its cell holds the triangles
+    };
 
     VoxOctree3D() : children{} {}
     VoxOctree3D(void* element, VoxelType kind);  // OneElement, or PointTable with the element as its only one
@@ -108,7 +110,8 @@ public:
     // Replaces the subsets in all leaves of a subtree, which may be null. The map knows them all.
     static void UpdateOctreeSubsets(VoxOctree3D* node, const std::map<const GCloudSubset*, const GCloudSubset*>& map);
 
-    // ---- The point that stands for a leaf
+    // ---- The point that stands for a leaf. GetRepresIndex finds out which it should be, and GetRepresentativeIndex
+    // tells which was chosen.
     // The point nearest to the target, or with null to the centroid of the points: the first such one. All bits set
     // when there is none.
     std::uint32_t GetRepresIndex(const GPointDouble* target) const;
@@ -116,7 +119,7 @@ public:
     // The chosen point of a leaf that isn't empty; the last one when none was chosen.
     std::uint32_t GetRepresentativeIndex() const {
         const std::uint32_t size = leaf.points.size();
-        return representativeState != NoRepresentative && count < size ? count : size - 1;
+        return representativeState != NoRepresentative && representative < size ? representative : size - 1;
     }
     bool GetRepresentativePoint(GPointDouble& position) const;  // in world coordinates; false without one
     // Turns a normal of the leaf to the side from which its representative was scanned.

@@ -130,8 +130,8 @@ private:
 
 // Writes beside a file and takes its place in one step, so that a failure leaves an older file whole, and no part of a
 // new one. The older file goes when the new one is on the disk. A device is written directly.
-//
-// A program that is killed leaves a file "NAME.unfinished1" behind; the next replacement of NAME takes it away.
+// A program that is killed leaves a file "NAME.unfinished1" behind; the next replacement of NAME takes it away. On SMB
+// shares, where files go without the lock that tells, such leftovers stay until somebody removes them.
 //
 //     IO::Replacement replacement(path);
 //     IO::FileContainer file(replacement.Written(), IO::EFileOpenMode::BinaryWrite);

@@ -4,8 +4,8 @@
 #include <cassert>
 #include <cmath>
 
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Analysis {
 
@@ -40,7 +40,7 @@ double Measure(double k1, double k2, CurvatureType type) {
 void ApplyColorsFromCurvature(Mesh& mesh, const std::deque<MeshCurvature::VertexCurvature>& curvatures,
                               CurvatureType type) {
     assert(curvatures.size() >= mesh.GetVertexCount());
-    mesh.Convert().SetType(GPolyhedron::FloatValue);
+    CoreOf(mesh).SetType(MeshCore::FloatValue);
     for (MeshVertex* const v : mesh.GetVertices()) {
         const MeshCurvature::VertexCurvature& c = curvatures[v->TableIndex];
         v->Colour.SetValueFloat(c.IsDefined() ? float(Measure(c.MaxCurvature, c.MinCurvature, type))
@@ -48,7 +48,7 @@ void ApplyColorsFromCurvature(Mesh& mesh, const std::deque<MeshCurvature::Vertex
     }
     constexpr int Recompute = 1;
     float min = 0.0f, max = 0.0f;
-    mesh.Convert().GetGradientRange(min, max, Recompute);
+    CoreOf(mesh).GetGradientRange(min, max, Recompute);
 }
 
 }  // namespace kyl::Algo::Analysis

@@ -13,7 +13,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
@@ -109,15 +109,15 @@ void CompareInspectStructBase::Spread(double value, const Triangle& t, const std
 }
 
 void CompareInspectStructBase::ShowMeansOn(GPolyhedron& mesh) const {
-    mesh.SetType(GPolyhedron::FloatValue);
+    CoreOf(mesh).SetType(MeshCore::FloatValue);
     ValueRange range;
-    for (Data::Primitive::MeshVertex* const vertex : mesh.Vertices) {
+    for (Data::Primitive::MeshVertex* const vertex : CoreOf(mesh).Vertices) {
         const std::uint32_t i = vertex->TableIndex;
         const bool isTouched = TouchedVertices.GetBit(i);
         vertex->Colour.SetValueFloat(isTouched ? float(VertexWeightedValues[i] / VertexWeights[i]) : NoValue);
         if (isTouched) range.Add(vertex->Colour.GetValueFloat());
     }
-    mesh.SetGradientRange(range.OrZero().Min, range.OrZero().Max);
+    CoreOf(mesh).SetGradientRange(range.OrZero().Min, range.OrZero().Max);
 }
 
 bool CompareInspectStructBase::MeansHideDeviations() const {

@@ -2,8 +2,8 @@
 #include "kyl/algo/analysis/MeshFloorFlatness.h"
 
 #include "kyl/algo/analysis/FloorFlatness_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Analysis {
@@ -21,13 +21,13 @@ std::vector<GPointDouble> PointsOf(const Mesh& mesh) {
     return points;
 }
 
-void Store(const Details::Flatness& flatness, GPolyhedron& mesh) {
+void Store(const Details::Flatness& flatness, MeshCore& mesh) {
     const auto [min, max] = flatness.Range;
-    const int type = mesh.GetType() | GPolyhedron::FloatValue;
+    const int type = mesh.GetType() | MeshCore::FloatValue;
     if (type != mesh.GetType()) mesh.SetType(type);  // setting CompressedValue once more would turn the colours grey
     mesh.SetGradientRange(min, max);
     for (MeshVertex* const v : mesh.Vertices) {
-        if (type == GPolyhedron::CompressedValue)
+        if (type == MeshCore::CompressedValue)
             v->Colour.SetCompressedValue(flatness.Heights[v->TableIndex], min, max);
         else
             v->Colour.SetValueFloat(flatness.Heights[v->TableIndex]);
@@ -44,7 +44,7 @@ ExitCode Run(const MeshFloorFlatness::Input& iParam, Mesh& mesh) {
         Details::MeasureFlatness(PointsOf(mesh), iParam.RulerLength, Details::Rim::Outside, iParam.ProgressBar);
     if (!flatness) return ExitCode::InvalidRulerLength;
     if (flatness->Range.Max < flatness->Range.Min) return ExitCode::NothingMeasured;
-    Store(*flatness, mesh.Convert());
+    Store(*flatness, CoreOf(mesh));
     return ExitCode::Success;
 }
 

@@ -4,8 +4,8 @@
 
 #include "kyl/algo/analysis/TriangleMeasures_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -24,7 +24,7 @@ Result<MeshMeshRMSE::Output, ExitCode> Run(const MeshMeshRMSE::Input& iParam) {
     DebugTool::Dump().Mesh("MeshMeshRMSE_Measure", measured);
     if (measured.IsEmpty() || reference.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
-    reference.Convert().OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    CoreOf(reference).OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     const auto addVertices = [&](const auto& chunk, DistanceAccumulator sums) {
         for (const MeshVertex* const v : chunk) {
             const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = reference, .PointToProject = v->Position});
@@ -38,7 +38,7 @@ Result<MeshMeshRMSE::Output, ExitCode> Run(const MeshMeshRMSE::Input& iParam) {
         return DistanceAccumulator{a.SquaredDistanceSum + b.SquaredDistanceSum, a.Count + b.Count};
     };
     const auto [sum, count] =
-        TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(measured.Convert().Vertices),
+        TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(CoreOf(measured).Vertices),
                                                DistanceAccumulator(), addVertices, join, iParam.ProgressBar);
     if (count == 0) return {{}, ExitCode::InternalError};
     return {{std::sqrt(sum / double(count))}, ExitCode::Success};

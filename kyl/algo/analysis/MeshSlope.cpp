@@ -4,8 +4,8 @@
 
 #include "kyl/algo/analysis/LocalPlane_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -38,7 +38,7 @@ ExitCode Run(const MeshSlope::Input& iParam, Mesh& mesh) {
         slopes[v->TableIndex] = hasArea[v->TableIndex] && normal.IsValid() ? Details::SlopeOf(normal) : NoValue;
     };
     namespace TBBHelper = Multithread::TBBHelper;
-    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Convert().Vertices), measure, iParam.ProgressBar);
+    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(CoreOf(mesh).Vertices), measure, iParam.ProgressBar);
 
     Inspection_internal::ValueRange range;
     for (MeshVertex* const v : mesh.GetVertices()) {
@@ -47,8 +47,8 @@ ExitCode Run(const MeshSlope::Input& iParam, Mesh& mesh) {
         if (slope != NoValue) range.Add(slope);
     }
     if (range.Max < range.Min) return ExitCode::NoValidNormal;
-    mesh.Convert().SetType(GPolyhedron::FloatValue);
-    mesh.Convert().SetGradientRange(range.Min, range.Max);
+    CoreOf(mesh).SetType(MeshCore::FloatValue);
+    CoreOf(mesh).SetGradientRange(range.Min, range.Max);
     return ExitCode::Success;
 }
 

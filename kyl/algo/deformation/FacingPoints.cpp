@@ -14,7 +14,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -152,7 +152,7 @@ Mesh StripBetween(const Multiline& first, const Multiline& second) {
     if (corners.empty()) return {};
     Mesh strip(Reconstruction::MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
     Reconstruction::BuildNeighborhood(strip);
-    strip.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
+    strip.Convert().UpdateTriUsing(MeshCore::DeleteUnused | MeshCore::CountTriangles);
     const Mesh opened = Reconstruction::OpenFolds(strip, first, second, nullptr).Output.OutputMesh;
     return opened.IsEmpty() ? strip : opened;
 }

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "kyl/algo/detection/DetectionGraph_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Detection {
@@ -45,7 +45,7 @@ std::vector<DijkstraData::Edge> EdgesAt(const MeshVertex& v, const std::vector<G
     return edges;
 }
 
-double SampleMeanEdge(const GPolyhedron& mesh) {
+double SampleMeanEdge(const MeshCore& mesh) {
     const std::size_t n = mesh.Triangles.size();
     const std::size_t step = n > 10'000'000 ? n / 10'000 : n > 1'000'000 ? n / 1'000 : n > 1'000 ? n / 100 : 1;
     double sum = 0.0, count = 0.0;
@@ -106,7 +106,7 @@ bool IsOnCrease(const DijkstraData& vertex) {
 
 }  // namespace
 
-DetectionGraph::DetectionGraph(const GPolyhedron& mesh, const Curvatures& raw, const Curvatures& smooth)
+DetectionGraph::DetectionGraph(const MeshCore& mesh, const Curvatures& raw, const Curvatures& smooth)
     : Vertices(mesh.Vertices.size()), Tolerance(0.25 * SampleMeanEdge(mesh)) {
     std::vector<GVector3> normals(mesh.Triangles.size());
     ParallelForEach(Multithread::Indices(normals),

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Detection {
@@ -46,7 +47,7 @@ public:
     using Indices = std::vector<std::uint32_t>;
 
     // Throws where the links around a vertex are broken.
-    DetectionGraph(const GPolyhedron& mesh, const Curvatures& raw, const Curvatures& smooth);
+    DetectionGraph(const MeshCore& mesh, const Curvatures& raw, const Curvatures& smooth);
 
     std::vector<DijkstraData> Vertices;
     double Tolerance = 0.0;  // a quarter of the mean edge

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Algo::Experimental::Polish {
 

@@ -4,6 +4,7 @@
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 #include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"

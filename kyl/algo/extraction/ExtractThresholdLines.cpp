@@ -6,8 +6,8 @@
 #include "kyl/algo/section/GradientColVal.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/data/line/ToMultilines.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Extraction {
@@ -27,7 +27,7 @@ Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines:
     DebugTool::Dump().Mesh("ExtractThresholdLines_Mesh", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
 
-    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    const MeshCore& mesh = CoreOf(iParam.Mesh);
     const bool isCompressed = mesh.Vertices[0]->Colour.IsColour();
     float min = 0.0f, max = 1.0f;
     mesh.GetGradientRange(min, max);  // they stay if it has none

@@ -12,8 +12,8 @@
 #include <tuple>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -56,7 +56,7 @@ void Replace(MeshVertex* v, MeshVertex* by) { v->Scratch = v == by ? nullptr : b
 
 class Welder {
 public:
-    Welder(GPolyhedron& mesh, double minimumCosine)
+    Welder(MeshCore& mesh, double minimumCosine)
         : m_Mesh(mesh),
           m_MinimumCosine(minimumCosine),
           m_Cells(mesh.Vertices.size(), Math::Utility::s_AbsoluteAccuracy),
@@ -76,7 +76,7 @@ public:
             });
         });
 
-        const bool showsValues = m_Mesh.GetType() & GPolyhedron::FloatValue;
+        const bool showsValues = m_Mesh.GetType() & MeshCore::FloatValue;
         std::size_t keptCount = 0;
         std::vector<bool> isDone(isAlone.size());
         std::vector<MeshVertex*> nearby;
@@ -104,14 +104,14 @@ public:
     }
 
 private:
-    GPolyhedron& m_Mesh;
+    MeshCore& m_Mesh;
     double m_MinimumCosine;
     Partition::PointCells m_Cells;
     Data::Surface::ScratchClaim<MeshVertex> m_Replacements;
 };
 
 // A triangle between vertices that became one is gone, and the triangles on its other sides are neighbours.
-void RemoveCollapsedTriangles(GPolyhedron& mesh) {
+void RemoveCollapsedTriangles(MeshCore& mesh) {
     using Data::Surface::EdgeBack;
     std::vector<Triangle*> collapsed;
     for (Triangle* const t : mesh.Triangles)
@@ -131,14 +131,14 @@ void RemoveCollapsedTriangles(GPolyhedron& mesh) {
 }
 
 ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex::InOut& ioParam) {
-    GPolyhedron& mesh = ioParam.Mesh.Convert();
+    MeshCore& mesh = CoreOf(ioParam.Mesh);
     if (mesh.Triangles.empty()) return ExitCode::EmptyMesh;
     const double minimumCosine = std::cos(iParam.LimitAngle);
     if (!(minimumCosine > -1.0)) return ExitCode::BadLimitAngle;
 
     [[maybe_unused]] const std::size_t keptCount = Welder(mesh, minimumCosine).Weld();
     RemoveCollapsedTriangles(mesh);
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    mesh.UpdateTriUsing(MeshCore::DeleteUnused);
     assert(mesh.Vertices.size() <= keptCount);
     DebugTool::Dump().Mesh("Mesh_afterRemoveDuplicatedVertex", ioParam.Mesh);
     return ExitCode::Success;

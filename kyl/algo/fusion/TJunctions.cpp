@@ -9,6 +9,7 @@
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/math/geometry/Projection.h"

@@ -12,7 +12,7 @@ using ExitCode = MeshMeshInspection::ExitCode;
 
 namespace {
 
-double ReachOverBoth(const GPolyhedron& a, const GPolyhedron& b) {
+double ReachOverBoth(const MeshCore& a, const MeshCore& b) {
     Data::Primitive::GBBox box, other;
     a.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt());
     b.GetBoundingBox(other.GetLowerPt(), other.GetUpperPt());

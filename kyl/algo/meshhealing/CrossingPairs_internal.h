@@ -4,12 +4,13 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 // The table indices of triangles that cross each other, the lower one first, in ascending order. The mesh has no
 // octree afterwards.
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(GPolyhedron& mesh, Thermometer* progress);
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details

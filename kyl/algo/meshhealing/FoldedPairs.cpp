@@ -4,7 +4,7 @@
 #include <array>
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -18,7 +18,7 @@ bool LieOnEachOther(const GVector3& a, const GVector3& b) {
 
 }  // namespace
 
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const GPolyhedron& mesh) {
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh) {
     std::vector<std::array<bool, 3>> isFolded(mesh.Triangles.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isFolded), [&](std::size_t i) {
         const Triangle& t = *mesh.Triangles[i];

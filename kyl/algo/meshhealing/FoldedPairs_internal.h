@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -11,6 +12,6 @@ namespace kyl::Algo::MeshHealing::Details {
 // The table indices of neighbours that lie on each other, the lower one first, in ascending order: they face opposite
 // ways, within a thousandth of a radian. Triangles without area are in no pair. Links run between triangles that are
 // oriented alike.
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const GPolyhedron& mesh);
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -40,7 +40,7 @@ GBBox BoxAround(const Triangle& t) {
 // a wider place: so most harm costs little of the work, and what is stubborn ends soon.
 class StayingVertices {
 public:
-    explicit StayingVertices(const GPolyhedron& former) : m_Former(former), m_Marks(former.Vertices.size()) {}
+    explicit StayingVertices(const MeshCore& former) : m_Former(former), m_Marks(former.Vertices.size()) {}
 
     void AddAround(const GPolyhedron& mesh, const std::vector<std::uint32_t>& harmful) {
         constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a harmful triangle
@@ -118,7 +118,7 @@ private:
 };
 
 // Whether any two neighbours may lie on each other.
-bool MayHaveFolds(const GPolyhedron& mesh) {
+bool MayHaveFolds(const MeshCore& mesh) {
     constexpr double Opposite = -0.999;
     const auto found = Multithread::TBBHelper::BreakableParallelForRange(
         Multithread::Indices(mesh.Triangles), [&](const auto& chunk) -> std::optional<bool> {
@@ -137,7 +137,7 @@ bool MayHaveFolds(const GPolyhedron& mesh) {
 
 }  // namespace
 
-RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
+RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
                            const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
     constexpr int MostRounds = 6;
     std::optional<HarmJudge> judge;  // most work needs none

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -29,7 +30,7 @@ enum class RedoResult { Harmless, Harmful, Failed };
 
 // The same for work that makes a new mesh from the former one, which it gives, or null to end in failure. The last one
 // that it made is the result. Harmful if nothing helped.
-RedoResult RedoWithoutHarm(const GPolyhedron& former, const RedoRules& rules,
+RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
                            const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -2,11 +2,11 @@
 
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
-Retreat::Retreat(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare)
+Retreat::Retreat(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare)
     : m_Mesh(mesh), m_Former(formerPlaces), m_LeastShare(leastShare), m_Left(mesh.Vertices.size(), 1.0) {
     m_Moved.reserve(mesh.Vertices.size());
     for (const MeshVertex* const v : mesh.Vertices) m_Moved.push_back(v->Position);

@@ -12,6 +12,7 @@
 
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
@@ -20,7 +21,7 @@ namespace kyl::Algo::MeshHealing::Details {
 class Retreat {
 public:
     // The former places go by table index. Both live as long as this.
-    Retreat(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare);
+    Retreat(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare);
 
     bool StepBack(const Triangle& t);  // with all its corners; whether any has moved
     void UnfoldTriangles();            // steps back with those that have turned over because corners have stepped back
@@ -29,7 +30,7 @@ public:
 private:
     bool HasTurnedOver(const Triangle& t) const;
 
-    GPolyhedron& m_Mesh;
+    MeshCore& m_Mesh;
     const std::vector<GPointDouble>& m_Former;
     const double m_LeastShare;
     std::vector<double> m_Left;  // the share of its move that each vertex still has

@@ -9,8 +9,8 @@
 #include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -36,7 +36,7 @@ struct Bounds {
     GBBox box;  // widened by the tolerance
 };
 
-std::vector<Bounds> BoundTriangles(const GPolyhedron& mesh, double tol) {
+std::vector<Bounds> BoundTriangles(const MeshCore& mesh, double tol) {
     std::vector<Bounds> all(mesh.Triangles.size());
     const GVector3 margin(tol, tol, tol);
     TBBHelper::ParallelForEach(Indices(0, mesh.Triangles.size()), [&](std::uint32_t i) {
@@ -72,7 +72,7 @@ void SortWithoutRepeats(List& list, const Key& key) {
 template <class IsWanted, class Keep>
 Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol, const IsWanted& isWanted,
                           const Keep& keep, Thermometer* progress) {
-    const std::vector<Bounds> bounds = BoundTriangles(mesh.Convert(), tol);
+    const std::vector<Bounds> bounds = BoundTriangles(CoreOf(mesh), tol);
     const auto search = [&](const auto& chunk, Candidates kept) {
         std::vector<Pair> pairs;
         for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, isWanted, pairs);
@@ -101,7 +101,7 @@ double ComputeMinTriangleDimension(const Mesh& mesh) {
         Indices(0, mesh.GetTriangleCount()), std::numeric_limits<double>::max(),
         [&](const auto& range, double least) {
             for (const std::uint32_t i : range) {
-                const Triangle* const t = mesh.Convert().Triangles[i];
+                const Triangle* const t = CoreOf(mesh).Triangles[i];
                 for (int k = 0; t && k < 3; ++k)
                     least = std::min(least, (t->Corner(Data::Primitive::NextCorner(k)) - t->Corner(k)).SquareLength());
             }
@@ -114,7 +114,7 @@ void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector
                                                    Thermometer* progress, double tol) {
     ThrowIfStopped(progress);
     const auto any = [](const auto&...) { return true; };
-    std::ranges::move(FindCandidates(mesh, NearbyPairs(mesh.Convert()), tol, any, any, progress),
+    std::ranges::move(FindCandidates(mesh, NearbyPairs(CoreOf(mesh)), tol, any, any, progress),
                       std::back_inserter(out));
 }
 
@@ -127,9 +127,9 @@ std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType 
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);
     for (const PotentialIntersection& hit :
-         FindCandidates(mesh, NearbyPairs(mesh.Convert(), tol, CommonCorner::Linked), tol, isNear, touches, progress))
+         FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked), tol, isNear, touches, progress))
         out.push_back(FromPotentialIntersection(hit));
-    mesh.Convert().OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
+    CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
     return SearchResult::Done;
 }
 

@@ -42,7 +42,7 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
-std::vector<Crossing> FindCrossings(const GPolyhedron& mesh, Thermometer* progress) {
+std::vector<Crossing> FindCrossings(const MeshCore& mesh, Thermometer* progress) {
     Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
     std::vector<Crossing> found;
     Crossing::GetIntersections(mesh, isCrossing, found, progress);
@@ -180,7 +180,7 @@ private:
 
 class Surroundings {
 public:
-    Surroundings(const GPolyhedron& mesh, double distance)
+    Surroundings(const MeshCore& mesh, double distance)
         : m_Mesh(mesh), m_Tree(IndicesOf(mesh.Triangles), [&](std::uint32_t t) {
               return Data::Surface::Details::Widened(BoxAround(*mesh.Triangles[t]), distance);
           }) {}

@@ -11,8 +11,8 @@
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -29,7 +29,7 @@ constexpr int Divisions = 4;  // of the edges, for the places that are measured
 
 class Departures {
 public:
-    Departures(const GPolyhedron& mesh, const Places& former, const Mesh& surface, bool isFormerMesh, double distance)
+    Departures(const MeshCore& mesh, const Places& former, const Mesh& surface, bool isFormerMesh, double distance)
         : m_Mesh(mesh), m_Former(former), m_Surface(surface), m_IsFormerMesh(isFormerMesh), m_Distance(distance) {}
 
     // The indices of triangles that have departed, among those that may have.
@@ -117,7 +117,7 @@ private:
         });
     }
 
-    const GPolyhedron& m_Mesh;
+    const MeshCore& m_Mesh;
     const Places& m_Former;
     const Mesh& m_Surface;
     const bool m_IsFormerMesh;
@@ -126,7 +126,7 @@ private:
 
 }  // namespace
 
-void TakeBackDepartures(GPolyhedron& mesh, const Places& formerPlaces, const Mesh& surface, bool isFormerMesh,
+void TakeBackDepartures(MeshCore& mesh, const Places& formerPlaces, const Mesh& surface, bool isFormerMesh,
                         double distance, Thermometer* progress) {
     const Departures departures(mesh, formerPlaces, surface, isFormerMesh, distance);
     std::vector<char> suspects = departures.FindSuspects();
@@ -143,7 +143,7 @@ void TakeBackDepartures(GPolyhedron& mesh, const Places& formerPlaces, const Mes
         suspects = departures.FindAround([&](const Triangle& t, int) { return retreat.HasSteppedBack(t); });
     }
     for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
-    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
+    mesh.UpdateCompressedNormal(MeshCore::NormalUpdate::VerticesAndTriangles);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -12,7 +13,7 @@ namespace kyl::Algo::MeshHealing::Details {
 //
 // The surface has a search octree. One that isn't the former mesh may lie anywhere: then triangles only mustn't go
 // farther from it than they were. Throws Exception::E_Escape after a stop.
-void TakeBackDepartures(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, const Mesh& surface,
+void TakeBackDepartures(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, const Mesh& surface,
                         bool isFormerMesh, double distance, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -20,8 +20,8 @@
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -45,7 +45,7 @@ constexpr int MostStalls = 2;  // rounds in a row that leave no fewer crossings
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
 
 // Moves pieces to the end of the mesh, onto vertices of their own.
-void SetApart(GPolyhedron& mesh, const std::vector<Triangle*>& pieces) {
+void SetApart(MeshCore& mesh, const std::vector<Triangle*>& pieces) {
     if (pieces.empty()) return;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     for (Triangle* const t : pieces) mesh.RemoveTriFromTable(t);
@@ -62,7 +62,7 @@ void SetApart(GPolyhedron& mesh, const std::vector<Triangle*>& pieces) {
         }
         mesh.InsertInTable(t);
     }
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
+    mesh.UpdateTriUsing(MeshCore::DeleteUnused | MeshCore::RebuildAll);
 }
 
 // But for triangles that repeat others, and are about to go.
@@ -134,9 +134,9 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
     PieceMarks isPiece(mesh.Convert());
     const ExitCode code = CutInRounds(mesh, iParam.Tolerance, isPiece, progress.Next());
     std::vector<Triangle*> pieces;
-    for (Triangle* const t : mesh.Convert().Triangles)
+    for (Triangle* const t : CoreOf(mesh).Triangles)
         if (isPiece.Find(t)) pieces.push_back(t);
-    SetApart(mesh.Convert(), pieces);
+    SetApart(CoreOf(mesh), pieces);
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     if (code == ExitCode::Success) return {0, code};
     const auto left = Details::FindMeshDefects(mesh.Convert(), iParam.Tolerance, nullptr);
@@ -148,7 +148,7 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
 void Details::SplitMeshByIntersections(Mesh& mesh, const std::vector<Intersections>& records, double tolerance,
                                        Thermometer& progress) {
     const MeshEdit edit(mesh.Convert());
-    SetApart(mesh.Convert(), Cut(mesh, ToContacts(mesh, records, {}), tolerance, &progress));
+    SetApart(CoreOf(mesh), Cut(mesh, ToContacts(mesh, records, {}), tolerance, &progress));
 }
 
 Result<std::uint64_t, ExitCode> CorefineMesh::Compute(const Input& iParam, InOut& ioParam) {

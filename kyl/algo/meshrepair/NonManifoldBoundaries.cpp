@@ -1,7 +1,7 @@
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
@@ -56,7 +56,7 @@ TriangleEdge GetStartingElement(NonManifoldTriangleSet& set, GPolyhedron& mesh) 
         if (!set.MayStart(t)) continue;
         for (std::int8_t k = 0; k < 3; ++k)
             if (t->Vertex[k] && t->Neighbor[k] && !set.Contains(t->Neighbor[k]))
-                return {index < mesh.Triangles.size() ? mesh.Triangles[index] : nullptr, k};
+                return {index < CoreOf(mesh).Triangles.size() ? CoreOf(mesh).Triangles[index] : nullptr, k};
     }
     return NoEdge;
 }

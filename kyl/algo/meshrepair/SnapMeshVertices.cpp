@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -21,7 +21,7 @@ using ExitCode = SnapMeshVertices::ExitCode;
 
 namespace {
 
-DisjointSets GroupVertices(const GPolyhedron& mesh, double threshold, Thermometer* progress) {
+DisjointSets GroupVertices(const MeshCore& mesh, double threshold, Thermometer* progress) {
     constexpr double LargestReach = 1e150;  // cells must have a finite size
     Partition::PointCells cells(mesh.Vertices.size(), std::min(threshold, LargestReach), 4.0);
     for (const MeshVertex* const v : mesh.Vertices) cells.Add(v->TableIndex, v->Position);
@@ -38,7 +38,7 @@ DisjointSets GroupVertices(const GPolyhedron& mesh, double threshold, Thermomete
     return groups;
 }
 
-void MoveToMeans(GPolyhedron& mesh, const DisjointSets& groups) {
+void MoveToMeans(MeshCore& mesh, const DisjointSets& groups) {
     struct Mean {
         GPointDouble first;
         GVector3 sum;
@@ -55,7 +55,7 @@ void MoveToMeans(GPolyhedron& mesh, const DisjointSets& groups) {
             v->Position = mean.first + mean.sum / mean.count;
 }
 
-std::vector<unsigned> FindCollapsedTriangles(const GPolyhedron& mesh, const DisjointSets& groups) {
+std::vector<unsigned> FindCollapsedTriangles(const MeshCore& mesh, const DisjointSets& groups) {
     std::vector<unsigned> collapsed;
     for (const Triangle* const t : mesh.Triangles) {
         const auto groupOf = [&](int k) { return groups.find(t->Vertex[k]->TableIndex); };
@@ -66,7 +66,7 @@ std::vector<unsigned> FindCollapsedTriangles(const GPolyhedron& mesh, const Disj
 }
 
 ExitCode Run(const SnapMeshVertices::Input& iParam, Mesh& mesh) {
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = CoreOf(mesh);
     DebugTool::Dump().Mesh("SnapMeshVertices_Mesh", polyhedron);
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
     if (!(iParam.Threshold > 0.0)) return ExitCode::InvalidThreshold;

@@ -9,7 +9,7 @@
 #include "kyl/algo/parametrization/UVUnwrapper.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Parametrization::Details {
 
@@ -33,7 +33,7 @@ void UVUnwrapper::ComputeFeatureSeedPoints() {
         Say(Verbosity::Error, "ComputeFeatureSeedPoints: GeodesicDistance returned: {}", int(exitCode));
     output.Distances.resize(m_Mesh.GetVertexCount(), GeodesicDistance::UnreachedDistance);
 
-    const auto& triangles = m_Mesh.Convert().Triangles;
+    const auto& triangles = CoreOf(m_Mesh).Triangles;
     for (const Triangle* t : triangles)
         for (const MeshVertex* v : t->Vertex) {
             const double distance = output.Distances[v->TableIndex];

@@ -1,7 +1,7 @@
 // The parallel loop over those triangles or vertices that have a working record behind their Scratch pointer.
 #pragma once
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Polish {

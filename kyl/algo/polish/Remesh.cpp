@@ -1,8 +1,8 @@
 #include "kyl/algo/polish/Remesh.h"
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -16,7 +16,7 @@ Mesh CopyOf(const Mesh& mesh) {
     copy.SelectAllTriangles();
     copy.SelectAllVertices();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
-    copy.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    copy.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     copy.UpdateFreeEdgeAttrib();
     return copy;
 }

@@ -14,8 +14,8 @@
 #include "kyl/algo/section/MeshPipeSection.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
@@ -235,13 +235,13 @@ std::optional<std::vector<Multiline>> SharpEdgeBand::ResampledGuides() const {
 }
 
 SharpEdgeBand::Fates SharpEdgeBand::Classify(const Mesh& mesh, Thermometer* progress) const {
-    double count = mesh.Convert().Vertices.size();
+    double count = CoreOf(mesh).Vertices.size();
     for (const Multiline& border : Borders) count += border.GetPointCount();
     General::ThermProgress steps(progress, count);
 
     const Classifier classifier(*this, mesh, steps);
     Fates fates;
-    for (MeshVertex* const v : mesh.Convert().Vertices) {
+    for (MeshVertex* const v : CoreOf(mesh).Vertices) {
         if (v->TriUsing) classifier.Classify(*v, fates);
         steps.Progress(1, ProgressMode::Increment);
     }

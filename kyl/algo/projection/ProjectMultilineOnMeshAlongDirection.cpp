@@ -8,6 +8,7 @@
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/triangle/SelTriIntLine.h"
@@ -106,7 +107,7 @@ Result<Output, ExitCode> Run(const AlongDirection::Input& iParam) {
     ExitCode code = ExitCode::NothingProjected;
     std::vector<Triangle*> candidates;
     if (GetCandidateTrianglesAlongDirection(iParam.Mesh, line, iParam.Direction, candidates, progress.Next())) {
-        const double enlargement = Data::Surface::Details::EnlargementOf(iParam.Mesh.Convert());
+        const double enlargement = Data::Surface::Details::EnlargementOf(CoreOf(iParam.Mesh));
         code = enlargement == 1.0 ? RunMode(iParam, candidates, line, output, progress.Next())
                                   : RunEnlarged(iParam, candidates, enlargement, output, progress.Next());
     } else if (iParam.KeepUnprojectedPointsAndLines) {

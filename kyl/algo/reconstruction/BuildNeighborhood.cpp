@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -38,7 +38,7 @@ void ForEachEdge(const Triangle* t, const File& file) {
 }
 
 // Whether two triangles at an edge have the same three corners. A flat one may run through the edge twice.
-bool AreDoubles(Edge a, Edge b, const GPolyhedron& mesh) {
+bool AreDoubles(Edge a, Edge b, const MeshCore& mesh) {
     const auto thirdOf = [&](Edge edge) {
         return mesh.Triangles[TriangleOf(edge)]->Vertex[Data::Primitive::PreviousCorner(int(SideOf(edge)))];
     };
@@ -47,7 +47,7 @@ bool AreDoubles(Edge a, Edge b, const GPolyhedron& mesh) {
 
 // Neighbours are the first and the second triangle at an edge, the third and the fourth... But the two sides of a
 // sheet, or the common face of two solids, wait for others.
-void LinkEdge(std::span<Edge> sides, const GPolyhedron& mesh) {
+void LinkEdge(std::span<Edge> sides, const MeshCore& mesh) {
     constexpr std::size_t MostLooks = 64;  // in a heap of equal triangles, all wait
     std::size_t waiting = 0;               // they stand in front
     for (const Edge side : sides) {
@@ -65,7 +65,7 @@ void LinkEdge(std::span<Edge> sides, const GPolyhedron& mesh) {
 }
 
 // Whether any edge has more than two triangles.
-bool LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
+bool LinkEdges(std::span<Edge> edges, const MeshCore& mesh) {
     std::sort(edges.begin(), edges.end());
     bool isAnyCrowded = false;
     for (std::size_t first = 0, end = 0; first < edges.size(); first = end) {
@@ -79,7 +79,7 @@ bool LinkEdges(std::span<Edge> edges, const GPolyhedron& mesh) {
 }  // namespace
 
 void BuildNeighborhood(Data::Surface::Mesh& handle, General::Thermometer* progress) {
-    GPolyhedron& mesh = handle.Convert();
+    MeshCore& mesh = CoreOf(handle);
     ProgressStages stages(progress, {1, 1, 3});
     // The edges of vertex v are edges[ends[v - 1]] up to, not including, edges[ends[v]].
     std::vector<std::uint32_t> ends = MakeLarge<std::uint32_t>(mesh.Vertices.size());

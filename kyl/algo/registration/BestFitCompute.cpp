@@ -52,7 +52,7 @@ bool IsValidInput(const ComponentTable& components, const MatrixTable& matrices,
 }
 
 // The points in and around the box of the mesh, when that covers less than half the cloud along an axis; else null.
-std::unique_ptr<GCloud> PartNearMesh(const GCloud& cloud, const GPolyhedron& mesh, const Matrix3x4& meshToCloud,
+std::unique_ptr<GCloud> PartNearMesh(const GCloud& cloud, const MeshCore& mesh, const Matrix3x4& meshToCloud,
                                      double maxDistance) {
     GPointDouble low, high;
     if (mesh.GetBoundingBox(low, high, 0, meshToCloud == Matrix3x4() ? nullptr : &meshToCloud) != 0) return nullptr;

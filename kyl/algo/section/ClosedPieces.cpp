@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "kyl/algo/section/ClosedPieces_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Section {
 

@@ -5,19 +5,20 @@
 #include <mutex>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::Section {
 
 class ClosedPieces {
 public:
-    explicit ClosedPieces(const GPolyhedron& mesh) : m_Mesh(mesh) {}  // borrowed, and not to be changed meanwhile
+    explicit ClosedPieces(const MeshCore& mesh) : m_Mesh(mesh) {}  // borrowed, and not to be changed meanwhile
     bool Contain(const Triangle& t) const;
 
 private:
     void FindOpenPieces() const;
 
-    const GPolyhedron& m_Mesh;
+    const MeshCore& m_Mesh;
     mutable std::once_flag m_IsFound;
     mutable std::vector<bool> m_IsOpen;  // by the TableIndex of triangles
 };

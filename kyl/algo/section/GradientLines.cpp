@@ -33,8 +33,7 @@ constexpr int MaxIsoValues = 100'000;
 constexpr std::size_t TrianglesPerBlock = 8192;
 
 // Fills in the values of all vertices, and returns the range of those that are defined.
-Range GradientField(const GPolyhedron& mesh, const InterfaceForGradLines& field, double* values,
-                    Thermometer* progress) {
+Range GradientField(const MeshCore& mesh, const InterfaceForGradLines& field, double* values, Thermometer* progress) {
     constexpr double Largest = std::numeric_limits<double>::max();
     const auto evaluate = [&](const auto& chunk, Range range) {
         for (const std::size_t i : chunk) {
@@ -84,7 +83,7 @@ void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues
         if (std::abs(std::remainder(iso[i] - (low + high) / 2, period)) <= (high - low) / 2 + margin) visit(i);
 }
 
-TrianglesByValue ClassifyTriangles(const GPolyhedron& mesh, const double* values, const IsoValues& iso, double accuracy,
+TrianglesByValue ClassifyTriangles(const MeshCore& mesh, const double* values, const IsoValues& iso, double accuracy,
                                    double period, Thermometer* progress) {
     const double margin = 2.0 * SnappingTolerance(accuracy, period);  // twice: rounding must lose no triangle
     const std::size_t count = mesh.Triangles.size();

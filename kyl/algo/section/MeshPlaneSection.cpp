@@ -7,8 +7,8 @@
 #include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/triangle/SelectProcTri.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -59,7 +59,7 @@ std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientP
     std::vector<GMultiLine*> lines;
     auto table = std::make_unique<LineTable>();
     GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines, accuracy,
-                         0.0, ClosedPieces(iParam.Mesh.Convert()));
+                         0.0, ClosedPieces(CoreOf(iParam.Mesh)));
     for (GMultiLine* line : lines) table->Add(line);
     return table;
 }

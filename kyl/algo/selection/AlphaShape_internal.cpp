@@ -27,7 +27,7 @@ using Records = iS3_AlphaShapeTri::Records;
 namespace {
 
 // Whether all triangles show the same side to the direction.
-bool IsFacing(const GPolyhedron& mesh, const GVector3& direction) {
+bool IsFacing(const MeshCore& mesh, const GVector3& direction) {
     const auto normalOf = [](const Triangle* t) { return t->GetNormal(0); };
     const bool isFromBehind = !mesh.Triangles.empty() && Dot(direction, normalOf(mesh.Triangles[0])) < 0.0;
     return std::all_of(mesh.Triangles.begin(), mesh.Triangles.end(), [&](const Triangle* t) {
@@ -51,7 +51,7 @@ double CircumRadiusOf(const Triangle& t, int mode, const std::vector<GPointDoubl
 // Triangles go by their table indices here.
 class Growth {
 public:
-    Growth(const GPolyhedron& mesh, double factor, Records& records, Thermometer* progress)
+    Growth(const MeshCore& mesh, double factor, Records& records, Thermometer* progress)
         : m_Factor(factor),
           m_Records(records),
           m_Vertices(mesh.Vertices.size()),

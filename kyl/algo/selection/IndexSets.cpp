@@ -5,7 +5,7 @@
 #include <iterator>
 #include <ranges>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Selection {
@@ -40,7 +40,7 @@ constexpr auto IndexOfElement = [](const auto* element) {
 };
 
 Triangle* TriangleAt(const Mesh& mesh, unsigned index) {
-    const auto& triangles = mesh.Convert().Triangles;
+    const auto& triangles = CoreOf(mesh).Triangles;
     return index < triangles.size() ? triangles[index] : nullptr;
 }
 
@@ -91,10 +91,10 @@ IndexList Complement(const Mesh& mesh, IndexList& selection) {
     return Without(std::views::iota(0u, mesh.GetTriangleCount()), selection, std::identity());
 }
 std::vector<Triangle*> Complement(Mesh& mesh, std::vector<Triangle*>& selection) {
-    return Without(mesh.Convert().Triangles, selection, IndexOfElement);
+    return Without(CoreOf(mesh).Triangles, selection, IndexOfElement);
 }
 std::vector<const Triangle*> Complement(const Mesh& mesh, std::vector<const Triangle*>& selection) {
-    return Without(mesh.Convert().Triangles, selection, IndexOfElement);
+    return Without(CoreOf(mesh).Triangles, selection, IndexOfElement);
 }
 
 std::vector<Triangle*> IndicesToTriangles(Mesh& mesh, const IndexList& indices) {

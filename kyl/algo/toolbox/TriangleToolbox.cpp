@@ -4,6 +4,7 @@
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/math/Coordinates.h"
 
@@ -45,7 +46,7 @@ std::pair<Triangle*, Triangle*> InsertOnEdge(Data::Surface::MeshExt& mesh, Trian
         const int back = n->FindVertexIndex(triangle->Vertex[NextCorner(k)]);
         if (back < 0 || n->Vertex[NextCorner(back)] != triangle->Vertex[k]) return {};
     }
-    Data::Surface::TrackedMesh tracked(mesh.Convert(), nullptr);
+    Data::Surface::TrackedMesh tracked(CoreOf(mesh), nullptr);
     return Data::Surface::SplitEdge(tracked, triangle, k, *mesh.AddVertex(new MeshVertex(point)));
 }
 

@@ -34,8 +34,9 @@ struct CloudCursor::AttributeBlock {
         Cursors;
 };
 
-CloudCursor::CloudCursor(const GCloud& cloud, std::uint64_t start, std::optional<std::uint32_t> subset)
-    : m_Info{&cloud, nullptr}, m_EndIndex(cloud.GetNumber()) {
+CloudCursor::CloudCursor(const GCloud& cloud, std::uint64_t start, std::optional<std::uint32_t> subset) {
+    m_Info.Cloud = &cloud;
+    m_EndIndex = cloud.GetNumber();
     if (start >= m_EndIndex) {
         GotoEnd();
         return;
@@ -57,17 +58,7 @@ CloudCursor::CloudCursor(const GCloud& cloud, std::uint64_t start, std::optional
 CloudCursor::CloudCursor() = default;
 
 CloudCursor::CloudCursor(const CloudCursor& other)
-    : m_Info(other.m_Info),
-      m_Bits(other.m_Bits),
-      m_Position(other.m_Position),
-      m_Selected(other.m_Selected),
-      m_PointIndex(other.m_PointIndex),
-      m_SubsetEnd(other.m_SubsetEnd),
-      m_GlobalStart(other.m_GlobalStart),
-      m_EndIndex(other.m_EndIndex),
-      m_SubsetIndex(other.m_SubsetIndex),
-      m_Matrix(other.m_Matrix),
-      m_InverseMatrix(other.m_InverseMatrix),
+    : CloudCursorPlace(other),
       m_Attributes(other.m_Attributes ? std::make_unique<AttributeBlock>(*other.m_Attributes) : nullptr) {}
 
 CloudCursor& CloudCursor::operator=(const CloudCursor& other) { return *this = CloudCursor(other); }

@@ -18,9 +18,23 @@ class CloudStripe;
 class CloudTile;
 }  // namespace Attribute
 
+// Where a cursor stands: all of it that is copied as it is.
+struct CloudCursorPlace {
+    CloudCursorInfo m_Info;
+    std::optional<Collection::LightTableOfBit::Iterator> m_Bits;  // only when some bits of the subset are off
+    std::uint64_t m_Position = 0;
+    std::uint64_t m_Selected = 0;  // points of the subset
+    std::uint64_t m_PointIndex = 0;
+    std::uint64_t m_SubsetEnd = 0;    // point index behind the subset
+    std::uint64_t m_GlobalStart = 0;  // stored points in the subsets before
+    std::uint64_t m_EndIndex = 0;     // points of the cloud
+    std::uint32_t m_SubsetIndex = 0;
+    Math::Algebra::Matrix3x4 m_Matrix, m_InverseMatrix;
+};
+
 // It belongs to one thread, and must not outlive its cloud. When subsets, bits or points of the cloud change, make a
 // new one.
-class CloudCursor {
+class CloudCursor : private CloudCursorPlace {
 public:
     using Matrix3x4 = Math::Algebra::Matrix3x4;
 
@@ -88,16 +102,6 @@ private:
     void GotoEnd();
     void FollowAttributes();
 
-    CloudCursorInfo m_Info;
-    std::optional<Collection::LightTableOfBit::Iterator> m_Bits;  // only when some bits of the subset are off
-    std::uint64_t m_Position = 0;
-    std::uint64_t m_Selected = 0;  // points of the subset
-    std::uint64_t m_PointIndex = 0;
-    std::uint64_t m_SubsetEnd = 0;    // point index behind the subset
-    std::uint64_t m_GlobalStart = 0;  // stored points in the subsets before
-    std::uint64_t m_EndIndex = 0;     // points of the cloud
-    std::uint32_t m_SubsetIndex = 0;
-    Matrix3x4 m_Matrix, m_InverseMatrix;
     std::unique_ptr<AttributeBlock> m_Attributes;
 };
 

@@ -24,10 +24,7 @@ const RegisterComponent<GCloud> Registrations[] = {RegisterComponent<GCloud>(Sto
 
 }  // namespace
 
-GCloud::GCloud(WithoutSubsets, bool autoCompacts)
-    : GComp(GCompType::Surface),
-      AutoCompacts(autoCompacts),
-      m_OctreeTask(std::make_unique<Multithread::AsyncTaskHolder>()) {}
+GCloud::GCloud(WithoutSubsets, bool autoCompacts) { AutoCompacts = autoCompacts; }
 
 GCloud::GCloud(int type, int, std::size_t n, bool hasReferencePoint) : GCloud(WithoutSubsets(), true) {
     AppendNewSubset(new GCloudSubset(n, hasReferencePoint));
@@ -92,39 +89,6 @@ GCloud& GCloud::Copy(const GCloud& source, bool deep, bool unselected, bool keep
     return *this;
 }
 
-void GCloud::AppendNewSubset(GCloudSubset* subset) {
-    TakeSubset(subset);
-    GiveAllSubsetsTheSameDefaults();
-}
-
-void GCloud::TakeSubset(GCloudSubset* subset) {
-    std::unique_ptr<GCloudSubset> owner(subset);
-    m_Subsets.RecordNewElm(subset);
-    owner.release();
-    subset->SetOwner(this);
-}
-
-// Some types of extra data have a default value that makes sense for every point, such as "not classified". When one
-// subset has such a type, all get it.
-void GCloud::GiveAllSubsetsTheSameDefaults() {
-    std::vector<int> types;
-    for (const GCloudSubset* const subset : m_Subsets) {
-        const GCloudExtraDataSetTable& table = subset->GetExtraDataSetTable();
-        if (int(table.GetNonExtendableNumber()) == table.GetNumber()) continue;
-        for (const Container& container : table.GetContainers()) {
-            if (container->ShouldExtendExtraData() &&
-                std::find(types.begin(), types.end(), container->GetPID()) == types.end()) {
-                types.push_back(container->GetPID());
-            }
-        }
-    }
-    for (const int type : types) {
-        for (GCloudSubset* const subset : m_Subsets) {
-            if (!subset->IsExtraDataDefined(type)) subset->AddExtraData(type, false);
-        }
-    }
-}
-
 int GCloud::Swap(GCloud& a, GCloud& b) {
     if (&a == &b) return 0;
     // A task that fills an octree reads the cloud.
@@ -132,17 +96,9 @@ int GCloud::Swap(GCloud& a, GCloud& b) {
     b.m_OctreeTask->WaitForAsyncTaskCompletion();
 
     a.GComp::Swap(b);
-    std::swap(a.m_Header, b.m_Header);
-    std::swap(a.m_CloudFilePath, b.m_CloudFilePath);
-    a.m_CloudFile.swap(b.m_CloudFile);
-    a.m_NormalTable.swap(b.m_NormalTable);
-    std::swap(a.m_NormalTableSize, b.m_NormalTableSize);
-    a.m_Octree.swap(b.m_Octree);
-    std::swap(a.m_OptimisationLeafSize, b.m_OptimisationLeafSize);
-    a.m_OctreeTask.swap(b.m_OctreeTask);
+    std::swap<CloudContents>(a, b);
+    std::swap<CloudSource>(a, b);
     SwapSubsets(a, b);
-    std::swap(a.m_Type, b.m_Type);
-    std::swap(a.AutoCompacts, b.AutoCompacts);
     return 0;
 }
 

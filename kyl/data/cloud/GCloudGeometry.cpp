@@ -92,35 +92,6 @@ bool GCloud::operator*=(const Matrix3x4& matrix) {
 
 // ---- Measuring
 
-Math::Algebra::GPointDouble GCloud::GetLowerPoint() const {
-    GPointDouble lower, upper;
-    GPointDouble::BoundingBox_Init(lower, upper);
-    for (const GCloudSubset* const subset : m_Subsets) {
-        if (subset->GetNumber() > 0) subset->GetLowerPoint().BoundingBox_Update(lower, upper);
-    }
-    return lower;
-}
-
-Math::Algebra::GPointDouble GCloud::GetUpperPoint() const {
-    GPointDouble lower, upper;
-    GPointDouble::BoundingBox_Init(lower, upper);
-    for (const GCloudSubset* const subset : m_Subsets) {
-        if (subset->GetNumber() > 0) subset->GetUpperPoint().BoundingBox_Update(lower, upper);
-    }
-    return upper;
-}
-
-double GCloud::GetMaxDimension() const {
-    const GVector3 extent = GetUpperPoint() - GetLowerPoint();
-    return std::max(extent.z, std::max(extent.y, extent.x));
-}
-
-void GCloud::UpdateBoundingBox() {
-    const auto subsets = GetSubsets();
-    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(subsets, SubsetGrain),
-                               [](GCloudSubset* subset) { subset->UpdateBoundingBox(); });
-}
-
 short GCloud::GetCentroid(GPointDouble& centroid) const {
     const std::size_t count = GetNumber();
     if (count == 0) return 1;

@@ -6,7 +6,7 @@
 namespace kyl::Data::Cloud {
 
 ScopeOctreeRegen::ScopeOctreeRegen(GCloud& cloud)
-    : m_Cloud(cloud), m_LeafSize(cloud.m_OptimisationLeafSize), m_HadNormalTable(cloud.m_NormalTable != nullptr) {
+    : m_Cloud(cloud), m_WantedOctree(cloud.m_WantsOctree), m_HadNormalTable(cloud.m_NormalTable != nullptr) {
     if (m_HadNormalTable) RememberNormalTable();
     m_Cloud.OptimStructDisable();
 }
@@ -16,7 +16,7 @@ ScopeOctreeRegen::~ScopeOctreeRegen() {
         const double size = m_Cloud.NormalTableGetSize(false);
         if (size != 0.0 && m_HadNormalTable) {
             m_Cloud.NormalTableCreate_Private(size, int(m_MaximumPerVoxel), nullptr, m_WorstPoint);
-        } else if (m_LeafSize != -1.0) {
+        } else if (m_WantedOctree) {
             m_Cloud.OptimStructEnable(GCloud::WaitMode::DontWait, nullptr, nullptr);
         }
     } catch (...) {

@@ -19,7 +19,7 @@ private:
     void RememberNormalTable();
 
     GCloud& m_Cloud;
-    const double m_LeafSize;  // of the octree as it was; -1: there was none
+    const bool m_WantedOctree;
     bool m_HadNormalTable = false;
     std::uint32_t m_MaximumPerVoxel = 0;  // of the normal table
     bool m_WorstPoint = false;

@@ -48,7 +48,18 @@ class GCompSelClippingPlane;
 
 namespace kyl::Data::Line {
 
-class GMultiLine : public GComp, public AllocatedObject {
+// What a polyline has beside its vertices. It is copied and exchanged as a whole, so a new member needs nothing but its
+// place here.
+struct MultiLineValues {
+    float m_GradientMin = 0.0f;
+    float m_GradientMax = 0.0f;
+    bool m_IsClosed = false;
+    std::uint8_t m_Type = 0;
+    CachedValue<Primitive::GBBox> m_Box;
+    CachedValue<Math::Algebra::GVector3> m_Normal;
+};
+
+class GMultiLine : public GComp, public AllocatedObject, private MultiLineValues {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
     using GVector3 = Math::Algebra::GVector3;
@@ -311,12 +322,6 @@ private:
     static void ReadCompact(IO::ReadWrite& stream, MultiLineTable& table, Thermometer* progress);
 
     Collection::TableSimpleDOf<LineVertex> m_Vertices;
-    float m_GradientMin = 0.0f;
-    float m_GradientMax = 0.0f;
-    bool m_IsClosed = false;
-    std::uint8_t m_Type = 0;
-    CachedValue<Primitive::GBBox> m_Box;
-    CachedValue<GVector3> m_Normal;
 };
 
 }  // namespace kyl::Data::Line

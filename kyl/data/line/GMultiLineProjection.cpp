@@ -11,8 +11,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Data::Line {
@@ -167,7 +167,7 @@ private:
 short ProjectVertices(const Mesh& mesh, const GMultiLine& line, const GVector3* direction, short options,
                       GMultiLine::MultiLineTable& output) {
     if (line.GetPointCount() > FewVertices && !mesh.IsEmpty())
-        mesh.Convert().OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+        CoreOf(mesh).OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
 
     const VertexProjector projector(mesh, direction, options);
     short result = Projected::Wholly;

@@ -5,12 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface {
 
 struct EdgeCounts {
-    explicit EdgeCounts(const GPolyhedron& mesh) {
+    explicit EdgeCounts(const MeshCore& mesh) {
         std::vector<std::pair<unsigned, unsigned>> edges;
         for (const Triangle* const t : mesh.Triangles) {
             for (int k = 0; k < 3; ++k) {

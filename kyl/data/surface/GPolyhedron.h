@@ -1,18 +1,9 @@
-// A triangle mesh: the component that owns triangles and vertices, and the operations on it that all algorithms lean
-// on.
-//
-// The topology lies in the elements themselves, see Triangle.h: a triangle knows its corners and its neighbours, and a
-// vertex one triangle that uses it. The mesh holds both in tables, in which each element knows its position. Taking an
-// element out moves the last one into its place, so an index is good until the next removal.
-//
-// Editing. Open a MeshEdit: it looks after the search octree, the kept box and the number of pieces. Triangles go in
-// and out by InsertInTable, RemoveTriFromTable and RemoveTriAndDel; who changes which triangles use a vertex ends with
-// UpdateTriUsing. GetBrokenInvariant tells what an edit has spoilt.
+// A triangle mesh: the component that callers and algorithms know, with the algorithms that are its members. Read
+// MeshCore.h first: it has the tables of triangles and vertices, the basic edits, the search octree and the box, and
+// says what holds in a mesh. What needs no more than that takes a MeshCore&, and includes only that header.
 //
 // Threads may read a mesh together: measure, select, pick by IsSelected, and all by its const members. Sample,
-// GetDisplayTables and UpdateCompressedNormal store normals in the elements: the first time, nobody else may read. A
-// thread that changes a mesh, or relies on the SearchNumber of its triangles, has it for itself. Only the mesh's own
-// task that builds the search octree runs beside it, and the operations here wait for that.
+// GetDisplayTables and UpdateCompressedNormal store normals in the elements: the first time, nobody else may read.
 //
 // Callers mostly hold meshes by a Mesh. The definitions stand in a source for each theme, named with it. Algorithms
 // that are members of GPolyhedron get a theme of their own at the end. See also GPolyhedron2.h.
@@ -21,26 +12,20 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
-#include "kyl/data/GComp.h"
-#include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/MeshRange.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/Result.h"
 #include "kyl/platform/Span.h"
-#include "kyl/platform/table/TableIndex.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Collection {
-class QuickTableOfBit;
 class TableCluster;
 template <class T>
 class TableClusterOf;
@@ -50,7 +35,6 @@ class MeshExtraDataBase;
 }
 namespace kyl::Data::Primitive {
 class TriangleSearch;
-class TriangleSearchOctree;
 struct VDoublet;
 }  // namespace kyl::Data::Primitive
 namespace kyl::General {
@@ -60,55 +44,21 @@ class ThermProgress;
 namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }
-namespace kyl::Multithread {
-class AsyncTaskHolder;
-}
 namespace kyl::Partition::Octree2D {
 class VoxBaseVertex2D;
 }
-namespace kyl::Partition::Octree3D {
-class VoxOctree3D;
-}
-namespace kyl::Texture {
-class KylTexture;
-}
-
 namespace kyl::Data::Surface {
 
 class GPolyCont;
 struct BadIntegrityError;
-struct SplitEDataParts;
 enum class ContourAttribMode : int;  // see insertion/ContourAttribMode.h
 
-class GPolyhedron : public GComp, public AllocatedObject {
+class GPolyhedron : public MeshCore {
 public:
-    using GPointDouble = Math::Algebra::GPointDouble;
-    using GVector3 = Math::Algebra::GVector3;
-    using Matrix3x3 = Math::Algebra::Matrix3x3;
-    using Matrix3x4 = Math::Algebra::Matrix3x4;
-    using MeshVertex = Primitive::MeshVertex;
-    using Triangle = Primitive::Triangle;
     using TriangleSearch = Primitive::TriangleSearch;
-    using TriangleSearchOctree = Primitive::TriangleSearchOctree;
-    using KylTexture = Texture::KylTexture;
-    using Thermometer = General::Thermometer;
     using VoxBaseVertex2D = Partition::Octree2D::VoxBaseVertex2D;
     using MeshExtraDataTable = Collection::TableClusterOf<ExtraData::MeshExtraDataBase*>;
     using MeshTable = Collection::TableSimpleDOf<GPolyhedron>;
-
-    // What each vertex carries besides its place, as the clouds' ValueType.
-    enum ValueType : int { NoValue = 0, FloatValue = 1, RgbColor = 2, CompressedValue = 3 };
-
-    // ---- The elements, for all who work on meshes.
-    // The mesh owns them. Slots are empty in meshes from GetSubPolyUncompacted only, until CompactTables.
-    Collection::TableIndexOf<Triangle> Triangles;
-    Collection::TableIndexOf<MeshVertex> Vertices;   // RecordNewElm adds a vertex
-    Collection::TableSimpleOf<KylTexture> Textures;  // owned too; triangles name theirs by its position here
-
-    // For an algorithm that edits the mesh, which sets them and takes them away again; null else.
-    std::vector<Triangle*>* Inserted = nullptr;         // gets each triangle that InsertInTable adds
-    Collection::TableSimple* RemovedScratch = nullptr;  // gets the scratch pointers of triangles that are taken out
-    std::uint32_t Mark = 0;                             // of the mesh among several
 
     // ---- Life of a mesh (GPolyhedron.cpp)
     GPolyhedron();
@@ -124,56 +74,8 @@ public:
     static std::unique_ptr<GPolyhedron> Copy(const GPolyhedron& source, bool withOptimStruct);
 
     static void Swap(GPolyhedron& a, GPolyhedron& b);  // all but RemovedScratch
-    void Clear();                                      // keeps value type and gradient range
-    std::uint64_t GetMemorySize() const;               // of triangles, vertices and split extra data
-
-    auto GetTriangles() { return IteratorDetails::MeshRangeImpl<Triangle, 0>(Triangles); }
-    auto GetTriangles() const { return IteratorDetails::MeshRangeImpl<Triangle, 1>(Triangles); }
-    auto GetVertices() { return IteratorDetails::MeshRangeImpl<MeshVertex, 0>(Vertices); }
-    auto GetVertices() const { return IteratorDetails::MeshRangeImpl<MeshVertex, 1>(Vertices); }
-
-    // Null is allowed in these four.
-    void InsertInTable(Triangle* t);       // the mesh takes it over, and becomes its Owner
-    void RemoveTriFromTable(Triangle* t);  // gives it back to the caller; its links stay as they are
-    // Also unlinks it from neighbours and vertices. A vertex gets one of the neighbours as its TriUsing, and none when
-    // there are none: if only other fans of triangles are left around it, UpdateTriUsing finds them.
-    void RemoveTriAndDel(Triangle* t);
-    void DeleteVertex(MeshVertex* v);  // one that no triangle uses; the search octree isn't told
-
-    // How many pieces hang together by edges; 0 makes GetNumberOfPieces count again.
-    void ResetNumberOfPieces() { m_NumberOfPieces.store(0, std::memory_order_relaxed); }
-    void ResetBoundingBox() { m_BoxSignature = 0.0; }  // makes GetBoundingBox measure again
-
-    // ---- Search octree (GPolyhedronOptimStruct.cpp)
-    enum class Operation {
-        Delete = 0,  // gives null
-        Create = 1,  // builds the octree if there is none
-        Get = 2,
-    };
-    enum class WaitMode {
-        NoWait = 0,         // builds in the background; an octree that is being built reads as null
-        Wait = 1,           // builds on the calling thread, and waits for what is being built
-        CancelAndWait = 2,  // stops what is being built; Create waits for it instead
-    };
-    enum class OptimStructState { None = 0, Building = 1, Ready = 2 };
-    TriangleSearchOctree* OptimStruct(Operation operation, WaitMode wait) const;
-    OptimStructState GetOptimStructState() const;
-    bool OptimStructIsValid(Thermometer* progress) const;     // also without one
-    Partition::Octree3D::VoxOctree3D* GetFirstVoxel() const;  // its root; builds the octree if there is none
-    // Around an edit: first with insert false, then with true. Takes the given triangles, and those that use one of the
-    // vertices, out of the octree or puts them in. Nothing happens, and the result is 1 or false, without an octree or
-    // without any list; otherwise 0 or true. Overwrites the vertices' HolderCount.
-    int OptimStructUpdate(const Collection::TableSimpleOf<MeshVertex>* vertices,
-                          const Collection::TableSimpleOf<Triangle>* triangles, bool insert);
-    bool OptimStructUpdate(const std::vector<MeshVertex*>* vertices, const std::vector<Triangle*>* triangles,
-                           bool insert);
-    // Gives the mesh another octree, or none, and hands out the one it had: for edits that keep it in step themselves.
-    std::unique_ptr<TriangleSearchOctree> ExchangeOptimStruct(std::unique_ptr<TriangleSearchOctree> octree);
 
     // ---- Integrity and validity (GPolyhedronIntegrity.cpp)
-    // The first thing found wrong with tables, links, owners or the octree; empty when all is well. For tests and
-    // assertions after an edit.
-    std::string GetBrokenInvariant() const;
     enum IntegrityCheck : std::uint16_t {  // besides corners and links of triangles, which are always checked
         CheckDuplicatedVertices = 1,
         CheckCornersInTable = 2,
@@ -217,8 +119,6 @@ public:
     void RemoveInfCoordinate();  // vertices whose coordinates aren't numbers, and their triangles
 
     // ---- Orientation (GPolyhedronOrientation.cpp)
-    enum InvertOption : short { InvertTriangleNormals = 1, InvertVertexNormals = 2, InvertScanningDirections = 4 };
-    void Invert(short what);  // turns all triangles over, with their texture coordinates
     struct OrientResult {
         enum : int {
             Kept = 0,
@@ -248,24 +148,9 @@ public:
     Matrix3x4 GetInertiaMatrix(double* ignored, GPointDouble* centre, bool alsoIgnored, bool selectedOnly);
     double AverageEdgeLength(bool withFreeEdges) const;
     GVector3 GetAverageNormal() const;
-    int IsClosed() const;  // 1 when no edge is free, else 0
 
-    // ---- Bounding box and values (GPolyhedronValues.cpp)
-    // Changes with the numbers of elements and with the place of some vertices: tells whether the kept box still holds.
-    double GetSignature() const;
-    // The box of all vertices, with "force" computed anew; or that of their images. 1, and nothing written, without
-    // triangles.
-    int GetBoundingBox(GPointDouble& min, GPointDouble& max, int force = 0, const Matrix3x4* matrix = nullptr) const;
-    double GetMaxDimension() const;  // the longest side of the box; 0 without triangles
-    // Whether a selected triangle lies about within a distance of a cube: it is in an octree leaf that may be so near.
-    bool DistanceToCubeLoT(const GPointDouble& centre, double size, double distance);
-    int GetType() const { return m_Type; }  // a ValueType
-    void SetType(int type);
-    // The range that values are shown in. 1 when the mesh has no values with a range, else 0.
-    int SetGradientRange(float min, float max);
-    int GetGradientRange(float& min, float& max) const;
-    int GetGradientRange(float& min, float& max, int recompute);  // from the values of the vertices, if asked
-    struct FarVertices {                                          // those without a coloured point near them
+    // ---- Colours from clouds (GPolyhedronColouring.cpp)
+    struct FarVertices {  // those without a coloured point near them
         enum : int { KeepTheirColour = 0, GetDefaultColour = 1 };
     };
     struct ColouringResult {
@@ -278,7 +163,7 @@ public:
     // Gives each vertex the colour of the nearest point within the distance; 0 or less takes a hundredth of the mesh's
     // size. The mode is one of FarVertices. The default colour is red, green and blue; null: grey. Values stay.
     int PutColorOnVertex(const Collection::TableSimpleOf<Cloud::GCloud>& clouds, double maximumDistance, int mode,
-                         const unsigned char* defaultColour, Thermometer* progress);  // (GPolyhedronColouring.cpp)
+                         const unsigned char* defaultColour, Thermometer* progress);
 
     // ---- Merging and building (GPolyhedronMerge.cpp)
     // Move the contents of other meshes into this one, and weld vertices. The given mesh is empty then; those in the
@@ -295,47 +180,15 @@ public:
     std::unique_ptr<GPolyhedron> GetSubPolyUncompacted(const Collection::TableSimpleOf<const Triangle>& triangles,
                                                        bool withAttributes) const;
 
-    // ---- Links between vertices and triangles (GPolyhedronLinks.cpp)
-    enum UpdateTriUsingOption : short {
-        DeleteUnused = 0x01,    // vertices that no triangle uses
-        CountTriangles = 0x02,  // of each vertex, into HolderCount
-        KeepBox = 0x04,         // deletes unused vertices only if one of them widens the bounding box
-        CheckOnly = 0x08,       // changes nothing
-        RebuildAll = 0x10,      // also links that are good
-    };
-    struct TriUsingFault {  // added up
-        enum : unsigned {
-            WrongLink = 1,
-            WrongCount = 2,
-            UnusedVertices = 4,
-            UnusedOnBox = 8,  // some of them lay on the bounding box
-            CornerNotInTable = 0x10,
-            Failure = 0x8000,  // an exception
-        };
-    };
-    // Gives every vertex a TriUsing that uses it, the first one if its own is bad. Tells what was wrong.
-    unsigned UpdateTriUsing(short options = 0);
+    // ---- Links and zones
     unsigned BadLinkRepair(bool withFreeEdges);  // (GPolyhedronLinkRepair.cpp) the number of repairs
-    // Marks the vertices on free edges, and links each to the triangle whose free edge begins there.
-    void SetAttribFreeEdge();
-    Collection::QuickTableOfBit GetVtxOnBorder_Private() const;
-    int GetNumberOfPieces(bool recount) const;  // a count stamps the triangles of each piece with its own SearchNumber
     // Takes a mesh apart into its zones, the largest first: triangles that hang together by edges and have the same
     // zone number, which is kept in Scratch, and cleared. Zones have vertices of their own. deleteUnmarked: triangles
     // with the number 0 go first. (GPolyhedronZones.cpp)
     static std::vector<std::unique_ptr<GPolyhedron>> DivideZones(std::unique_ptr<GPolyhedron> mesh,
                                                                  bool deleteUnmarked);
 
-    // ---- Editing triangles (GPolyhedronEdges.cpp)
-    void RemoveTriFromPoly(std::vector<Triangle*>& triangles);  // deletes them, and empties the list; vertices stay
-    // Gives the vertices of triangles that are about to go another triangle; false when one has no other.
-    bool RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles);
-    // Replaces the edge between two triangles by the one between their opposite corners. False when they have no common
-    // edge, or all corners in common. What the mesh looks like then isn't judged: see GPolyhedron2::SwitchEdge.
-    bool FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
-    bool FlipEdge(Triangle& t1, Triangle& t2);
-    bool FlipEdge(Triangle& t, int edge);
-    static void RefreshFreeEdge(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
+    // ---- Flat triangles, and vertices to remove (GPolyhedronFlatTriangles.cpp, GPolyhedronRemoveVertex.cpp)
     struct FlatRepair {
         enum : int {
             NothingToDo = 0,
@@ -421,21 +274,6 @@ public:
     // triangles that face against it. Holes that this opens away from borders are filled. (GPolyhedronFans.cpp)
     void RemoveNonManifoldFans();
 
-    // ---- Compressed normals (GPolyhedronNormals.cpp)
-    struct NormalUpdate {
-        enum : int {
-            Triangles = 0,
-            ClearTriangles = 1,
-            ClearVertices = 2,
-            ClearBoth = 3,
-            MissingTriangles = 4,
-            Vertices = 5,  // all but exact ones
-            VerticesAndTriangles = 6,
-            MissingVertices = 7,
-        };
-    };
-    void UpdateCompressedNormal(int mode) const;
-
     // ---- Selection marks (GPolyhedronSelection.cpp)
     struct SelectionMarks {
         enum : int { Triangles = 1, Vertices = 2, Both = 3 };
@@ -460,8 +298,6 @@ public:
     bool IsExtraDataDefinedOnAllVertices(int typeId) const;
 
     // ---- Textures (GPolyhedronTextures.cpp). Triangle::NoTexture is the number of none.
-    std::uint16_t AddTexture(KylTexture* texture);  // takes it over; gives its number
-    void ClearTextures();
     std::uint32_t GetNumberOfStaticTextures() const;
     std::uint32_t GetNumberOfTextureMaps() const;
     bool HasProjectedTextures() const;
@@ -573,6 +409,8 @@ public:
                                  Triangle*& triangle, Graphics::GCompSelClippingPlane* planes) const;
     // The first vertex closer than the distance; with a negative one the nearest within it, with 0 the nearest of all.
     MeshVertex* GetVertexNear(double distance, const GPointDouble& p) const;
+    // Whether a selected triangle lies about within a distance of a cube: it is in an octree leaf that may be so near.
+    bool DistanceToCubeLoT(const GPointDouble& centre, double size, double distance);
     struct BetweenPlanes {  // which triangles
         enum : int { Wholly = 1, Cut = 2, Either = 3 };
     };
@@ -1017,15 +855,6 @@ private:
     // GPolyhedron.cpp
     void CopyFrom(const GPolyhedron& source, bool withOptimStruct);
 
-    // GPolyhedronOptimStruct.cpp
-    void CreateOptimStruct(bool wait) const;
-    void BuildOptimStruct(Thermometer* progress, const short* stop) const;
-    void EndBuilding(bool cancel) const;
-    void DeleteOptimStruct() const;
-    void CopyOptimStruct(const GPolyhedron& source);
-    template <class VertexList, class TriangleList>
-    bool UpdateOptimStruct(const VertexList* vertices, const TriangleList* triangles, bool insert);
-
     // GPolyhedronOldManifold.cpp; with a vertex, only that one is looked at
     short OldManifoldCheck(MeshVertex* v, bool checkOnly, int* repairs, Thermometer* progress);
 
@@ -1044,18 +873,6 @@ private:
 
     // GPolyhedronCurvature.cpp
     int CurvatureCompute(Thermometer* progress, unsigned rings);
-
-    mutable std::atomic<bool> m_IsBuilding = false;
-    mutable std::atomic<TriangleSearchOctree*> m_OptimStruct = nullptr;  // owned; set when it is complete
-    std::unique_ptr<Multithread::AsyncTaskHolder> m_OptimStructTask;     // builds it in the background
-    std::unique_ptr<SplitEDataParts> m_SplitEData;
-    // The bounding box, and the signature that the mesh had then; 0 when it isn't good any more.
-    mutable std::mutex m_BoxLock;
-    mutable GPointDouble m_BoxMin, m_BoxMax;
-    mutable double m_BoxSignature = 0.0;
-    mutable std::atomic<std::uint32_t> m_NumberOfPieces = 0;  // 0: not counted
-    std::int16_t m_Type = NoValue;
-    float m_GradientMin = 0.0f, m_GradientMax = 0.0f;
 };
 
 // A fault that CheckIntegrity found. What doesn't apply is null.

@@ -21,7 +21,7 @@ constexpr std::size_t RefillFromOneIn = 4;
 // A check reads the whole mesh. It is made when that is at most so many triangles for each one that is edited.
 constexpr std::size_t CheckedPerEdited = 16;
 
-[[maybe_unused]] bool IsSoundOrTellsWhy(const GPolyhedron& mesh) {
+[[maybe_unused]] bool IsSoundOrTellsWhy(const MeshCore& mesh) {
     const std::string broken = mesh.GetBrokenInvariant();
     if (!broken.empty()) std::fprintf(stderr, "An edit has spoilt a mesh: %s\n", broken.c_str());
     return broken.empty();

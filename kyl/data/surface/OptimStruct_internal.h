@@ -1,11 +1,11 @@
 #pragma once
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface::Details {
 
 // The search octree of a mesh, as OptimStruct gives it, and built here and now if there is none. Meanwhile the gauge,
 // which may be null, advances. A stop throws Exception::E_Escape, and leaves the mesh without an octree.
-Primitive::TriangleSearchOctree* OptimStructWithProgress(const GPolyhedron& mesh, Thermometer* progress);
+Primitive::TriangleSearchOctree* OptimStructWithProgress(const MeshCore& mesh, Thermometer* progress);
 
 }  // namespace kyl::Data::Surface::Details

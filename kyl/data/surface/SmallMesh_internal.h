@@ -1,18 +1,18 @@
 // What the absolute accuracy is to a small mesh, see kyl/math/AccuracyWithin.h.
 #pragma once
 
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Data::Surface::Details {
 
-inline double AccuracyWithin(const GPolyhedron& mesh) {
+inline double AccuracyWithin(const MeshCore& mesh) {
     GPointDouble low, high;
     mesh.GetBoundingBox(low, high);
     return Math::Utility::AccuracyWithin((high - low).MaxAbs(), low);
 }
-inline double EnlargementOf(const GPolyhedron& mesh) { return Math::Utility::EnlargementFor(AccuracyWithin(mesh)); }
+inline double EnlargementOf(const MeshCore& mesh) { return Math::Utility::EnlargementFor(AccuracyWithin(mesh)); }
 
 // While it lives, the mesh is enlarged in place, for work that only knows the absolute accuracy.
 class EnlargedScope {

@@ -13,7 +13,7 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -90,7 +90,7 @@ bool HasLinkRunningOneWay(const Collection::TableIndexOf<Triangle>& triangles) {
 
 }  // namespace
 
-bool HasLinkRunningOneWay(const GPolyhedron& mesh) { return HasLinkRunningOneWay(mesh.Triangles); }
+bool HasLinkRunningOneWay(const MeshCore& mesh) { return HasLinkRunningOneWay(mesh.Triangles); }
 
 // Each piece is walked breadth first, as if its first triangle were right. If that was the odd one, all others turn.
 std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& triangles) {
@@ -122,7 +122,7 @@ std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& 
     return isTurned;
 }
 
-void RelinkCrowdedEdges(GPolyhedron& mesh, bool withFreeEdges) {
+void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges) {
     if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
 
     std::vector<Side> sides;

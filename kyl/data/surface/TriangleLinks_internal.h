@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/TableIndex.h"
 
@@ -60,12 +61,12 @@ inline bool ClearRepeatedCorner(Primitive::Triangle& t) {
 }
 
 // Whether any triangle runs through an edge in the same direction as its neighbour there.
-bool HasLinkRunningOneWay(const GPolyhedron& mesh);
+bool HasLinkRunningOneWay(const MeshCore& mesh);
 // The triangles to turn over, so that each piece is oriented as most of its area is; empty when there are none.
 std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Primitive::Triangle>& triangles);
 
 // Where more than two triangles share both vertices of an edge, and neighbours among them run through it in the same
 // direction, links those instead that run opposite ways. Triangles for which it is a free edge take part if asked to.
-void RelinkCrowdedEdges(GPolyhedron& mesh, bool withFreeEdges);
+void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges);
 
 }  // namespace kyl::Data::Surface

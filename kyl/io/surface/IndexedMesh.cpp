@@ -34,7 +34,7 @@ std::unique_ptr<GPolyhedron> IndexedMesh::MakeUnlinked() const {
     return mesh;
 }
 
-void DeleteTrianglesWithoutCorners(GPolyhedron& mesh) {
+void DeleteTrianglesWithoutCorners(MeshCore& mesh) {
     for (std::uint32_t i = mesh.Triangles.size(); i-- > 0;)  // the one that moves into a gap has been seen already
         if (!mesh.Triangles[i]->Vertex[0]) mesh.RemoveTriAndDel(mesh.Triangles[i]);
 }

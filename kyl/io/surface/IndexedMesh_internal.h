@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/platform/LargePages.h"
@@ -29,6 +30,6 @@ struct IndexedMesh {
     std::unique_ptr<GPolyhedron> MakeUnlinked() const;
 };
 
-void DeleteTrianglesWithoutCorners(GPolyhedron& mesh);  // after the linking
+void DeleteTrianglesWithoutCorners(MeshCore& mesh);  // after the linking
 
 }  // namespace kyl::IO

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
@@ -333,7 +333,8 @@ void ConstructVoxBaseVertex2D(VoxBaseVertex2D& octree, std::span<MeshVertex* con
 
 void ConstructVoxBaseVertex2D(VoxBaseVertex2D& octree, const Data::Surface::GPolyhedron& mesh,
                               const GVector3* direction, Thermometer* progress) {
-    ConstructVoxBaseVertex2D(octree, std::span(mesh.Vertices.begin(), mesh.Vertices.end()), direction, progress);
+    ConstructVoxBaseVertex2D(octree, std::span(CoreOf(mesh).Vertices.begin(), CoreOf(mesh).Vertices.end()), direction,
+                             progress);
 }
 
 }  // namespace kyl::Partition::Octree2D

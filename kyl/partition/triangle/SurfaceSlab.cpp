@@ -102,17 +102,17 @@ void SurfaceSlab::Set(VoxOctree3D& node, std::span<Triangle* const> triangles, c
         sum += Dot(normal, sum) < 0.0 ? -normal : normal;
     }
     const double size = std::copysign(SumOfSizes(sum), sum.z);
-    node.count = 0xFFFF;  // all is empty
+    node.surfaceSlab = 0xFFFF;  // all is empty
     if (std::abs(size) > 1e-200 && std::abs(size) < 1e200) {
         const auto steps = [size](double component) { return std::uint32_t(int(component / size / NormalStep) & 255); };
-        node.count |= steps(sum.x) << 24 | steps(sum.y) << 16;
+        node.surfaceSlab |= steps(sum.x) << 24 | steps(sum.y) << 16;
     }
-    Widen(node.count, triangles, cell);
+    Widen(node.surfaceSlab, triangles, cell);
 }
 
 void SurfaceSlab::Add(VoxOctree3D& node, const Triangle& t, const Cell<3>& cell) {
     const Triangle* const one[] = {&t};
-    if (node.count & 0xFFFF) Widen(node.count, one, cell);
+    if (node.surfaceSlab & 0xFFFF) Widen(node.surfaceSlab, one, cell);
 }
 
 std::array<double, 8> SurfaceSlab::SquareDistances(const GPointDouble& p, const VoxOctree3D& node,
@@ -135,7 +135,7 @@ std::array<double, 8> SurfaceSlab::SquareDistances(const GPointDouble& p, const 
             return last;
         };
         const int a = next(), b = next(), c = next(), d = next();
-        const auto code = [&](int child) { return int(node.children[child]->count); };
+        const auto code = [&](int child) { return int(node.children[child]->surfaceSlab); };
         const Int4 child{a, b, c, d};
         const FourVectors centre{ToFloat(child >> 1 & 2) - 1, ToFloat(child & 2) - 1, ToFloat(child << 1 & 2) - 1};
         const Float4 excess =

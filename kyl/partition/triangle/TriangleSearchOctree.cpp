@@ -144,7 +144,7 @@ int TriangleSearchOctree::Init(Span<Triangle* const> triangles, const GBBox& box
 
 void TriangleSearchOctree::Init(const GPolyhedron& mesh, const TriangleSearchOctree& other) {
     const auto copyBelow = [&mesh](const auto& self, const VoxOctree3D& from, VoxOctree3D& to) -> void {
-        to.count = from.count;
+        to.surfaceSlab = from.surfaceSlab;
         if (from.IsInternal()) {
             for (int i = 0; i < 8; ++i)
                 if (from.children[i]) self(self, *from.children[i], *(to.children[i] = new VoxOctree3D));

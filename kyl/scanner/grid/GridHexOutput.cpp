@@ -26,7 +26,7 @@ namespace {
 
 class GridMesher {
 public:
-    GridMesher(const GridHex& grid, const GridHex::CreatePolyInput& input, GPolyhedron& mesh)
+    GridMesher(const GridHex& grid, const GridHex::CreatePolyInput& input, MeshCore& mesh)
         : m_Grid(grid), m_Input(input), m_Mesh(mesh) {}
 
     void AddLine(int i) {

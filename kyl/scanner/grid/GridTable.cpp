@@ -1,8 +1,8 @@
 #include "kyl/scanner/grid/GridTable.h"
 
 #include "kyl/data/cloud/PointCloud.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"

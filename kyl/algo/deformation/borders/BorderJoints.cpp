@@ -12,6 +12,7 @@
 #include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {

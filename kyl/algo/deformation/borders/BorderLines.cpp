@@ -7,6 +7,7 @@
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/fusion/UJoinLine.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Deformation {
 

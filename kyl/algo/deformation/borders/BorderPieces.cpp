@@ -7,6 +7,7 @@
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Deformation {
 

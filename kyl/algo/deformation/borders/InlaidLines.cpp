@@ -20,6 +20,7 @@
 #include "kyl/algo/projection/SurfaceWalk_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/Angles.h"
 
@@ -132,7 +133,7 @@ void KylSetBordersInternal::FindInlaidLines() {
 
 // The surface within the reconstruction distance goes along, the less the farther away it is.
 void KylSetBordersInternal::MoveRimsToInlaidLines() {
-    GPolyhedron& mesh = m_Mesh.Convert();
+    MeshCore& mesh = CoreOf(m_Mesh);
     std::unordered_map<MeshVertex*, GVector3> motions;
     for (const auto& border : m_Borders) {
         if (border->m_Inlaid.IsExact || border->m_OuterChains.empty()) continue;

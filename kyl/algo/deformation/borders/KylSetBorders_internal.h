@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/borders/Border_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/File.h"
 

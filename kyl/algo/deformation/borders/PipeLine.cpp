@@ -8,6 +8,7 @@
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/geometry/Intersection.h"

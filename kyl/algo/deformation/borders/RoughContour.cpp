@@ -22,6 +22,7 @@
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
 

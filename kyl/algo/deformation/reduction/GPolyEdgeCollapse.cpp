@@ -7,7 +7,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -225,7 +225,7 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     TriangleList changing = around;
     if (!moves) {
         std::erase_if(changing, [a](const Triangle* t) { return t->FindVertexIndex(a) < 0; });
-    } else if (mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) {
+    } else if (CoreOf(mesh).OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait)) {
         const TriangleList users = Data::Surface::FindUsers(mesh, nullptr, *b);
         changing.insert(changing.end(), users.begin(), users.end());  // repeats do no harm
     }

@@ -1,7 +1,7 @@
 #include "kyl/algo/deformation/reduction/ReduceCurvature.h"
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 
@@ -28,7 +28,7 @@ ExitCode Run(const ReduceCurvature::Input& iParam, Data::Surface::Mesh& mesh) {
     DebugTool::Dump().Mesh("BeforeRemesh", mesh);
     reduction.ReMeshLocally();
     reduction.Clear();
-    mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
+    CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
     DebugTool::Dump().Mesh("AfterReduction", mesh);
     return ExitCode::Success;
 }

@@ -2,7 +2,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -25,7 +25,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         return {{}, ExitCode::EmptyMesh};
     }
     ReduceDeviation::Output output;
-    const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(mesh.Convert());
+    const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(mesh));
     Thermometer gauge(1.0, iParam.ProgressBar);
     ReduceDeviation::Input input = iParam;
     input.ProgressBar = &gauge;
@@ -39,7 +39,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         reduction.ReMeshLocally();
         reduction.ComputeStats();
         reduction.Clear();
-        mesh.Convert().UpdateTriUsing(GPolyhedron::RebuildAll | GPolyhedron::DeleteUnused);
+        CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
         output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
     });
     if (!isReduced) return {{}, ExitCode::UnexpectedError};

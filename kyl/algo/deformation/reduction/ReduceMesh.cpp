@@ -8,8 +8,8 @@
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
@@ -36,7 +36,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
                                     Thermometer* progress) {
     const Mesh oriented =
         Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
-    const GPolyhedron& mesh = oriented.Convert();
+    const MeshCore& mesh = oriented.Convert();
     auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
     auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
     ParallelForEach(Indices(points), [&](std::size_t v) {
@@ -75,7 +75,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
 }
 
 // CreateMesh links triangles however they are oriented. Those that came in turned against each other stay apart.
-void UnlinkTurnedTriangles(GPolyhedron& mesh) {
+void UnlinkTurnedTriangles(MeshCore& mesh) {
     ParallelForEach(Indices(mesh.Triangles), [&](std::size_t i) {
         Triangle& t = *mesh.Triangles[i];
         for (int k = 0; k < 3; ++k) {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/CubicEdge.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"

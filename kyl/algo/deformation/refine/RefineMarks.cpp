@@ -5,6 +5,7 @@
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Trigo.h"
@@ -83,7 +84,7 @@ void Measure(const Triangle& t, TriangleRecord& record) {
     record.EdgeMark = {};
 }
 
-void MeasureTriangles(GPolyhedron& mesh, const Records& records) {
+void MeasureTriangles(MeshCore& mesh, const Records& records) {
     ForEach(mesh.Triangles, [&](const Triangle& t) {
         if (TriangleRecord* const record = records.Of(t)) Measure(t, *record);
     });
@@ -102,7 +103,7 @@ GVector3 VertexNormal(const MeshVertex& v, const Records& records) {
 }
 
 // In two passes: whether a triangle is worked on may hang on the word in which its corners keep their normals.
-void StoreVertexNormals(GPolyhedron& mesh, const Records& records) {
+void StoreVertexNormals(MeshCore& mesh, const Records& records) {
     using Kind = MeshVertex::NormalKind;
     const auto isDue = [&](const MeshVertex& v) {
         return records.Moves(v) && v.TriUsing && v.GetCompressedNormalType() != Kind::Exact;
@@ -117,7 +118,7 @@ void StoreVertexNormals(GPolyhedron& mesh, const Records& records) {
 }
 
 // The edges are judged in parallel, and marked in the order of the table: so the budget always ends at the same edge.
-int MarkEdges(GPolyhedron& mesh, const Records& records, const MarkRules& rules) {
+int MarkEdges(MeshCore& mesh, const Records& records, const MarkRules& rules) {
     std::vector<std::array<Mark, 3>> verdicts(mesh.Triangles.size());
     ForEach(mesh.Triangles, [&](const Triangle& t) {
         TriangleRecord* const record = records.Of(t);
@@ -148,13 +149,13 @@ int MarkEdges(GPolyhedron& mesh, const Records& records, const MarkRules& rules)
     return count;
 }
 
-void SetVertexTypes(GPolyhedron& mesh, const Records& records) {
+void SetVertexTypes(MeshCore& mesh, const Records& records) {
     ForEach(mesh.Vertices, [&](const MeshVertex& v) {
         if (VertexRecord* const record = records.Of(v); record && records.IsOpen(v)) record->Type = TypeOf(v, records);
     });
 }
 
-void LockVertices(GPolyhedron& mesh, const Records& records) {
+void LockVertices(MeshCore& mesh, const Records& records) {
     ForEach(mesh.Vertices, [&](MeshVertex& v) {
         const VertexRecord* const record = records.Of(v);
         if (record && records.IsOpen(v) &&

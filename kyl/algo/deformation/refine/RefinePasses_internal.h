@@ -6,7 +6,7 @@
 #include <span>
 
 #include "kyl/algo/deformation/refine/KylRefine.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Deformation::Refinement {
@@ -55,19 +55,19 @@ void AddToClone(const Projection& projection, const Triangle& t, const KylRefine
 void SumContributions(const Projection& projection, const Records& records);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
-void Deform(GPolyhedron& mesh, const Records& records, short mode);
-void RegenCloud(GPolyhedron& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
+void Deform(MeshCore& mesh, const Records& records, short mode);
+void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
                 int& noiseCount);
 // Tells for each vertex, on several threads, whether a point lies within the distance; for none when the distance is
 // larger than the cloud.
-void TellReach(GPolyhedron& mesh, const GCloud& cloud, double distance,
+void TellReach(MeshCore& mesh, const GCloud& cloud, double distance,
                const std::function<void(MeshVertex&, bool isClose)>& tell);
 
 // ---- Shapes and marks (RefineMarks.cpp)
-void Measure(const Triangle& t, TriangleRecord& record);           // normal and angles, and no marks
-void MeasureTriangles(GPolyhedron& mesh, const Records& records);  // which become the links of their corners
+void Measure(const Triangle& t, TriangleRecord& record);        // normal and angles, and no marks
+void MeasureTriangles(MeshCore& mesh, const Records& records);  // which become the links of their corners
 GVector3 VertexNormal(const MeshVertex& v, const Records& records);
-void StoreVertexNormals(GPolyhedron& mesh, const Records& records);
+void StoreVertexNormals(MeshCore& mesh, const Records& records);
 
 struct MarkRules {
     short Mode;
@@ -75,9 +75,9 @@ struct MarkRules {
     int MaxTriangles;
     bool UseWeights, WorkOnSelection;
 };
-int MarkEdges(GPolyhedron& mesh, const Records& records, const MarkRules& rules);
-void SetVertexTypes(GPolyhedron& mesh, const Records& records);
-void LockVertices(GPolyhedron& mesh, const Records& records);
+int MarkEdges(MeshCore& mesh, const Records& records, const MarkRules& rules);
+void SetVertexTypes(MeshCore& mesh, const Records& records);
+void LockVertices(MeshCore& mesh, const Records& records);
 
 // ---- Splitting (RefineSplit.cpp)
 void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles);

@@ -12,6 +12,7 @@
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleSearch.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
 
@@ -229,13 +230,14 @@ void AddToClone(const Projection& in, const Triangle& t, const PointRef& point) 
 }
 
 void SumContributions(const Projection& in, const Records& records) {
-    const GPolyhedron& mesh = *in.Poly;
+    const MeshCore& mesh = CoreOf(*in.Poly);
     std::vector<Contribution> contributions(mesh.Triangles.size());
-    TBBHelper::ParallelForEach(Indices(0, mesh.Triangles.size(), /*grain=*/16), [&](auto i) {  // each may have many
-        const Triangle* const t = mesh.Triangles[i];
-        if (const TriangleRecord* const record = t ? records.Of(*t) : nullptr)
-            contributions[i] = ContributionOf(*t, *record, *in.Cloud);
-    });
+    TBBHelper::ParallelForEach(Indices(0, mesh.Triangles.size(), /*grain=*/16),
+                               [&](auto i) {  // each may have many
+                                   const Triangle* const t = mesh.Triangles[i];
+                                   if (const TriangleRecord* const record = t ? records.Of(*t) : nullptr)
+                                       contributions[i] = ContributionOf(*t, *record, *in.Cloud);
+                               });
 
     ForEach(mesh.Vertices, [&](MeshVertex& v) {
         if (VertexRecord* const record = records.Of(v))
@@ -262,9 +264,9 @@ void SumContributions(const Projection& in, const Records& records) {
 void Project(const Projection& in, const Records& records, const std::function<void(MeshVertex&)>& uncovered) {
     AssignPoints(in, records);
     SumContributions(in, records);
-    GPolyhedron& mesh = *in.Poly;
-    const unsigned faults = mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
-    if (faults & GPolyhedron::TriUsingFault::Failure) throw Exception::ImpossibleOperation();
+    MeshCore& mesh = CoreOf(*in.Poly);
+    const unsigned faults = mesh.UpdateTriUsing(MeshCore::DeleteUnused | MeshCore::CountTriangles);
+    if (faults & MeshCore::TriUsingFault::Failure) throw Exception::ImpossibleOperation();
 
     std::vector<Pull> pulls(mesh.Vertices.size());
     TBBHelper::ParallelForRange(Indices(pulls), [&](const auto& chunk) {
@@ -285,14 +287,14 @@ void Project(const Projection& in, const Records& records, const std::function<v
     });
 }
 
-void Deform(GPolyhedron& mesh, const Records& records, short mode) {
+void Deform(MeshCore& mesh, const Records& records, short mode) {
     ForEach(mesh.Vertices, [&](MeshVertex& v) {
         if (!records.Moves(v) || (mode == KylRefine::FixedBorders && v.GetAttribFreeEdge())) return;
         if (const VertexRecord* const record = records.Of(v)) v.Position += record->Displacement;
     });
 }
 
-void RegenCloud(GPolyhedron& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
+void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
                 int& noiseCount) {
     const auto countOfType = [&](const Triangle& t, VertexType type) {
         return std::ranges::count_if(t.Vertex, [&](const MeshVertex* v) {
@@ -325,7 +327,7 @@ void RegenCloud(GPolyhedron& mesh, const Records& records, GCloud& cloud, bool k
     }
 }
 
-void TellReach(GPolyhedron& mesh, const GCloud& cloud, double distance,
+void TellReach(MeshCore& mesh, const GCloud& cloud, double distance,
                const std::function<void(MeshVertex&, bool)>& tell) {
     if (distance > NoLimit || distance > cloud.GetMaxDimension()) return;
     cloud.GetOctree(/*create=*/true);

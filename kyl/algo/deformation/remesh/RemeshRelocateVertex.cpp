@@ -9,7 +9,7 @@
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -51,7 +51,7 @@ private:
 };
 
 std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
-    mesh.Convert().SetAttribFreeEdge();
+    CoreOf(mesh).SetAttribFreeEdge();
     if (iParam.UseSelection) SelectInnerVertices(mesh);
     std::vector<MeshVertex*> candidates;
     for (MeshVertex* const v : mesh.GetVertices())
@@ -171,7 +171,7 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
     if (iParam.ReferenceMesh && !isReferenceEmpty) PutOnSurface(mesh, *iParam.ReferenceMesh, stages.Next());
     TakeBackFolds(mesh, before);
-    if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(mesh.Convert(), before, stages.Next());
+    if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
     mesh.UpdateNormals();
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
 }

@@ -14,9 +14,9 @@
 
 #include "kyl/data/primitive/VertexPair.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -84,7 +84,7 @@ public:
     }
 
     void ReplaceParents() {
-        GPolyhedron& mesh = m_Mesh.Convert();
+        MeshCore& mesh = m_Mesh.Convert();
         const Data::Surface::MeshEdit edit(mesh);
         for (MeshVertex* const v : m_Mesh.GetVertices()) v->TriUsing = nullptr;
         for (auto& middle : m_Middles) mesh.Vertices.RecordNewElm(middle.release());

@@ -5,8 +5,8 @@
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -17,7 +17,7 @@ struct Box {
     GPointDouble Lower, Upper;
 };
 
-Box BoxOf(const GPolyhedron& mesh) {
+Box BoxOf(const MeshCore& mesh) {
     Box box;
     return mesh.GetBoundingBox(box.Lower, box.Upper) == 0 ? box : Box();
 }
@@ -72,7 +72,7 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
 Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, const GPolyhedron& mesh,
                                                   double timeOutInMinutes, Thermometer* progress, IndexSet* flagged,
                                                   const DrawCallback* draw, double searchRadius) {
-    const auto [lower, upper] = BoxOf(mesh);
+    const auto [lower, upper] = BoxOf(CoreOf(mesh));
     return ExtractNearestBorder(reference, lower, upper, timeOutInMinutes, progress, flagged, draw, searchRadius);
 }
 
@@ -82,7 +82,7 @@ bool Extractor::ExtractNearestBorders(const std::vector<const Multiline*>& refer
     ResetBorders();
     const double smallestHole = GetDistanceInWorkingScale(ComputeMinimalHoleRadiusInNominalMesh(mesh));
     const double radius = std::min(std::max(smallestHole, m_HoleThreshold), 15.0 * m_MeanDistance);
-    const Box box = BoxOf(mesh);
+    const Box box = BoxOf(CoreOf(mesh));
     if (flagged) flagged->assign(references.size(), {});
     borders.assign(references.size(), nullptr);
     TBBHelper::ParallelForEach(Indices(0, references.size(), 1), [&](std::size_t i) {

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "kyl/algo/extraction/featureline/FeatureLines_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Extraction::FeatureLines {
@@ -23,7 +23,7 @@ bool IsCrossed(const MeshVertex& a, const MeshVertex& b, const Curvatures& curva
 }
 
 // A crossing that leads nowhere on either side is no line.
-void DropLoneCrossings(const GPolyhedron& mesh, Crossings& crossings) {
+void DropLoneCrossings(const MeshCore& mesh, Crossings& crossings) {
     for (const Triangle* const t : mesh.Triangles) {
         FeatureTriangleInfo& info = crossings[t->TableIndex];
         if (info.CrossingCount != 1) continue;
@@ -34,7 +34,7 @@ void DropLoneCrossings(const GPolyhedron& mesh, Crossings& crossings) {
 
 }  // namespace
 
-Crossings FindFeatureCrossings(const GPolyhedron& mesh, const Curvatures& curvatures, Kind kind) {
+Crossings FindFeatureCrossings(const MeshCore& mesh, const Curvatures& curvatures, Kind kind) {
     const double sign = kind == Kind::Ridge ? 1.0 : -1.0;
     Crossings crossings(mesh.Triangles.size());
     // The test is symmetric, so the two triangles of an edge agree without asking each other.

@@ -10,7 +10,7 @@
 
 #include "kyl/algo/extraction/featureline/FeatureLines_internal.h"
 #include "kyl/data/line/MultilineExt.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Extraction::FeatureLines {
 
@@ -81,7 +81,7 @@ const MeshVertex* FindStraightAhead(const Vertices& vertices, const GPointDouble
 
 class Tracer {
 public:
-    Tracer(const GPolyhedron& mesh, const Curvatures& curvatures, Kind kind, Crossings crossings)
+    Tracer(const MeshCore& mesh, const Curvatures& curvatures, Kind kind, Crossings crossings)
         : m_Mesh(mesh), m_Curvatures(curvatures), m_Kind(kind), m_Crossings(std::move(crossings)) {}
 
     void TraceFromEndsAndJunctions() {
@@ -317,7 +317,7 @@ private:
         Link(end, *otherEnd);
     }
 
-    const GPolyhedron& m_Mesh;
+    const MeshCore& m_Mesh;
     const Curvatures& m_Curvatures;
     const Kind m_Kind;
     Crossings m_Crossings;
@@ -327,7 +327,7 @@ private:
 
 }  // namespace
 
-std::vector<Multiline> TraceFeatureLines(const GPolyhedron& mesh, const Curvatures& curvatures, Kind kind,
+std::vector<Multiline> TraceFeatureLines(const MeshCore& mesh, const Curvatures& curvatures, Kind kind,
                                          Crossings crossings) {
     Tracer tracer(mesh, curvatures, kind, std::move(crossings));
     tracer.TraceFromEndsAndJunctions();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -26,11 +27,11 @@ struct FeatureTriangleInfo {
 };
 using Crossings = std::vector<FeatureTriangleInfo>;  // by the indices of the triangles
 
-Crossings FindFeatureCrossings(const GPolyhedron& mesh, const Curvatures& curvatures, Kind kind);
+Crossings FindFeatureCrossings(const MeshCore& mesh, const Curvatures& curvatures, Kind kind);
 // Where the extremality is 0 on an edge; the very same point from both of its triangles.
 GPointDouble CrossingPoint(const Triangle& t, int edge, const Curvatures& curvatures);
 
-std::vector<Multiline> TraceFeatureLines(const GPolyhedron& mesh, const Curvatures& curvatures, Kind kind,
+std::vector<Multiline> TraceFeatureLines(const MeshCore& mesh, const Curvatures& curvatures, Kind kind,
                                          Crossings crossings);
 
 }  // namespace kyl::Algo::Extraction::FeatureLines

@@ -11,7 +11,7 @@
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/primitive/TriangleUtils.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -131,7 +131,7 @@ std::optional<EdgePiece> CuttingPlane::Walk(const EdgeEnd& from, WalkCursor curs
         Append(points, to.Point);
         return EdgePiece{std::move(points), EdgePieceKind::OnMesh};
     };
-    for (std::size_t steps = m_Surface.Triangles.Convert().Triangles.size(); steps > 0; --steps) {
+    for (std::size_t steps = CoreOf(m_Surface.Triangles).Triangles.size(); steps > 0; --steps) {
         // An end on an edge or a vertex of the mesh may be reached through another triangle than its own.
         if (to.Anchor && SquareDistPtLine3D(to.Point, points.back(), cursor.Point) <= s_AbsoluteAccuracySquare)
             return arrive();

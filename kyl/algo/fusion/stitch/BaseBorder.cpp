@@ -21,7 +21,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -46,7 +46,7 @@ GVector3 AlongOf(const BorderEdge& e) { return e.Face->Corner(NextCorner(e.Edge)
 GVector3 NormalOf(const Triangle* t) { return t ? t->GetNormal(1) : GVector3(); }
 GVector3 OutwardsOf(const BorderEdge& e) { return Cross(AlongOf(e), NormalOf(e.Face)).Normalized(); }
 
-BaseBorder GatherEdges(const GPolyhedron& base) {
+BaseBorder GatherEdges(const MeshCore& base) {
     const auto keyOf = [](const Triangle* t, int edge) { return 3 * std::uint64_t(t->TableIndex) + edge; };
     BaseBorder border;
     std::unordered_map<std::uint64_t, std::uint32_t> positions;
@@ -243,7 +243,7 @@ private:
         if (code == Near::ExitCode::UnexpectedError) throw Exception::E_Exception("A selection of triangles failed.");
         Crossings entries;
         for (const unsigned index : near.SelectedTriangles) {
-            Triangle& t = *overlapping.Convert().Triangles[index];
+            Triangle& t = *CoreOf(overlapping).Triangles[index];
             const int edge = ExitOf(t, Backwards);
             if (edge < 0 || t.Neighbor[edge] || Dot(NormalOf(&t), m_Up) <= 0.0) continue;
             const auto entry = CrossingAt(t, edge, Backwards);
@@ -266,7 +266,7 @@ private:
 
 // Splits a free edge at a new vertex. The triangle keeps the first part; the result has the second, and the edge after
 // it, under the same numbers.
-Triangle* SplitFreeEdge(GPolyhedron& mesh, Triangle& t, int edge, MeshVertex* middle) {
+Triangle* SplitFreeEdge(MeshCore& mesh, Triangle& t, int edge, MeshVertex* middle) {
     const int after = NextCorner(edge), before = PreviousCorner(edge);
     Data::Surface::CompleteNewVertex(*middle, mesh, t, edge);
     Data::Surface::TriangleHeritage heritage(t);
@@ -297,7 +297,7 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
     using Multithread::Indices;
     using Multithread::TBBHelper::ParallelForEach;
     const Reach reach{maxDistance, /*KeepTriangleOrientation=*/true};
-    BaseBorder border = GatherEdges(base.Convert());
+    BaseBorder border = GatherEdges(CoreOf(base));
     ParallelForEach(Indices(border), [&](std::size_t i) {
         if (border[i].Next != BorderEdge::None) LocateStart(border[border[i].Next], border[i], overlapping, reach);
     });
@@ -315,7 +315,7 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
     return border;
 }
 
-void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border) {
+void SplitCrossedEdges(MeshCore& base, BaseBorder& border) {
     for (BorderEdge& e : border) {
         if (e.Crossings.empty()) continue;
         MeshVertex* const end = e.Face->Vertex[NextCorner(e.Edge)];

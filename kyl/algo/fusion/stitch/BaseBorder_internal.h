@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kyl/algo/fusion/stitch/Surroundings_internal.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -48,6 +49,6 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
 
 // Gives each crossing its vertex, mostly a new one, within an edit of the whole base. The edges' faces mean nothing
 // afterwards.
-void SplitCrossedEdges(GPolyhedron& base, BaseBorder& border);
+void SplitCrossedEdges(MeshCore& base, BaseBorder& border);
 
 }  // namespace kyl::Algo::Fusion::Stitch

@@ -9,8 +9,8 @@
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -21,7 +21,7 @@ using ExitCode = StitchMeshes::ExitCode;
 
 namespace {
 
-bool HasOctree(const Mesh& mesh) { return mesh.Convert().GetOptimStructState() != GPolyhedron::OptimStructState::None; }
+bool HasOctree(const Mesh& mesh) { return mesh.Convert().GetOptimStructState() != MeshCore::OptimStructState::None; }
 
 void LeaveOctree(Mesh& mesh, bool isWanted) {
     if (isWanted)
@@ -31,7 +31,7 @@ void LeaveOctree(Mesh& mesh, bool isWanted) {
 }
 
 // Also where the two triangles face opposite ways, which leaves it to the orientation to turn one of their pieces.
-void LinkFreeEdges(GPolyhedron& mesh) {
+void LinkFreeEdges(MeshCore& mesh) {
     struct FreeEdge {
         std::pair<std::uint32_t, std::uint32_t> Ends;
         Triangle* Face;

@@ -231,7 +231,7 @@ void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const
     StretchFieldApply(base.Convert(), field);
 }
 
-void iS3_FusionOverlap::StretchFieldApply(GPolyhedron& mesh, std::vector<iS3_StitchStretchVect>& field) {
+void iS3_FusionOverlap::StretchFieldApply(MeshCore& mesh, std::vector<iS3_StitchStretchVect>& field) {
     const auto entryOf = [&](const MeshVertex* v) -> iS3_StitchStretchVect& { return field[v->TableIndex]; };
     const auto moves = [&](const MeshVertex* v) { return entryOf(v).Sum.IsValid(); };
     std::vector<const MeshVertex*> front, ring;

@@ -7,6 +7,7 @@
 
 #include "kyl/algo/fusion/stitch/StitchMeshes.h"
 #include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -43,11 +44,11 @@ struct iS3_FusionOverlap {
     static void ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const Reach& reach);
     // Spreads the motions of the seeds, by vertex index, and moves the vertices. From one vertex to the next a motion
     // loses a tenth of the edge's length, so it ends in a ramp of that slope.
-    static void StretchFieldApply(GPolyhedron& mesh, std::vector<iS3_StitchStretchVect>& field);
+    static void StretchFieldApply(MeshCore& mesh, std::vector<iS3_StitchStretchVect>& field);
 
     // ---- After they are sewn (iS3_StitchPostTreatment.cpp)
 
-    static Rings ExtendRegion(const GPolyhedron& mesh, const std::vector<MeshVertex*>& seam);
+    static Rings ExtendRegion(const MeshCore& mesh, const std::vector<MeshVertex*>& seam);
     // Gives the sewing zone better triangles, and blends it between the two surfaces.
     static void ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                  const StitchMeshes::Input& options);

@@ -9,7 +9,7 @@
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
@@ -26,7 +26,7 @@ std::uint8_t RingOf(const Triangle& t, const Rings& rings) {
     return std::min({rings[t.Vertex[0]->TableIndex], rings[t.Vertex[1]->TableIndex], rings[t.Vertex[2]->TableIndex]});
 }
 
-std::vector<Triangle*> TrianglesUpTo(Ring ring, const GPolyhedron& mesh, const Rings& rings) {
+std::vector<Triangle*> TrianglesUpTo(Ring ring, const MeshCore& mesh, const Rings& rings) {
     std::vector<Triangle*> triangles;
     std::ranges::copy_if(mesh.Triangles, std::back_inserter(triangles),
                          [&](const Triangle* t) { return RingOf(*t, rings) <= ring; });
@@ -34,13 +34,13 @@ std::vector<Triangle*> TrianglesUpTo(Ring ring, const GPolyhedron& mesh, const R
 }
 
 void PrepareForProjection(Mesh& mesh) {
-    mesh.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
+    CoreOf(mesh).UpdateCompressedNormal(MeshCore::NormalUpdate::VerticesAndTriangles);
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
 }
 
 // placeOf(vertex) gives a new place, or nothing.
 template <class PlaceOf>
-void MoveVertices(GPolyhedron& mesh, const PlaceOf& placeOf) {
+void MoveVertices(MeshCore& mesh, const PlaceOf& placeOf) {
     std::vector<std::optional<GPointDouble>> places(mesh.Vertices.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(places),
                                             [&](std::size_t i) { places[i] = placeOf(*mesh.Vertices[i]); });
@@ -54,9 +54,9 @@ void MoveVertices(GPolyhedron& mesh, const PlaceOf& placeOf) {
 
 // Flips and smoothing, which go by the selection. The triangles get theirs back.
 void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& options) {
-    const std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, mesh.Convert(), rings);
+    const std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, CoreOf(mesh), rings);
     std::vector<Triangle*> selected;
-    std::ranges::copy_if(mesh.Convert().Triangles, std::back_inserter(selected), &Triangle::IsSelected);
+    std::ranges::copy_if(CoreOf(mesh).Triangles, std::back_inserter(selected), &Triangle::IsSelected);
     const ScopeBase restoreSelection([&] {
         mesh.SelectAllVertices();
         mesh.UnselectAllTriangles();
@@ -64,7 +64,7 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& opti
     });
     mesh.UnselectAllTriangles();
     for (Triangle* const t : zone) t->Flags |= Triangle::SelectedFlag;
-    for (MeshVertex* const v : mesh.Convert().Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
+    for (MeshVertex* const v : CoreOf(mesh).Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
 
     using Reorganize = Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>;
     using Polish::MeshSmoothing;
@@ -90,7 +90,7 @@ double BlendWeight(int ring, bool withMeanSurface) {
 
 }  // namespace
 
-Rings iS3_FusionOverlap::ExtendRegion(const GPolyhedron& mesh, const std::vector<MeshVertex*>& seam) {
+Rings iS3_FusionOverlap::ExtendRegion(const MeshCore& mesh, const std::vector<MeshVertex*>& seam) {
     Rings rings(mesh.Vertices.size(), Far);
     for (const MeshVertex* const v : seam) rings[v->TableIndex] = OnSeam;
     for (const std::uint8_t ring : {BesideSeam, AroundZone})
@@ -102,10 +102,10 @@ Rings iS3_FusionOverlap::ExtendRegion(const GPolyhedron& mesh, const std::vector
 
 void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                          const StitchMeshes::Input& options) {
-    Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, base.Convert(), rings)).ToMesh();
+    Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
     PrepareForProjection(before);
     ReshapeZone(base, rings, options);
-    MoveVertices(base.Convert(), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+    MoveVertices(CoreOf(base), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
         if (rings[v.TableIndex] > BesideSeam) return {};
         const auto onBase = ProjectVertexOnSurface(v, before, reach),
                    onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
@@ -116,7 +116,7 @@ void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, co
 
 void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings,
                                              const Reach& reach) {
-    MoveVertices(base.Convert(), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+    MoveVertices(CoreOf(base), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
         const auto other =
             rings[v.TableIndex] > BesideSeam ? ProjectVertexOnSurface(v, overlapping, reach) : std::nullopt;
         if (!other) return {};
@@ -136,7 +136,7 @@ bool iS3_Stitch::IsTwisted() const {
 }
 
 void iS3_Stitch::PostTreatment() {
-    GPolyhedron& base = m_BaseMesh.Convert();
+    MeshCore& base = CoreOf(m_BaseMesh);
     const bool rebuildsZone = (m_Param.ModifySewingZone || m_Param.ReorganizeSewingZone) && !m_Seam.empty();
     if (rebuildsZone || m_Param.MeanOverlappingSurface) {
         PrepareForProjection(m_OverlappingMesh);
@@ -147,9 +147,9 @@ void iS3_Stitch::PostTreatment() {
             iS3_FusionOverlap::ProjectThisOnOverlap(m_BaseMesh, m_OverlappingMesh, rings, m_Reach), Step();
     }
     RemoveFoldedBorderTriangles(base);
-    base.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    base.UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
-    base.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
+    base.UpdateTriUsing(MeshCore::DeleteUnused);
+    base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
+    base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
     Step();
 }
 

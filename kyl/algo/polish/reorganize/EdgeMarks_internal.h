@@ -5,7 +5,7 @@
 #include <set>
 #include <utility>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Algo::Polish {
@@ -14,7 +14,7 @@ namespace kyl::Algo::Polish {
 // edge, but not its vertices, whose table indices must stay.
 class EdgeMarks {
 public:
-    explicit EdgeMarks(GPolyhedron& mesh) : m_Mesh(mesh) {}
+    explicit EdgeMarks(MeshCore& mesh) : m_Mesh(mesh) {}
     ~EdgeMarks() {
         if (m_Marked.empty()) return;
         for (Triangle* const t : m_Mesh.Triangles)
@@ -46,7 +46,7 @@ private:
         return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
     }
 
-    GPolyhedron& m_Mesh;
+    MeshCore& m_Mesh;
     std::set<Ends> m_Marked;
 };
 

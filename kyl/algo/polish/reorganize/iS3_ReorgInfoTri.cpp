@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kyl/algo/polish/ForEachRecord_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Algo::Polish {

@@ -16,8 +16,8 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -32,7 +32,7 @@ using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
 using ExitCode = MeshSmoothing::ExitCode;
 using Input = MeshSmoothing::Input;
-using NormalUpdate = GPolyhedron::NormalUpdate;
+using NormalUpdate = MeshCore::NormalUpdate;
 
 namespace {
 
@@ -54,7 +54,7 @@ double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back
 
 // Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
 // distance. Folds aren't marked, since flips may mend them.
-void MarkKeptEdges(EdgeMarks& marks, GPolyhedron& mesh, SharpEdges& sharpEdges, double distance) {
+void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance) {
     sharpEdges.Update(mesh);
     marks.MarkWhere([&](const Triangle& t, int edge, int back) {
         const auto *const record = iS3_ReorgInfoTri::Of(&t), *const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
@@ -74,7 +74,7 @@ bool HasReach(const Input& in) {
     return in.MaxDistance > 0.0 && IsLimited(in, MeshSmoothing::DistanceMode::Projection);
 }
 
-bool IsOverBudget(const Input& in, const GPolyhedron& mesh) {
+bool IsOverBudget(const Input& in, const MeshCore& mesh) {
     return in.MaximumTrianglesCount && mesh.Triangles.size() > *in.MaximumTrianglesCount;
 }
 
@@ -87,7 +87,7 @@ bool IsEndless(const Input& in) {
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
-    Smoother(GPolyhedron& mesh, const Input& in, const Mesh& reference)
+    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference)
         : m_Mesh(mesh), m_In(in), m_Reference(reference), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     bool Smooth() {
@@ -209,7 +209,7 @@ private:
         return true;
     }
 
-    GPolyhedron& m_Mesh;
+    MeshCore& m_Mesh;
     const Input& m_In;
     const Mesh& m_Reference;
     ScratchClaim<MeshVertex> m_VertexScratch;
@@ -221,7 +221,7 @@ private:
     std::optional<MeshEdit> m_Edit;
 };
 
-bool Smooth(GPolyhedron& mesh, const Input& in, const Mesh& reference) {
+bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference) {
     Smoother smoother(mesh, in, reference);
     bool isDone = false;
     try {

@@ -7,6 +7,7 @@
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/CubicEdge.h"
 

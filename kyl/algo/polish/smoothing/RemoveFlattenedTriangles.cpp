@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/Trigo.h"
 
 namespace kyl::Algo::Polish {
@@ -23,10 +23,10 @@ bool IsThinEar(const Triangle& t, double angle) {
 
 bool RemoveFlattenedTriangles(Mesh& mesh, Unit::Radian angle) {
     std::vector<Triangle*> ears;
-    for (Triangle* const t : mesh.Convert().Triangles)
+    for (Triangle* const t : CoreOf(mesh).Triangles)
         if (t && IsThinEar(*t, angle.Value)) ears.push_back(t);
     if (ears.empty()) return false;
-    mesh.Convert().RemoveTriFromPoly(ears);
+    CoreOf(mesh).RemoveTriFromPoly(ears);
     return true;
 }
 

@@ -9,12 +9,13 @@
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Polish {
 
 // Calls f(vertex, neighbour, whether their edge is free) once for each neighbour of each vertex with a record.
 template <class Record, class F>
-void ForEachNeighbour(const GPolyhedron& mesh, const F& f) {
+void ForEachNeighbour(const MeshCore& mesh, const F& f) {
     for (const Triangle* const t : mesh.Triangles) {
         if (!iS3_ReorgInfoTri::Of(t)) continue;
         for (int k = 0; k < 3; ++k) {
@@ -61,7 +62,7 @@ std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVecto
 // Takes back the moves by halves where a triangle has turned by more than 30 degrees: its record has the new normal,
 // and its compressed normal is the former one. "move" is where a vertex's record has the move that it made.
 template <class Record>
-void TakeBackTurns(GPolyhedron& mesh, GVector3 Record::*move) {
+void TakeBackTurns(MeshCore& mesh, GVector3 Record::*move) {
     std::vector<char> isTurned(mesh.Triangles.size());
     ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
         isTurned[t.TableIndex] = Turns::HasTurned(t, record) && std::any_of(t.Vertex, t.Vertex + 3, Record::Of);

@@ -10,6 +10,7 @@
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Util1.h"

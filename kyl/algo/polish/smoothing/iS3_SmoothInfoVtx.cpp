@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Algo::Polish {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -28,7 +28,7 @@ struct FreeEdge {
 
 class Corners {
 public:
-    explicit Corners(const GPolyhedron& mesh)
+    explicit Corners(const MeshCore& mesh)
         : m_Longest(mesh.Vertices.size()), m_IsAtBorder(mesh.Vertices.size()), m_IsCleared(mesh.Triangles.size()) {
         for (const Triangle* const t : mesh.Triangles)
             for (int edge = 0; edge < 3; ++edge)
@@ -97,7 +97,7 @@ private:
 
 }  // namespace
 
-void ClearCutCorners(GPolyhedron& mesh) {
+void ClearCutCorners(MeshCore& mesh) {
     const Corners corners(mesh);
     std::vector<Triangle*> cleared;
     for (Triangle* const t : mesh.Triangles)

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SubMesh.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -43,7 +43,7 @@ bool HaveEdge(const Triangles& triangles, const MeshVertex* a, const MeshVertex*
 }
 
 // Only when both new triangles have an area, lie on no neighbour and cut nothing.
-void FlipIfSound(GPolyhedron& mesh, Triangle& t, int edge) {
+void FlipIfSound(MeshCore& mesh, Triangle& t, int edge) {
     Triangle* const other = t.Neighbor[edge];
     const int back = other ? other->FindVertexIndex(t.Vertex[NextCorner(edge)]) : -1;
     if (back < 0) return;
@@ -69,7 +69,7 @@ bool IsFolded(const Triangle* t) {
     return std::ranges::any_of(t->Neighbor, [t](const Triangle* n) { return AreFolded(*t, n); });
 }
 
-void Untangle(GPolyhedron& mesh, const Triangles& patch) {
+void Untangle(MeshCore& mesh, const Triangles& patch) {
     const Triangles near = WithRing(patch);
     const auto isTangled = [&](const Triangle* t) { return IsFolded(t) || CutsAnother(t, near); };
     if (std::ranges::none_of(patch, isTangled)) return;

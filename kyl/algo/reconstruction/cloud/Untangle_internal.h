@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -11,6 +12,6 @@ namespace kyl::Algo::Reconstruction::Details {
 bool IsFolded(const Triangle* t);  // onto a neighbour, or nearly
 
 // Looks at the triangles that share a corner with the patch. Crossings that no single flip undoes stay.
-void Untangle(GPolyhedron& mesh, const std::vector<Triangle*>& patch);
+void Untangle(MeshCore& mesh, const std::vector<Triangle*>& patch);
 
 }  // namespace kyl::Algo::Reconstruction::Details

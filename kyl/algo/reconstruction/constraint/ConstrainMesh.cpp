@@ -14,6 +14,7 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"

@@ -16,7 +16,7 @@
 #include "kyl/algo/reconstruction/constraint/DirectionMeshContour.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"

@@ -17,7 +17,7 @@
 #include "kyl/data/primitive/LineVertex.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

@@ -11,8 +11,8 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -44,7 +44,7 @@ std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vect
 // Curves them if there is a tension, one by one, so that only those stay flat which would come to cut the mesh. What
 // the mesh carries is continued into them.
 void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double tension, const Thermometer* gauge) {
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = mesh.Convert();
     const bool carriesData = Data::Surface::HasCarriedData(polyhedron);
     if (tension == 0.0 && !carriesData) return;
     std::vector<bool> isClosed(polyhedron.Triangles.size(), true);  // to the floods
@@ -60,7 +60,7 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
         if (tension != 0.0)
             Data::Surface::GPolyhedron2::ReplaceContinuous(
                 polyhedron, patch, tension, nullptr, nullptr, nullptr,
-                [&](const GPolyhedron& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
+                [&](const MeshCore& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
     }
 }
 

@@ -9,7 +9,7 @@
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Dump.h"
 
@@ -35,7 +35,7 @@ bool IsSeed(const TriangleMap& map, const GContTri& t) {
 // Finds the vertices and edges of the mesh for those of the closing surface.
 class Images {
 public:
-    Images(const GPolyhedron& filled, const SubMesh& border) {
+    Images(const MeshCore& filled, const SubMesh& border) {
         const auto keyOf = [](const MeshVertex* v) { return std::array{v->Position.x, v->Position.y, v->Position.z}; };
         std::map<std::array<double, 3>, MeshVertex*> byPlace;
         for (MeshVertex* const v : border.GetVertices()) byPlace.emplace(keyOf(v), v);
@@ -114,7 +114,7 @@ StitchesByPiece ChoosePieces(const std::vector<MeshHole>& loops, const Images& i
 }
 
 // Drops the pieces that have a vertex which the mesh lacks, or repeat an edge of, or cut, a triangle that stays.
-void DropMisfits(const GPolyhedron& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces) {
+void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces) {
     std::set<std::pair<std::uint32_t, const Triangle*>> replaced;
     for (const auto& [piece, stitches] : pieces)
         for (const Stitch& stitch : stitches) replaced.emplace(piece, stitch.Replaced());
@@ -160,7 +160,7 @@ Mesh FindFilledSurface(const GPolyCont& container) {
 }
 
 std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh& mesh, bool checkBorderMatch) {
-    const GPolyhedron& surface = filled.Convert();
+    const MeshCore& surface = CoreOf(filled);
     const Images images(surface, border);
     const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
     surface.GetNumberOfPieces(true);
@@ -174,7 +174,7 @@ std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh
         for (const Triangle* const t : surface.Triangles) {
             if (!pieces.contains(t->SearchNumber)) continue;
             added.push_back(new Triangle(images.Of(t->Vertex[0]), images.Of(t->Vertex[1]), images.Of(t->Vertex[2])));
-            mesh.Convert().InsertInTable(copies[t->TableIndex] = added.back());
+            CoreOf(mesh).InsertInTable(copies[t->TableIndex] = added.back());
         }
         for (const Triangle* const t : surface.Triangles)
             for (int i = 0; i < 3 && copies[t->TableIndex]; ++i)

@@ -6,7 +6,7 @@
 #include <bit>
 
 #include "kyl/data/line/Multiline.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -61,7 +61,7 @@ unsigned Details::BuildHoleEdgeLists(const std::vector<Multiline>& polylines, st
 
 // The threads only look. Linking goes in the order of the triangles, so that the first of equal edges wins.
 unsigned Details::LinkFreeEdgesToHoleEdges(Mesh& mesh, HoleEdgeMap& map, unsigned edgeCount) {
-    const auto& triangles = mesh.Convert().Triangles;
+    const auto& triangles = CoreOf(mesh).Triangles;
     const auto cellOf = [&](const Triangle& t, int edge) -> KylContTriExtCell* {
         if (t.Neighbor[edge]) return nullptr;
         const auto found = map.find({&t.Corner(edge), &t.Corner(NextCorner(edge))});

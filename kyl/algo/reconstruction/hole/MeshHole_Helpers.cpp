@@ -9,8 +9,8 @@
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/platform/Progress.h"
@@ -40,7 +40,7 @@ void SortBySize(std::vector<MeshHole>& holes) {
     SortDescending(holes, [](const MeshHole& hole) { return hole.Size(); });
 }
 
-std::vector<MeshHole> HolesOf(const GPolyhedron& mesh, Thermometer* progress) {
+std::vector<MeshHole> HolesOf(const MeshCore& mesh, Thermometer* progress) {
     const auto& triangles = mesh.Triangles;
     General::ThermProgress steps(progress, double(triangles.size()));
     std::vector<Details::FreeEdge> edges;

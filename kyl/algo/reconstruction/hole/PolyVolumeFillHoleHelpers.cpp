@@ -7,7 +7,7 @@
 #include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/foundation/Algorithm.h"

@@ -11,7 +11,7 @@
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/table/TableBits.h"
@@ -26,7 +26,7 @@ constexpr int MostRounds = 30;  // a removal may pinch the next vertex; real sca
 
 // Those that a patch could cut, and some more. Their corners lie within two sides of one of the hole, so in the same
 // cube of that size or in the next. Cubes are known by a hash: a collision only adds triangles.
-std::vector<Triangle*> TrianglesNear(const std::vector<MeshHole>& holes, const GPolyhedron& mesh, double longestSide) {
+std::vector<Triangle*> TrianglesNear(const std::vector<MeshHole>& holes, const MeshCore& mesh, double longestSide) {
     const auto cubeOf = [&](const GPointDouble& p, int beside) {
         std::size_t key = 0;
         for (int axis = 0; axis < 3; ++axis, beside /= 3)
@@ -49,10 +49,10 @@ void FillSmallHoles(Mesh& mesh, double longestSide) {
     std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     std::erase_if(holes, [](const MeshHole& hole) { return hole.Size() > Details::AlwaysFilled; });
     if (holes.empty()) return;
-    const std::vector<Triangle*> near = TrianglesNear(holes, mesh.Convert(), longestSide);
+    const std::vector<Triangle*> near = TrianglesNear(holes, CoreOf(mesh), longestSide);
 
     const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-    mesh.Convert().ExchangeOptimStruct(std::make_unique<Data::Primitive::TriangleSearchOctree>(
+    CoreOf(mesh).ExchangeOptimStruct(std::make_unique<Data::Primitive::TriangleSearchOctree>(
         Collection::Span<Triangle* const>(near.data(), near.size()), mesh.ComputeBoundingBox(), nullptr));
     const FillHole3DExt::Input input{
         .MaxTriLength = longestSide, .ForceFilling = true, .StopIfIntersection = true, .WallThickness = longestSide};
@@ -60,7 +60,7 @@ void FillSmallHoles(Mesh& mesh, double longestSide) {
 }
 
 // Of the triangles at the suspect vertices, those that aren't in the largest fan there.
-std::vector<Triangle*> FindLesserFans(const GPolyhedron& mesh, const Collection::QuickTableOfBit& isSuspect) {
+std::vector<Triangle*> FindLesserFans(const MeshCore& mesh, const Collection::QuickTableOfBit& isSuspect) {
     const auto suspects = [&](const MeshVertex* v) { return bool(isSuspect.GetBit(v->TableIndex)); };
     std::vector<std::pair<MeshVertex*, Triangle*>> corners;
     for (Triangle* const t :
@@ -90,7 +90,7 @@ std::vector<Triangle*> FindLesserFans(const GPolyhedron& mesh, const Collection:
 
 void MendSeams(Mesh& mesh, double longestSide, std::uint32_t smallestPiece) {
     FillSmallHoles(mesh, longestSide);
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = CoreOf(mesh);
     if (polyhedron.IsClosed()) return;
     for (int round = 0; round < MostRounds; ++round) {
         const std::vector<Triangle*> lesser = FindLesserFans(polyhedron, polyhedron.GetVtxOnBorder_Private());

@@ -21,7 +21,7 @@
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -204,7 +204,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     MendSeams(fused.Mesh, iParam.SizeTriHole, SmallestPiece);
     if (!Details::KnowsScanner(cloud.Convert())) {
         Details::FaceOutwards(fused.Mesh.Convert());
-        for (MeshVertex* const v : fused.Mesh.Convert().Vertices) v->ResetCompressedNormal();
+        for (MeshVertex* const v : CoreOf(fused.Mesh).Vertices) v->ResetCompressedNormal();
     }
 
     given.Convert().Empty();

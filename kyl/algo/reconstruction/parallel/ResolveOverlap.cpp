@@ -15,7 +15,7 @@
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -66,7 +66,7 @@ MeshVertex* VertexFinder::Find(const GPointDouble& p) const {
     return found;
 }
 
-std::vector<Triangle*> TrianglesWhere(const GPolyhedron& mesh, const std::function<bool(const Triangle&)>& condition) {
+std::vector<Triangle*> TrianglesWhere(const MeshCore& mesh, const std::function<bool(const Triangle&)>& condition) {
     std::vector<std::uint8_t> holds(mesh.Triangles.size());
     TBBHelper::ParallelForEach(Indices(holds), [&](std::size_t i) { holds[i] = condition(*mesh.Triangles[i]); });
     std::vector<Triangle*> found;
@@ -78,7 +78,7 @@ std::vector<Triangle*> TrianglesWhere(const GPolyhedron& mesh, const std::functi
 // A walk around a vertex would miss a second fan there. So the triangles that stay are all asked for their corners.
 void RemoveTrianglesAndUpdateRelevantTriUsing(const std::vector<Triangle*>& triangles, Mesh& mesh) {
     if (triangles.empty()) return;
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = CoreOf(mesh);
     const MeshEdit edit(polyhedron);
     std::vector<MeshVertex*> corners;
     for (Triangle* const t : triangles) {
@@ -112,7 +112,7 @@ public:
         ForEachMesh(meshes, [&](std::size_t i) {
             for (std::size_t j = 0; j < meshes.size(); ++j)
                 if (j != i && BBoxToolbox::GetIntersection(boxes[i], boxes[j])) m_Neighbours[i].push_back(j);
-            for (MeshVertex* const v : meshes[i].Convert().Vertices) {
+            for (MeshVertex* const v : CoreOf(meshes[i]).Vertices) {
                 const auto holdsVertex = [&](std::size_t j) { return IsIn(m_Boxes[j], v); };
                 if (v->TriUsing && std::ranges::any_of(m_Neighbours[i], holdsVertex)) m_Vertices[i].push_back(v);
             }
@@ -149,7 +149,7 @@ struct Pieces {
     std::uint32_t Of(const Triangle& t) const { return First + OfTriangle[t.TableIndex]; }
 };
 
-Pieces FindPieces(const GPolyhedron& mesh) {
+Pieces FindPieces(const MeshCore& mesh) {
     Pieces pieces{std::vector<std::uint32_t>(mesh.Triangles.size()), {}};
     std::vector<bool> isReached(mesh.Triangles.size());
     for (Triangle* const seed : mesh.Triangles) {
@@ -189,7 +189,7 @@ std::vector<bool> ChooseTurns(std::vector<Agreement> agreements, const std::vect
 
 void OrientAlike(const Overlaps& overlaps, std::vector<Mesh>& meshes) {
     std::vector<Pieces> pieces(meshes.size());
-    ForEachMesh(meshes, [&](std::size_t i) { pieces[i] = FindPieces(meshes[i].Convert()); });
+    ForEachMesh(meshes, [&](std::size_t i) { pieces[i] = FindPieces(CoreOf(meshes[i])); });
     std::vector<std::int64_t> sizes;
     for (Pieces& ofMesh : pieces) {
         ofMesh.First = std::uint32_t(sizes.size());
@@ -209,7 +209,7 @@ void OrientAlike(const Overlaps& overlaps, std::vector<Mesh>& meshes) {
     const std::vector<bool> turns = ChooseTurns(std::move(agreements), sizes);
     ForEachMesh(meshes, [&](std::size_t i) {
         using Part = Triangle::InvertPart;
-        for (Triangle* const t : meshes[i].Convert().Triangles)
+        for (Triangle* const t : CoreOf(meshes[i]).Triangles)
             if (turns[pieces[i].Of(*t)]) t->Invert(Part::Normal | Part::CornerNormals);
     });
 }
@@ -232,7 +232,7 @@ bool IsCovered(const std::array<const MeshVertex*, 3>& twins) {
     return false;
 }
 
-std::vector<Triangle*> FindDuplicates(const Overlaps& overlaps, std::size_t i, const GPolyhedron& mesh) {
+std::vector<Triangle*> FindDuplicates(const Overlaps& overlaps, std::size_t i, const MeshCore& mesh) {
     std::map<std::size_t, std::vector<std::pair<std::uint32_t, const MeshVertex*>>> twinsByMesh;
     std::vector<bool> hasTwin(mesh.Vertices.size());
     overlaps.ForEachTwin(i, [&](std::size_t j, const MeshVertex& v, const MeshVertex& twin) {
@@ -268,7 +268,7 @@ void RemoveDuplicates(const Overlaps& overlaps, std::vector<Mesh>& meshes, Therm
     ProgressStages progress(gauge, {0.8, 0.2});
     std::vector<std::vector<Triangle*>> duplicates(meshes.size());
     ForEachMesh(
-        meshes, [&](std::size_t i) { duplicates[i] = FindDuplicates(overlaps, i, meshes[i].Convert()); },
+        meshes, [&](std::size_t i) { duplicates[i] = FindDuplicates(overlaps, i, CoreOf(meshes[i])); },
         progress.Next());
     ForEachMesh(
         meshes, [&](std::size_t i) { RemoveTrianglesAndUpdateRelevantTriUsing(duplicates[i], meshes[i]); },
@@ -279,7 +279,7 @@ void Crop(const GBBox& box, Mesh& mesh) {
     const auto sticksOut = [&](const Triangle& t) {
         return !IsIn(box, t.Vertex[0]) || !IsIn(box, t.Vertex[1]) || !IsIn(box, t.Vertex[2]);
     };
-    RemoveTrianglesAndUpdateRelevantTriUsing(TrianglesWhere(mesh.Convert(), sticksOut), mesh);
+    RemoveTrianglesAndUpdateRelevantTriUsing(TrianglesWhere(CoreOf(mesh), sticksOut), mesh);
 }
 
 }  // namespace

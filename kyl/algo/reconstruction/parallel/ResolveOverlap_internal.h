@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 
@@ -23,7 +24,7 @@ private:
 };
 
 // In the order of the table. The condition is asked on several threads.
-std::vector<Triangle*> TrianglesWhere(const GPolyhedron& mesh, const std::function<bool(const Triangle&)>& condition);
+std::vector<Triangle*> TrianglesWhere(const MeshCore& mesh, const std::function<bool(const Triangle&)>& condition);
 
 template <class Element>
 void SortByIndexAndUnique(std::vector<Element*>& elements) {

@@ -7,7 +7,7 @@
 
 #include "kyl/algo/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FSphere.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/Predicates.h"
 
@@ -33,8 +33,8 @@ SphereTriangulation::SphereTriangulation() {
     const Mesh mesh =
         DiscretizeToMesh::Compute(DiscretizeToMesh::InputDiscretizeByNumberOfPoints{&sphere, AuxiliaryCount}).Output;
     if (mesh.IsEmpty() || !mesh.IsClosed()) throw Exception::E_Exception("The first sphere could not be made.");
-    for (const MeshVertex* const v : mesh.Convert().Vertices) Vertices.push_back({v->Position, {}, true});
-    for (const Triangle* const t : mesh.Convert().Triangles) {
+    for (const MeshVertex* const v : CoreOf(mesh).Vertices) Vertices.push_back({v->Position, {}, true});
+    for (const Triangle* const t : CoreOf(mesh).Triangles) {
         Face& face = Faces.emplace_back();
         for (int k = 0; k < 3; ++k) {
             face.Corner[k] = t->Vertex[k]->TableIndex;

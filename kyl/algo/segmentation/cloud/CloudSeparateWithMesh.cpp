@@ -1,8 +1,8 @@
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithMesh.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/point/SelPrcPntDistPoly.h"
 #include "kyl/partition/selection/PointTests_internal.h"
@@ -33,8 +33,8 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
     DebugTool::Dump().Mesh("CloudSeparateWithMesh_Mesh", iParam.InputMesh);
     if (iParam.InputCloud.IsEmpty()) return {{}, ExitCode::InvalidInput};
     if (!iParam.FillInsideCloud && !iParam.FillOutsideCloud) return {{}, ExitCode::InvalidInput};
-    const GPolyhedron& mesh = iParam.InputMesh.Convert();
-    auto* const tree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const MeshCore& mesh = CoreOf(iParam.InputMesh);
+    auto* const tree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     if (!tree || mesh.Triangles.size() == 0) return {{}, ExitCode::InvalidInput};
 
     CloudSeparateWithMesh::Output parts;

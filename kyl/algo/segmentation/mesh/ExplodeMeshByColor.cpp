@@ -5,7 +5,7 @@
 
 #include "kyl/algo/segmentation/mesh/Pieces_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -18,7 +18,7 @@ namespace {
 using Regions = std::vector<std::vector<unsigned>>;  // triangle indices
 
 Regions GrowColorRegions(const ExplodeMeshByColor::Input& iParam, Thermometer* gauge) {
-    const GPolyhedron& mesh = iParam.Mesh.Convert();
+    const MeshCore& mesh = CoreOf(iParam.Mesh);
     General::ThermProgress progress(gauge, mesh.Triangles.size());
     Regions regions;
     std::unordered_map<unsigned, std::size_t> firstRegionOf;  // by cluster
@@ -45,8 +45,8 @@ Regions GrowColorRegions(const ExplodeMeshByColor::Input& iParam, Thermometer* g
 Result<ExplodeMeshByColor::Output, ExitCode> Run(const ExplodeMeshByColor::Input& iParam) {
     DebugTool::Dump().Mesh("MeshToExplodeByColor", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
-    const int type = iParam.Mesh.Convert().GetType();
-    if (!(type & (GPolyhedron::FloatValue | GPolyhedron::RgbColor))) return {{}, ExitCode::NoColor};
+    const int type = CoreOf(iParam.Mesh).GetType();
+    if (!(type & (MeshCore::FloatValue | MeshCore::RgbColor))) return {{}, ExitCode::NoColor};
 
     ProgressStages progress(iParam.ProgressBar, {1, 1});
     Regions regions = GrowColorRegions(iParam, progress.Next());
@@ -58,7 +58,7 @@ Result<ExplodeMeshByColor::Output, ExitCode> Run(const ExplodeMeshByColor::Input
     auto pieces = Details::CopyPieces(iParam.Mesh, regions, Details::PieceTextures::Drop);
     if (!pieces) return {{}, ExitCode::Failure};
     for (Mesh& piece : *pieces)
-        piece.Convert().SetType(type & GPolyhedron::FloatValue ? GPolyhedron::FloatValue : GPolyhedron::RgbColor);
+        CoreOf(piece).SetType(type & MeshCore::FloatValue ? MeshCore::FloatValue : MeshCore::RgbColor);
     return {{std::move(*pieces)}, areTooMany ? ExitCode::TooManyClusters : ExitCode::Success};
 }
 

@@ -10,8 +10,8 @@
 
 #include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
@@ -105,7 +105,7 @@ enum class Side { Inside, Outside };
 
 Mesh KeepSide(Mesh mesh, Side side, const GBBox& box, const GPointDouble& origin) {
     const GBBox localBox = box + (GPointDouble() - origin);
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = mesh.Convert();
     std::vector<Triangle*> others;
     for (Triangle* const t : polyhedron.Triangles) {
         const GVector3 centroid = ((t->Corner(0) - origin) + (t->Corner(1) - origin) + (t->Corner(2) - origin)) / 3.0;
@@ -114,7 +114,7 @@ Mesh KeepSide(Mesh mesh, Side side, const GBBox& box, const GPointDouble& origin
     }
     const MeshEdit edit(polyhedron, MeshEdit::Octree::Drop);
     for (Triangle* const t : others) polyhedron.RemoveTriAndDel(t);
-    polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
+    polyhedron.UpdateTriUsing(MeshCore::DeleteUnused | MeshCore::RebuildAll);
     return mesh;
 }
 

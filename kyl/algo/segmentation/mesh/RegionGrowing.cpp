@@ -8,7 +8,7 @@
 
 #include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
@@ -122,7 +122,7 @@ std::vector<unsigned> RegionGrowing::DetermineSeedTriangles() const {
 }
 
 void GrowRegions(RegionGrowing& growing, Thermometer* gauge, const double& threshold) {
-    const auto& triangles = growing.Mesh->Convert().Triangles;
+    const auto& triangles = CoreOf(*growing.Mesh).Triangles;
     const NormalVoting prototype(growing, threshold);
     General::ThermProgress progress(gauge, triangles.size());
     std::vector<bool> isAssigned(triangles.size());

@@ -9,7 +9,7 @@
 #include "kyl/algo/section/SectionsAlongCurve.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -114,7 +114,7 @@ public:
     // Those of a usual size, in order.
     std::vector<FittedSection> FitSections(const Multiline& guide, short startMode, Thermometer* gauge) {
         ProgressStages stages(gauge, {0.7, 0.3});
-        Data::GComp* const component = std::visit([](auto& g) -> Data::GComp* { return &g.Convert(); }, m_Geometry);
+        Data::GComp* const component = std::visit([](auto& g) -> Data::GComp* { return &CoreOf(g); }, m_Geometry);
         const auto lines = Section::ComputeSection(component, guide.Convert(), m_Count, m_Thickness,
                                                    m_Input.StartDistance, m_Diameter > 0.0 ? &m_Diameter : nullptr,
                                                    startMode, stages.Next(), m_Input.HighPrecision);

@@ -8,7 +8,7 @@
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/Tolerances.h"
@@ -180,7 +180,7 @@ double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root
     return all.PointCount == 0 ? 0.0 : RoundToTwoDigits(std::sqrt(all.SumOfSquares / double(all.PointCount)));
 }
 
-void RemoveSteepBorderTriangles(double angleDegrees, GPolyhedron& mesh) {
+void RemoveSteepBorderTriangles(double angleDegrees, MeshCore& mesh) {
     const double leastNormalZ = std::cos(angleDegrees * std::numbers::pi / 180.0);
     std::vector<bool> isGone(mesh.Triangles.size());
     std::vector<Triangle*> gone, stack;
@@ -198,7 +198,7 @@ void RemoveSteepBorderTriangles(double angleDegrees, GPolyhedron& mesh) {
     if (gone.empty()) return;
     const Data::Surface::MeshEdit edit(mesh);
     for (Triangle* const t : gone) mesh.RemoveTriAndDel(t);
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    mesh.UpdateTriUsing(MeshCore::DeleteUnused);
 }
 
 }  // namespace kyl::Algo::Surveying

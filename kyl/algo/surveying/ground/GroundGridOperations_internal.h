@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kyl/algo/surveying/ground/SelPrcGroundGrid_internal.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Surveying {
 
@@ -30,6 +31,6 @@ void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool reco
 double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root);
 
 // Peels the slivers off the border that are steeper than the angle.
-void RemoveSteepBorderTriangles(double angleDegrees, GPolyhedron& mesh);
+void RemoveSteepBorderTriangles(double angleDegrees, MeshCore& mesh);
 
 }  // namespace kyl::Algo::Surveying

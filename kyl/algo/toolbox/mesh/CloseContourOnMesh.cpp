@@ -16,8 +16,8 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Exception.h"
@@ -29,7 +29,7 @@ using Data::Primitive::NextCorner;
 namespace {
 
 // In an order that doesn't depend on addresses, and so neither does the rounding of the sums.
-std::optional<std::vector<LineSegment>> GivenEdges(const SegmentMap& segments, const GPolyhedron& mesh) {
+std::optional<std::vector<LineSegment>> GivenEdges(const SegmentMap& segments, const MeshCore& mesh) {
     std::vector<LineSegment> edges;
     for (const auto& [vertex, slots] : segments) {
         const auto [t, edge] = slots[0];
@@ -48,7 +48,7 @@ double WeightOf(const Triangle& t, int edge) {
 }
 
 // The values by table index, 0 in pieces without a given edge. Empty when the system has no solution.
-std::optional<std::vector<double>> SolveSides(const GPolyhedron& mesh, const std::vector<LineSegment>& given) {
+std::optional<std::vector<double>> SolveSides(const MeshCore& mesh, const std::vector<LineSegment>& given) {
     std::vector<Triangle*> seeds;
     for (const LineSegment& s : given) seeds.push_back(s.OwnerTriangle);
     const std::vector<Triangle*> region = Data::Surface::FloodTriangles(seeds, Data::Surface::AcrossAnyEdge);
@@ -89,7 +89,7 @@ std::optional<std::vector<double>> SolveSides(const GPolyhedron& mesh, const std
     return values;
 }
 
-SegmentMap ZeroLevel(const GPolyhedron& mesh, const std::vector<double>& values) {
+SegmentMap ZeroLevel(const MeshCore& mesh, const std::vector<double>& values) {
     SegmentMap contour;
     for (Triangle* const t : mesh.Triangles) {
         if (values[t->TableIndex] <= 0.0) continue;
@@ -132,10 +132,10 @@ void FindSegmentsOfMultiline(Multiline& line, const std::vector<Triangle*>& tria
 
 void CloseContourOnMesh(Mesh& mesh, SegmentMap& segments) try {
     if (segments.empty()) return;
-    const auto given = GivenEdges(segments, mesh.Convert());
-    const auto values = given ? SolveSides(mesh.Convert(), *given) : std::nullopt;
+    const auto given = GivenEdges(segments, CoreOf(mesh));
+    const auto values = given ? SolveSides(CoreOf(mesh), *given) : std::nullopt;
     if (values) {
-        segments = ZeroLevel(mesh.Convert(), *values);
+        segments = ZeroLevel(CoreOf(mesh), *values);
     } else {
         DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Error,
                                                               "CloseContourOnMesh: bad matrix initialization.");

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::MeshToolbox {
 
@@ -16,7 +16,7 @@ constexpr std::uint32_t ManyTriangles = 100;  // a walk around fewer takes no ti
 
 }  // namespace
 
-CrowdedFans::CrowdedFans(const GPolyhedron& mesh) {
+CrowdedFans::CrowdedFans(const MeshCore& mesh) {
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "kyl/algo/toolbox/mesh/Islands.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::MeshToolbox {
 
@@ -14,7 +15,7 @@ namespace kyl::Algo::MeshToolbox {
 class CrowdedFans {
 public:
     CrowdedFans() = default;
-    explicit CrowdedFans(const GPolyhedron& mesh);
+    explicit CrowdedFans(const MeshCore& mesh);
 
     // None for a vertex with few triangles, or where they form several fans: there it takes a walk.
     std::optional<int> CountFreeEdges(const MeshVertex& v) const;

@@ -11,8 +11,8 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/toolbox/mesh/CrowdedFans_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
@@ -25,7 +25,7 @@ using Data::Primitive::TriangleFanCursor;
 namespace {
 
 // Each triangle of the mesh only where it stands first. To be asked before any is deleted.
-std::vector<Island> WithoutRepetitions(std::vector<Island> islands, const GPolyhedron& mesh) {
+std::vector<Island> WithoutRepetitions(std::vector<Island> islands, const MeshCore& mesh) {
     std::vector<bool> isListed(mesh.Triangles.size());
     for (Island& island : islands) {
         for (Triangle*& t : island) {
@@ -54,7 +54,7 @@ bool CanGo(const Triangle& t, const CrowdedFans& fans) {
     return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanGoFromCorner(t, *v, fans); });
 }
 
-void DeleteIsland(const Island& island, GPolyhedron& mesh, CrowdedFans& fans, bool onlyOnFreeBorder,
+void DeleteIsland(const Island& island, MeshCore& mesh, CrowdedFans& fans, bool onlyOnFreeBorder,
                   RefusedTriangle refused) {
     const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()}, fans);
     std::vector<Triangle*> turns(island.rbegin(), island.rend());  // the last is next
@@ -81,11 +81,11 @@ void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& m
 
 void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool onlyOnFreeBorder, Thermometer* progress,
                            RefusedTriangle refused) {
-    GPolyhedron& polyhedron = mesh.Convert();
+    MeshCore& polyhedron = CoreOf(mesh);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(polyhedron);  // files may have triangles turned over
     const Data::Surface::MeshEdit edit(polyhedron, Island());     // the octree follows each deletion
     const ScopeBase renewVertices([&] {
-        polyhedron.UpdateTriUsing(GPolyhedron::DeleteUnused);
+        polyhedron.UpdateTriUsing(MeshCore::DeleteUnused);
         polyhedron.SetAttribFreeEdge();
     });
     CrowdedFans fans(polyhedron);

@@ -2,8 +2,7 @@
 //
 // The usual octree splits its cells until few points are left in each, so the mean level of its points tells how dense
 // the cloud is. A second octree, split down to that mean size wherever two points meet, is a grid in which counts can
-// be compared. A leaf's score is its count with shares of its 26 neighbours'. The highest score is kept in
-// m_OptimisationLeafSize, where it is reset together with the octree.
+// be compared. A leaf's score is its count with shares of its 26 neighbours'.
 #include <algorithm>
 #include <cmath>
 #include <memory>
@@ -80,9 +79,10 @@ int GCloud::NoiseReductionInit(Thermometer* gauge) {
             m_OctreeTask->ForgetCancelledTask();  // or GetOctree would replace it by one without scores
         }
 
-        m_OptimisationLeafSize = 0.0;  // no scores, should their computation be stopped
+        m_WantsOctree = true;
+        m_HighestNoiseScore = 0.0;  // should the computation of the scores be stopped
         General::ThermProgress steps(progress.Next(), m_Octree->leafCount);
-        m_OptimisationLeafSize = m_Octree->ComputeNoiseReductionScore(nullptr, {}, 0.0, 0, steps);
+        m_HighestNoiseScore = m_Octree->ComputeNoiseReductionScore(nullptr, {}, 0.0, 0, steps);
         return NoiseInitResult::Done;
     });
 }
@@ -92,7 +92,7 @@ int GCloud::NoiseReductionSplit(unsigned level, GCloud& dense, GCloud& noise) co
     const VoxBaseMulti* const octree = GetOctree(true);
     if (!octree) return NoiseSplitResult::NoOctree;
     const float factor = std::pow(1.1f, float(level) - 100.0f);
-    const float threshold = m_OptimisationLeafSize > 0.0 ? float(factor * (m_OptimisationLeafSize * 0.4f)) : 0.0f;
+    const float threshold = float(factor * (m_HighestNoiseScore * 0.4f));
 
     GCloud denseOnes;
     SubsetsMap map;

@@ -128,7 +128,7 @@ Choice ChooseRepresentatives(const VoxBaseMulti& octree, double largestSide) {
         if (leaf.GetPointCount() < octree.minimumCount) return;
         if (largestSide != 0.0 && std::ldexp(octree.rootSide, -level) > largestSide * Margin) return;
         const bool isChosen = leaf.representativeState != VoxOctree3D::NoRepresentative;
-        const std::uint32_t i = isChosen ? leaf.count : leaf.GetRepresIndex(nullptr);
+        const std::uint32_t i = isChosen ? leaf.representative : leaf.GetRepresIndex(nullptr);
         if (i < leaf.GetPointCount()) choice.push_back(RefOf(VoxOctree3D::GetLeafPoint(&leaf, i)));
     });
     return choice;
@@ -213,7 +213,7 @@ int GCloud::GetGridSize(unsigned& cellCount, double& side) try {
     if (isLowered) cellCount = unsigned(count / leafLimit);
 
     if (!FindOctree(this)) {
-        m_OptimisationLeafSize = 0.0;
+        m_WantsOctree = true;
         EnsureOptimStruct_Private(WaitMode::Wait, int(leafLimit), nullptr, nullptr);
     }
     const VoxBaseMulti* const octree = GetOctree(true);

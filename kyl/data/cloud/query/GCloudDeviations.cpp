@@ -9,8 +9,8 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Cloud {
@@ -95,7 +95,7 @@ GCloud* GCloud::CompareInspectWithMesh(const Surface::Mesh& mesh, double maxDist
                                        Thermometer* progress, GCloud* firstCloud, GCloud* secondCloud,
                                        int inspectionFlags, GVector3* direction, double lastValue) {
     std::unique_ptr<GComp> result(GCompHelper::CompareInspect_Private(
-        &mesh.Convert(), this, 0.0, maxDistance, options, GCompHelper::CompareMode_OnCompared, progress, firstCloud,
+        &CoreOf(mesh), this, 0.0, maxDistance, options, GCompHelper::CompareMode_OnCompared, progress, firstCloud,
         secondCloud, inspectionFlags, direction, lastValue));
     auto* const cloud = dynamic_cast<GCloud*>(result.get());
     if (cloud) (void)result.release();

@@ -216,7 +216,8 @@ private:
     struct Bare {};
     explicit GCloudSubset(Bare);  // views nothing yet
 
-    friend class GCloud;  // numbers the points
+    friend class CloudCore;  // numbers the points
+    friend class GCloud;
     friend class GCloudData;
     friend struct GCloudSubsetIndexPolicy;
 

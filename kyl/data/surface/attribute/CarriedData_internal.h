@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/Scope.h"
 
@@ -40,6 +41,6 @@ std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh);
 
 // For new triangles that fill a hole of the mesh, and lie on nothing: they continue textures and extra data of its rim,
 // and their vertices the values. (PatchData.cpp)
-void ContinueIntoPatch(const GPolyhedron& mesh, const std::vector<Primitive::Triangle*>& triangles);
+void ContinueIntoPatch(const MeshCore& mesh, const std::vector<Primitive::Triangle*>& triangles);
 
 }  // namespace kyl::Data::Surface

@@ -1,9 +1,9 @@
 #include "kyl/algo/toolbox/PolyhedronToolbox.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface {
 
-void GPolyhedron::UpdateCompressedNormal(int mode) const {
+void MeshCore::UpdateCompressedNormal(int mode) const {
     namespace Toolbox = Algo::PolyhedronToolbox;
     switch (mode) {
         case NormalUpdate::Triangles:

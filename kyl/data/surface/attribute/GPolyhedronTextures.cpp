@@ -60,13 +60,13 @@ void StoreProjection(const Texture::KylTextureMap& map, Primitive::Triangle& t) 
 
 }  // namespace
 
-std::uint16_t GPolyhedron::AddTexture(KylTexture* texture) {
+std::uint16_t MeshCore::AddTexture(KylTexture* texture) {
     if (!texture) return NoTexture;
     Textures.Add(texture);
     return static_cast<std::uint16_t>(Textures.size() - 1);
 }
 
-void GPolyhedron::ClearTextures() { Textures.DeleteAllAndClear(); }
+void MeshCore::ClearTextures() { Textures.DeleteAllAndClear(); }
 
 std::uint32_t GPolyhedron::GetNumberOfStaticTextures() const { return CountOfType(Textures, TextureType::Static); }
 std::uint32_t GPolyhedron::GetNumberOfTextureMaps() const { return CountOfType(Textures, TextureType::Map); }

@@ -12,7 +12,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface {
@@ -68,7 +68,7 @@ public:
         }
     }
 
-    void CarryToVertices(const GPolyhedron& mesh) const {
+    void CarryToVertices(const MeshCore& mesh) const {
         std::unordered_set<const MeshVertex*> known;
         for (const RimEdge& edge : m_Rim)
             for (const int i : {0, 1}) known.insert(edge.End(i));
@@ -171,7 +171,7 @@ private:
 
 }  // namespace
 
-void ContinueIntoPatch(const GPolyhedron& mesh, const std::vector<Triangle*>& triangles) {
+void ContinueIntoPatch(const MeshCore& mesh, const std::vector<Triangle*>& triangles) {
     const Patch patch(triangles);
     patch.CarryToVertices(mesh);
     patch.CarryToTriangles();

@@ -204,7 +204,7 @@ private:
 // The triangles around a vertex, out of the mesh. Unless Commit is called, they return at the end.
 class LiftedFan {
 public:
-    LiftedFan(GPolyhedron& mesh, const MeshVertex& v, const std::vector<Triangle*>& fan) : m_Mesh(mesh) {
+    LiftedFan(MeshCore& mesh, const MeshVertex& v, const std::vector<Triangle*>& fan) : m_Mesh(mesh) {
         m_Rim.reserve(fan.size());
         for (Triangle* const t : fan) {
             if (t->Owner != &mesh) throw Exception::DeleteOnBadPoly();
@@ -296,7 +296,7 @@ bool FillPointHole(GPolyhedron& polyhedron, Algo::Reconstruction::MeshHole hole)
 
 }  // namespace
 
-SearchDuringEdit::SearchDuringEdit(MeshEdit& edit, const GPolyhedron& mesh) : m_Octree(edit.BorrowOctree()) {
+SearchDuringEdit::SearchDuringEdit(MeshEdit& edit, const MeshCore& mesh) : m_Octree(edit.BorrowOctree()) {
     if (m_Octree) return;
     GPointDouble lowest, highest;
     mesh.GetBoundingBox(lowest, highest, /*force=*/1);
@@ -334,7 +334,7 @@ void GPCritere::RebuildPointFan(MeshVertex& v) {
     BuildPointFan(start, v, Borders::Fix);
 }
 
-void GPCritere::CalculVoisinage(GPolyhedron& mesh) {
+void GPCritere::CalculVoisinage(MeshCore& mesh) {
     for (Triangle* const t : mesh.Triangles) AjoutTriangle(*t, Borders::Fix);
     ParallelForEach(Indices(mesh.Vertices), [&](std::size_t i) {
         GPCritereData* const record = RecordOf(*mesh.Vertices[i]);
@@ -342,7 +342,7 @@ void GPCritere::CalculVoisinage(GPolyhedron& mesh) {
     });
 }
 
-void GPCritere::DebutFonction(GPolyhedron& mesh, double displacement) {
+void GPCritere::DebutFonction(MeshCore& mesh, double displacement) {
     std::vector<MeshVertex*> unused;
     for (MeshVertex* const v : mesh.Vertices)
         if (!RecordOf(*v)) unused.push_back(v);
@@ -358,11 +358,11 @@ void GPCritere::DebutFonction(GPolyhedron& mesh, double displacement) {
     });
 }
 
-void GPCritere::FinFonction(GPolyhedron& mesh) {
+void GPCritere::FinFonction(MeshCore& mesh) {
     for (MeshVertex* const v : mesh.Vertices) ReleaseRecord(*v);
 }
 
-GPCritere::Scope::Scope(GPolyhedron& mesh, double displacement) : m_Mesh(mesh) {
+GPCritere::Scope::Scope(MeshCore& mesh, double displacement) : m_Mesh(mesh) {
     try {
         CalculVoisinage(mesh);
         DebutFonction(mesh, displacement);
@@ -379,8 +379,8 @@ void GPCritere::CalculCriterePoint(MeshVertex& v) {
 }
 
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
-                                std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
-                                Primitive::TriangleSearch* search, const Limits& limits) {
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
+                                const Limits& limits) {
     const std::vector<Triangle*>& fan = RecordOf(*v)->Fan;
     neighbours = RecordOf(*v)->Neighbours;
     if (IsFixed(v) || fan.size() > LargestFan || std::ranges::any_of(neighbours, IsFixed)) return 0;

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Primitive {
@@ -50,7 +51,7 @@ struct GPCritereData {
 // work.
 class SearchDuringEdit {
 public:
-    SearchDuringEdit(MeshEdit& edit, const GPolyhedron& mesh);
+    SearchDuringEdit(MeshEdit& edit, const MeshCore& mesh);
     ~SearchDuringEdit();
     SearchDuringEdit(const SearchDuringEdit&) = delete;
     SearchDuringEdit& operator=(const SearchDuringEdit&) = delete;
@@ -67,20 +68,20 @@ public:
     static GPCritereData* RecordOf(const MeshVertex& v) { return static_cast<GPCritereData*>(v.Scratch); }  // or null
 
     // The life of the records, in this order.
-    static void CalculVoisinage(GPolyhedron& mesh);  // makes them, with neighbours, fan and state
+    static void CalculVoisinage(MeshCore& mesh);  // makes them, with neighbours, fan and state
     // Deletes the vertices that no triangle uses, and measures the others.
-    static void DebutFonction(GPolyhedron& mesh, double displacement);
-    static void FinFonction(GPolyhedron& mesh);  // releases those that there are
+    static void DebutFonction(MeshCore& mesh, double displacement);
+    static void FinFonction(MeshCore& mesh);  // releases those that there are
 
     class Scope {  // the first two at its start, the third at its end
     public:
-        Scope(GPolyhedron& mesh, double displacement);
+        Scope(MeshCore& mesh, double displacement);
         ~Scope() { FinFonction(m_Mesh); }
         Scope(const Scope&) = delete;
         Scope& operator=(const Scope&) = delete;
 
     private:
-        GPolyhedron& m_Mesh;
+        MeshCore& m_Mesh;
     };
 
     // Builders; they make the records that are missing. PointNotInTriangle when the vertex is no corner.
@@ -110,10 +111,10 @@ public:
         double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
     };
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
-                                std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
-                                Primitive::TriangleSearch* search, const Limits& limits);
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
+                                const Limits& limits);
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
-                                std::vector<MeshVertex*>& neighbours, GPolyhedron& mesh,
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh,
                                 Primitive::TriangleSearch* search) {
         return SuppressionPoint(v, removed, type, neighbours, mesh, search, {});
     }

@@ -10,8 +10,8 @@
 #include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -66,7 +66,7 @@ void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
 
 }  // namespace
 
-void GPolyhedron::RemoveTriFromPoly(std::vector<Triangle*>& triangles) {
+void MeshCore::RemoveTriFromPoly(std::vector<Triangle*>& triangles) {
     // Each triangle of this mesh once.
     const std::uint32_t going = Triangle::SearchNumInit();
     std::erase_if(triangles, [&](Triangle* t) {
@@ -91,7 +91,7 @@ void GPolyhedron::RemoveTriFromPoly(std::vector<Triangle*>& triangles) {
     if (!isRelinked) UpdateTriUsing();
 }
 
-bool GPolyhedron::RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles) {
+bool MeshCore::RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles) {
     const std::uint32_t going = Triangle::SearchNumInit();
     for (Triangle* const t : triangles) t->SearchNumber = going;
 
@@ -110,7 +110,7 @@ bool GPolyhedron::RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& tria
     return true;
 }
 
-bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
+bool MeshCore::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     if (!HaveCommonEdge(t1, edge1, t2, edge2) || t1.Vertex[PreviousCorner(edge1)] == t2.Vertex[PreviousCorner(edge2)])
         return false;
     Triangle *const outer1 = t1.Neighbor[NextCorner(edge1)], *const outer2 = t2.Neighbor[NextCorner(edge2)];
@@ -126,14 +126,14 @@ bool GPolyhedron::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     return true;
 }
 
-bool GPolyhedron::FlipEdge(Triangle& t1, Triangle& t2) { return FlipEdge(t1, EdgeTo(t1, t2), t2, EdgeTo(t2, t1)); }
+bool MeshCore::FlipEdge(Triangle& t1, Triangle& t2) { return FlipEdge(t1, EdgeTo(t1, t2), t2, EdgeTo(t2, t1)); }
 
-bool GPolyhedron::FlipEdge(Triangle& t, int edge) {
+bool MeshCore::FlipEdge(Triangle& t, int edge) {
     Triangle* const other = edge < 0 || edge > 2 ? nullptr : t.Neighbor[edge];
     return other && FlipEdge(t, edge, *other, other->FindVertexIndex(t.Vertex[NextCorner(edge)]));
 }
 
-void GPolyhedron::RefreshFreeEdge(Triangle& t, int edge) {
+void MeshCore::RefreshFreeEdge(Triangle& t, int edge) {
     if (edge < 0 || edge > 2) return;
     t.SetAttribEdge(NextCorner(edge), 0);
     t.SetAttribEdge(edge, !t.Neighbor[edge]);
@@ -161,7 +161,7 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
 
     GPolyhedron* const mesh = t1->Owner;
     // Asked for even if it isn't kept in step: a build in the background has to end before corners change.
-    auto* const octree = mesh ? mesh->OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait) : nullptr;
+    auto* const octree = mesh ? mesh->OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait) : nullptr;
     const auto isInOctree = [&](const Triangle* t) {
         return octree && flags & SwitchFlag::KeepOctree && !(flags & SwitchFlag::UnlessWithScratch && t->Scratch);
     };

@@ -184,9 +184,7 @@ void GPolyhedron::CompactTables() {
 std::unique_ptr<GPolyhedron> GPolyhedron::GetSubPolyUncompacted(
     const Collection::TableSimpleOf<const Triangle>& triangles, bool withAttributes) const try {
     auto part = std::make_unique<GPolyhedron>();
-    part->m_Type = m_Type;
-    part->m_GradientMin = m_GradientMin;
-    part->m_GradientMax = m_GradientMax;
+    static_cast<MeshValues&>(*part) = *this;
     part->Triangles.Reallocate(Triangles.size(), true);
     part->Vertices.Reallocate(Vertices.size(), true);
 

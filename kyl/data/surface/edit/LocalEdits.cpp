@@ -15,6 +15,7 @@
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -522,7 +523,7 @@ void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
 
 // ---- Edits
 
-TrackedMesh::TrackedMesh(GPolyhedron& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
+TrackedMesh::TrackedMesh(MeshCore& m, Primitive::TriangleSearch* search) : mesh(m), m_Search(search) {
     // The tables see to that one. Asked for without a search too, so that no build in the background outlasts this.
     if (search == m.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) m_Search = nullptr;
 }

@@ -11,11 +11,14 @@
 #include <vector>
 
 #include "kyl/data/primitive/VDoublet.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/Point2D.h"
 
 namespace kyl::Data::ExtraData {
 class TriangleUVCoords;
+}
+namespace kyl::Data::Primitive {
+class TriangleSearch;
 }
 
 namespace kyl::Data::Surface {
@@ -136,9 +139,9 @@ void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2);
 // A mesh and one more search structure that follows its edits. Null is allowed, and so is the mesh's own octree.
 class TrackedMesh {
 public:
-    TrackedMesh(GPolyhedron& mesh, Primitive::TriangleSearch* search);
+    TrackedMesh(MeshCore& mesh, Primitive::TriangleSearch* search);
 
-    GPolyhedron& mesh;
+    MeshCore& mesh;
 
     Primitive::TriangleSearch* GetSearch() const { return m_Search; }  // null when the tables see to it
     void Add(Primitive::Triangle* t);
@@ -158,7 +161,7 @@ private:
 // Lists the triangles that come into a mesh while it lives, as long as they stay there.
 class WatchList {
 public:
-    explicit WatchList(GPolyhedron& mesh) : m_Mesh(mesh), m_Former(std::exchange(mesh.Inserted, &Triangles)) {}
+    explicit WatchList(MeshCore& mesh) : m_Mesh(mesh), m_Former(std::exchange(mesh.Inserted, &Triangles)) {}
     ~WatchList() { m_Mesh.Inserted = m_Former; }
     WatchList(const WatchList&) = delete;
     WatchList& operator=(const WatchList&) = delete;
@@ -166,7 +169,7 @@ public:
     std::vector<Triangle*> Triangles;
 
 private:
-    GPolyhedron& m_Mesh;
+    MeshCore& m_Mesh;
     std::vector<Triangle*>* m_Former;
 };
 

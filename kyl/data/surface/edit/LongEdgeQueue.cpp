@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "kyl/data/surface/edit/SharpEdges_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Data::Surface {

@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface {
 

@@ -162,8 +162,9 @@ Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, doubl
     if (Matrix3x3 frame; !HasNoArea(*t) && frame.InitLandmarkZ(normal) == 0) {
         Collection::TableSimpleOf<MeshVertex> ring;
         if (spared) ring.Add(spared);
-        region = tracked.mesh.AnaVoro(GPolyhedron::UsualDepth, spared ? &ring : nullptr, v, &frame, t, b, a,
-                                      /*retry=*/1, &normal, cosine, /*attrib=*/0, ContourAttribMode::MarkedEdges);
+        region = static_cast<GPolyhedron&>(tracked.mesh)
+                     .AnaVoro(GPolyhedron::UsualDepth, spared ? &ring : nullptr, v, &frame, t, b, a,
+                              /*retry=*/1, &normal, cosine, /*attrib=*/0, ContourAttribMode::MarkedEdges);
     }
     region.Records.push_front({b, 1, nullptr, region.OuterTriangle});
     region.Records.push_back({a, 1, t, nullptr});

@@ -1,7 +1,11 @@
 // The two stages of GPolyhedron::SeparateSharpEdges. Both change a mesh in place.
 #pragma once
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
+
+namespace kyl::General {
+class ThermProgress;
+}
 
 namespace kyl::Data::Surface {
 

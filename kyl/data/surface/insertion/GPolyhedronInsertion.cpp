@@ -384,9 +384,9 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
     ring.Add(t->Vertex[PreviousCorner(edge)]);
     VDoublet region;
     for (int i = 1; i <= Attempts && region.Records.empty(); ++i)
-        region = tracked.mesh.AnaVoro(depth + i, &ring, v, frame, across, a, b, /*retry=*/1,
-                                      tolerance != 0.0 ? &normal : nullptr, tolerance, attrib,
-                                      ContourAttribMode::MarkedEdges);
+        region = static_cast<GPolyhedron&>(tracked.mesh)
+                     .AnaVoro(depth + i, &ring, v, frame, across, a, b, /*retry=*/1,
+                              tolerance != 0.0 ? &normal : nullptr, tolerance, attrib, ContourAttribMode::MarkedEdges);
     if (region.Records.empty()) return {};
 
     CompleteNewVertex(v, tracked.mesh, *t, edge);

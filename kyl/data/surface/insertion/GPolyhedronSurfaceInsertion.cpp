@@ -551,7 +551,8 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
 
     MeshVertex& v = NewVertex();
     CompleteNewVertex(v, m_Tracked.mesh, t, border.edge);
-    auto* const grown = new Triangle(b, a, &v, &m_Tracked.mesh);
+    GPolyhedron& mesh = m_Tracked.mesh;
+    auto* const grown = new Triangle(b, a, &v, &mesh);
     ContinueTexture(t, *grown);
     Link(grown, 0, &t, border.edge);
     m_Tracked.Add(grown);
@@ -598,8 +599,8 @@ void Voro3DInserter::CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving
 
             // Its edges: along v's free edge, the new one between v and w, along the border. Backwards they run from
             // the border to v's edge.
-            auto* const t =
-                onwards ? new Triangle(pivot, &v, w, &m_Tracked.mesh) : new Triangle(pivot, w, &v, &m_Tracked.mesh);
+            GPolyhedron& mesh = m_Tracked.mesh;
+            auto* const t = onwards ? new Triangle(pivot, &v, w, &mesh) : new Triangle(pivot, w, &v, &mesh);
             ContinueTexture(*next.t, *t);
             Link(t, onwards ? 0 : 2, own.t, own.edge);
             Link(t, onwards ? 2 : 0, next.t, next.edge);
@@ -657,13 +658,14 @@ bool Voro3DInserter::CloseGap(MeshVertex& v, Triangle& first) {
     const bool takeAfter = afterFirst && (!beforeFirst || (b->Position - x->Position).SquareLength() <=
                                                               (y->Position - a->Position).SquareLength());
 
-    auto* const second = new Triangle(y, x, &v, &m_Tracked.mesh);  // edges: border, x to v, v to y
+    auto* const second =
+        new Triangle(y, x, &v, &static_cast<GPolyhedron&>(m_Tracked.mesh));  // edges: border, x to v, v to y
     Link(second, 0, nearest.t, nearest.edge);
     m_Tracked.Add(second);
     const auto join = [&](Triangle& from, Triangle& to) {  // v's free edge that leaves "from" with the one into "to"
         MeshVertex *const start = from.Vertex[0], *const end = to.Vertex[1];
         if (start == end) return Link(&from, 2, &to, 1);
-        auto* const bridge = new Triangle(start, &v, end, &m_Tracked.mesh);
+        auto* const bridge = new Triangle(start, &v, end, &static_cast<GPolyhedron&>(m_Tracked.mesh));
         Link(bridge, 0, &from, 2);
         Link(bridge, 1, &to, 1);
         m_Tracked.Add(bridge);

@@ -72,7 +72,7 @@ void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
     MeshEdit edit(mesh.Convert(), Collection::Span<Triangle* const>());
     Primitive::TriangleSearchOctree* const search = edit.BorrowOctree();
     if (!search) return;
-    TrackedMesh tracked(mesh.Convert(), search);
+    TrackedMesh tracked(CoreOf(mesh), search);
     for (Multiline& line : lines) {
         for (GPointDouble& p : line) {
             if (!p.IsValid()) continue;
@@ -83,7 +83,7 @@ void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
         }
         line.InvalidateCache();
     }
-    mesh.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
+    CoreOf(mesh).UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
 }
 
 }  // namespace kyl::Data::Surface

@@ -12,7 +12,7 @@
 #include <limits>
 
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Predicates.h"
@@ -54,7 +54,7 @@ bool SeesThrough(const Point2D& p, const Point2D& a, const Point2D& b) {
 
 iS3_VoroAnalyser::iS3_VoroAnalyser(const Collection::TableSimpleOf<MeshVertex>* keep, MeshVertex& newVertex,
                                    const Matrix3x3& frame, const GVector3* direction, double minimumCosine,
-                                   int withSphere, const GPolyhedron& mesh, Triangle* start, ContourAttribMode mode)
+                                   int withSphere, const MeshCore& mesh, Triangle* start, ContourAttribMode mode)
     : m_Keep(keep),
       m_NewVertex(newVertex),
       m_NewPoint(newVertex.Position, &frame, false),

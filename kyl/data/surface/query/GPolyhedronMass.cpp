@@ -203,10 +203,4 @@ GVector3 GPolyhedron::GetAverageNormal() const {
     return normal;
 }
 
-int GPolyhedron::IsClosed() const {
-    for (const Triangle* const t : Triangles)
-        if (t && (!t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2])) return 0;
-    return 1;
-}
-
 }  // namespace kyl::Data::Surface

@@ -8,6 +8,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/point/SelPrcPntProjRay.h"
+#include "kyl/partition/selection/triangle/SelPrcTriCubeDist.h"
 
 namespace kyl::Data::Surface {
 
@@ -23,6 +24,13 @@ short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVec
     hit = nearest.m_BestPoint;
     triangle = static_cast<Triangle*>(best.m_Comp);
     return 0;
+}
+
+bool GPolyhedron::DistanceToCubeLoT(const GPointDouble& centre, double size, double distance) {
+    const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
+    Partition::Selection::SelPrcTriCubeDist near(size, centre, distance);
+    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) ==
+           Partition::Selection::SelectResult::Found;
 }
 
 MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) const {

@@ -24,7 +24,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -159,7 +159,7 @@ struct Record {
 
 class Tree {
 public:
-    Tree(const GPolyhedron& mesh, const std::vector<std::uint32_t>& triangles) {
+    Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles) {
         std::vector<char> isHere(mesh.Triangles.size());
         const GBBox bounds = TBBHelper::ParallelReduce(
             TBBHelper::MakeBlockedRange(triangles), GBBox(),
@@ -365,11 +365,11 @@ private:
 
 }  // namespace
 
-bool IsSurelyClear(const GPolyhedron& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
+bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
     return triangles.empty() || Tree(mesh, triangles).IsClear(progress);
 }
 
-bool IsSurelyClear(const GPolyhedron& mesh, Thermometer* progress) {
+bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress) {
     std::vector<std::uint32_t> all(mesh.Triangles.size());
     std::iota(all.begin(), all.end(), 0u);
     return IsSurelyClear(mesh, all, progress);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface::Details {
@@ -11,8 +12,8 @@ namespace kyl::Data::Surface::Details {
 // Whether none of these triangles, given by their indices, crosses another one of them; then GetIntersections finds
 // nothing there, either. False may also mean that they only touch, or that too many lie in one place for a quick
 // answer. Needs no octree.
-bool IsSurelyClear(const GPolyhedron& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress);
-bool IsSurelyClear(const GPolyhedron& mesh, Thermometer* progress);
+bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress);
+bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress);
 
 // Whether the search for crossings takes a closer look at two triangles. (GPolyhedronSelfIntersection.cpp)
 bool DoShareSegment(const Triangle& a, const Triangle& b, double accuracy);

@@ -205,7 +205,7 @@ bool GPolyhedron::operator==(const GPolyhedron& other) const {
     return true;
 }
 
-std::string GPolyhedron::GetBrokenInvariant() const {
+std::string MeshCore::GetBrokenInvariant() const {
     const auto wrong = [](const char* kind, std::size_t i, const std::string& what) {
         return kind + std::to_string(i) + what;
     };

@@ -96,7 +96,7 @@ private:
 
 }  // namespace
 
-void GPolyhedron::Invert(short what) {
+void MeshCore::Invert(short what) {
     EndBuilding(/*cancel=*/false);
     ParallelForEach(MakeBlockedRange(Triangles), [what](Triangle* t) {
         if (t) t->Invert(static_cast<short>((what & InvertTriangleNormals) | Triangle::InvertPart::TextureCoordinates));

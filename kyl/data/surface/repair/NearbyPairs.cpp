@@ -14,7 +14,7 @@
 #include <utility>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -113,7 +113,7 @@ class Fans {
 
 public:
     // All triangles of such a fan are in the leaf of its centre.
-    Fans(const GPolyhedron& mesh, std::span<const NearbyTriangles> leaves, double tolerance, CommonCorner kind)
+    Fans(const MeshCore& mesh, std::span<const NearbyTriangles> leaves, double tolerance, CommonCorner kind)
         : m_FanOf(mesh.Triangles.size(), NoFan) {
         std::vector<CornerOf> corners;
         std::vector<bool> isTaken(mesh.Triangles.size());
@@ -198,13 +198,13 @@ private:
 
 }  // namespace
 
-NearbyPairs::NearbyPairs(const GPolyhedron& mesh) {
-    const auto* const octree = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+NearbyPairs::NearbyPairs(const MeshCore& mesh) {
+    const auto* const octree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     if (octree) GatherLeaves(mesh, *octree);
 }
 
-NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind) {
-    const auto* octree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind) {
+    const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
     if (!octree) {
         m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
         m_Octree->Init(mesh, nullptr, nullptr);
@@ -245,7 +245,7 @@ NearbyPairs::NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner
 
 NearbyPairs::~NearbyPairs() = default;
 
-void NearbyPairs::GatherLeaves(const GPolyhedron& mesh, const TriangleSearchOctree& octree) {
+void NearbyPairs::GatherLeaves(const MeshCore& mesh, const TriangleSearchOctree& octree) {
     AddLeaves(octree.GetFirstVoxel(), m_Groups);
     RemoveRepeated(m_Groups, mesh.Triangles.size());
 }

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Primitive {
@@ -29,11 +30,11 @@ enum class CommonCorner {
 // as long as it and this object stay.
 class NearbyPairs {
 public:
-    explicit NearbyPairs(const GPolyhedron& mesh);  // all pairs of each leaf. Builds the octree if the mesh has none
+    explicit NearbyPairs(const MeshCore& mesh);  // all pairs of each leaf. Builds the octree if the mesh has none
     // Where thousands of triangles have a common corner, all stand in one leaf. This leaves out most pairs that have
     // nothing else in common, and keep farther apart than the tolerance everywhere else. A mesh without an octree stays
     // so: a coarser one serves the search, which is made faster.
-    NearbyPairs(const GPolyhedron& mesh, double tolerance, CommonCorner kind);
+    NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind);
     ~NearbyPairs();
     NearbyPairs(const NearbyPairs&) = delete;
     NearbyPairs& operator=(const NearbyPairs&) = delete;
@@ -41,7 +42,7 @@ public:
     const std::vector<NearbyTriangles>& GetGroups() const { return m_Groups; }
 
 private:
-    void GatherLeaves(const GPolyhedron& mesh, const Primitive::TriangleSearchOctree& octree);
+    void GatherLeaves(const MeshCore& mesh, const Primitive::TriangleSearchOctree& octree);
     void AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount);
 
     std::unique_ptr<Primitive::TriangleSearchOctree> m_Octree;  // if it isn't that of the mesh

@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Data::Surface::Details {
@@ -14,7 +14,7 @@ using Primitive::NextCorner;
 
 namespace {
 
-DisjointSets FindLinkedFans(const GPolyhedron& mesh) {
+DisjointSets FindLinkedFans(const MeshCore& mesh) {
     DisjointSets fans(3 * mesh.Triangles.size());
     for (const Triangle* const t : mesh.Triangles)
         for (int k = 0; k < 3; ++k) {
@@ -27,7 +27,7 @@ DisjointSets FindLinkedFans(const GPolyhedron& mesh) {
     return fans;
 }
 
-DisjointSets FindFans(const GPolyhedron& mesh) {
+DisjointSets FindFans(const MeshCore& mesh) {
     const MeshShape shape(mesh);
     return FindFans(shape, EdgeTable(shape));
 }
@@ -47,7 +47,7 @@ DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges) {
     return fans;
 }
 
-std::uint32_t SeparateFans(GPolyhedron& mesh, FanOf kind) {
+std::uint32_t SeparateFans(MeshCore& mesh, FanOf kind) {
     const DisjointSets fans = kind == FanOf::Links ? FindLinkedFans(mesh) : FindFans(mesh);
     const std::uint32_t count = mesh.Vertices.size(), none = fans.size();
     std::vector<std::uint32_t> keeper(count, none);  // the fan that keeps each vertex

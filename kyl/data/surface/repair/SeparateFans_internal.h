@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/DisjointSets.h"
@@ -21,6 +22,6 @@ Collection::DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges
 // Gives each fan a vertex of its own, in the same place and with the same attributes; the first one keeps the old. No
 // triangle goes. Returns the number of new vertices, which come last in the table. All corners must be vertices of the
 // mesh, and the caller sees to its octree.
-std::uint32_t SeparateFans(GPolyhedron& mesh, FanOf kind);
+std::uint32_t SeparateFans(MeshCore& mesh, FanOf kind);
 
 }  // namespace kyl::Data::Surface::Details

@@ -6,7 +6,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/constraint/TriangleMap.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"

@@ -17,7 +17,7 @@ namespace {
 // The triangles around each vertex, in the order of the mesh.
 class Stars {
 public:
-    explicit Stars(const GPolyhedron& mesh)
+    explicit Stars(const MeshCore& mesh)
         : m_First(std::size_t{mesh.Vertices.size()} + 2), m_Around(3 * std::size_t{mesh.Triangles.size()}) {
         for (const Triangle* const t : mesh.Triangles)
             for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex + 2];

@@ -34,7 +34,7 @@ bool HasFreeEdge(const Triangle& t) { return !t.Neighbor[0] || !t.Neighbor[1] ||
 // The triangles around each vertex, whatever their links say. Lists that change are kept apart.
 class TrianglesOfVertices {
 public:
-    explicit TrianglesOfVertices(const GPolyhedron& mesh) : m_Mesh(mesh) {}
+    explicit TrianglesOfVertices(const MeshCore& mesh) : m_Mesh(mesh) {}
 
     std::vector<Triangle*>& Get(const MeshVertex* v) {
         if (m_Ends.empty()) Collect();  // most meshes have nothing to merge

@@ -5,7 +5,7 @@
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/reconstruction/MeshFromArrays.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
@@ -43,7 +43,7 @@ public:
         const bool mayHaveLoosePoints = welded.CollapsedCount != 0;
         welded = {};
         BuildNeighborhood(mesh, stages.Next());
-        if (mayHaveLoosePoints) mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);
+        if (mayHaveLoosePoints) mesh.Convert().UpdateTriUsing(Data::Surface::MeshCore::DeleteUnused);
         if (!mesh.IsEmpty()) meshes.push_back(mesh);
     }
 

@@ -5,7 +5,7 @@
 #include <cassert>
 
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -59,7 +59,7 @@ SelPrcTriPipe::SelPrcTriPipe(const GPolyhedron& mesh, const GMultiLine& line, do
       m_SelectInside(option & Inside) {
     if (!(option & Touching) || !(radius >= 0.0)) return;
     m_Points = Segment::PolylineTree(WithoutRepetitions(line));
-    m_VertexStates.resize(mesh.Vertices.size(), VertexState::Unknown);
+    m_VertexStates.resize(CoreOf(mesh).Vertices.size(), VertexState::Unknown);
 }
 
 int SelPrcTriPipe::FindSegmentWithin(const GPointDouble& q, double distance) const {

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
@@ -31,7 +31,8 @@ void Clip(std::vector<GPointDouble>& polygon, const GPointDouble& onPlane, const
 
 }  // namespace
 
-SelectProcTri::SelectProcTri(const GPolyhedron& mesh, int selectionType) : m_TriangleCount(mesh.Triangles.size()) {
+SelectProcTri::SelectProcTri(const GPolyhedron& mesh, int selectionType)
+    : m_TriangleCount(CoreOf(mesh).Triangles.size()) {
     Reset(selectionType);
 }
 

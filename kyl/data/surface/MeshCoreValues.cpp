@@ -4,11 +4,9 @@
 #include <limits>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x4.h"
-#include "kyl/partition/selection/triangle/SelPrcTriCubeDist.h"
-#include "kyl/partition/VoxOcExplo3D.h"
 
 namespace kyl::Data::Surface {
 
@@ -17,7 +15,7 @@ using Multithread::TBBHelper::ParallelDeterministicReduce;
 using Multithread::TBBHelper::ParallelForEach;
 using Primitive::ColorValue;
 
-double GPolyhedron::GetSignature() const {
+double MeshCore::GetSignature() const {
     const std::uint32_t n = Vertices.size();
     double signature = n * Triangles.size();
     if (n == 0) return signature;
@@ -29,7 +27,7 @@ double GPolyhedron::GetSignature() const {
     return signature;
 }
 
-int GPolyhedron::GetBoundingBox(GPointDouble& min, GPointDouble& max, int force, const Matrix3x4* matrix) const {
+int MeshCore::GetBoundingBox(GPointDouble& min, GPointDouble& max, int force, const Matrix3x4* matrix) const {
     if (Triangles.empty()) return 1;
     const double signature = GetSignature();
     if (!force && !matrix) {
@@ -59,12 +57,12 @@ int GPolyhedron::GetBoundingBox(GPointDouble& min, GPointDouble& max, int force,
     return 0;
 }
 
-double GPolyhedron::GetMaxDimension() const {
+double MeshCore::GetMaxDimension() const {
     GPointDouble min, max;
     return GetBoundingBox(min, max) == 0 ? GBBox(min, max).GetMaxDimension() : 0.0;
 }
 
-void GPolyhedron::SetType(int type) {
+void MeshCore::SetType(int type) {
     if (m_Type & 1 && (type & 3) == 3) {
         ParallelForEach(MakeBlockedRange(Vertices), [this](MeshVertex* v) {
             if (!v) return;
@@ -77,14 +75,7 @@ void GPolyhedron::SetType(int type) {
     m_Type = static_cast<std::int16_t>(type);
 }
 
-bool GPolyhedron::DistanceToCubeLoT(const GPointDouble& centre, double size, double distance) {
-    const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
-    Partition::Selection::SelPrcTriCubeDist near(size, centre, distance);
-    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) ==
-           Partition::Selection::SelectResult::Found;
-}
-
-int GPolyhedron::SetGradientRange(float min, float max) {
+int MeshCore::SetGradientRange(float min, float max) {
     if (!(m_Type & 1)) return 1;
     // Single values lose their lowest bit, and the range must hold them.
     const auto stored = [this](float value) {
@@ -97,14 +88,14 @@ int GPolyhedron::SetGradientRange(float min, float max) {
     return 0;
 }
 
-int GPolyhedron::GetGradientRange(float& min, float& max) const {
+int MeshCore::GetGradientRange(float& min, float& max) const {
     if (m_Type != FloatValue && m_Type != CompressedValue) return 1;
     min = m_GradientMin;
     max = m_GradientMax;
     return 0;
 }
 
-int GPolyhedron::GetGradientRange(float& min, float& max, int recompute) {
+int MeshCore::GetGradientRange(float& min, float& max, int recompute) {
     if (recompute && m_Type != CompressedValue) {  // those are steps of the range, which can't be told from them
         m_GradientMin = ColorValue::NoValue;
         m_GradientMax = -ColorValue::NoValue;

@@ -22,7 +22,7 @@ using Operation = GPolyhedron::Operation;
 using State = GPolyhedron::OptimStructState;
 using WaitMode = GPolyhedron::WaitMode;
 
-TEST(GPolyhedronOptimStruct, BuiltHereOrInTheBackground) {
+TEST(MeshCoreOctree, BuiltHereOrInTheBackground) {
     GPolyhedron mesh = Shapes::Sphere(5);
     EXPECT_EQ(mesh.GetOptimStructState(), State::None);
     EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
@@ -41,7 +41,7 @@ TEST(GPolyhedronOptimStruct, BuiltHereOrInTheBackground) {
 }
 
 // Whatever happens to the mesh while its octree is being built.
-TEST(GPolyhedronOptimStruct, BackgroundBuildsEndBeforeEdits) {
+TEST(MeshCoreOctree, BackgroundBuildsEndBeforeEdits) {
     for (int round = 0; round < 20; ++round) {
         GPolyhedron mesh = Shapes::Sphere(4), other = Shapes::Cube();
         mesh.OptimStruct(Operation::Create, WaitMode::NoWait);
@@ -70,7 +70,7 @@ TEST(GPolyhedronOptimStruct, BackgroundBuildsEndBeforeEdits) {
 }
 
 // The build reads tables and corners, so edits that have nothing to tell the octree wait for it as well.
-TEST(GPolyhedronOptimStruct, NoBuildOutlastsAChangeOfTablesOrCorners) {
+TEST(MeshCoreOctree, NoBuildOutlastsAChangeOfTablesOrCorners) {
     const auto unused = [](MeshExt& m) { return &m.GetVertex(m.GetVertexCount() - 1); };
     const std::pair<const char*, std::function<void(MeshExt&)>> edits[] = {
         {"invert", [](MeshExt& m) { m.Convert().Invert(0); }},
@@ -94,7 +94,7 @@ TEST(GPolyhedronOptimStruct, NoBuildOutlastsAChangeOfTablesOrCorners) {
     }
 }
 
-TEST(GPolyhedronOptimStruct, ATriangleAddedDuringABuildEntersTheOctreeOnce) {
+TEST(MeshCoreOctree, ATriangleAddedDuringABuildEntersTheOctreeOnce) {
     GPolyhedron mesh = Shapes::Sphere(4);
     Triangle* const t = mesh.Triangles[3];
     mesh.RemoveTriFromTable(t);
@@ -105,7 +105,7 @@ TEST(GPolyhedronOptimStruct, ATriangleAddedDuringABuildEntersTheOctreeOnce) {
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
 
-TEST(GPolyhedronOptimStruct, FollowsEdits) {
+TEST(MeshCoreOctree, FollowsEdits) {
     GPolyhedron mesh = Shapes::Torus();
     mesh.OptimStruct(Operation::Create, WaitMode::Wait);
     mesh.RemoveTriAndDel(mesh.Triangles[7]);
@@ -135,7 +135,7 @@ TEST(GPolyhedronOptimStruct, FollowsEdits) {
     EXPECT_EQ(mesh.GetOptimStructState(), State::None);
 }
 
-TEST(GPolyhedronOptimStruct, AnEmptyOctreeFitsOnlyAnEmptyMesh) {
+TEST(MeshCoreOctree, AnEmptyOctreeFitsOnlyAnEmptyMesh) {
     GPolyhedron mesh = Shapes::Cube();
     mesh.OptimStruct(Operation::Create, WaitMode::Wait);
     while (!mesh.Triangles.empty()) mesh.RemoveTriAndDel(mesh.Triangles[0]);
@@ -147,7 +147,7 @@ TEST(GPolyhedronOptimStruct, AnEmptyOctreeFitsOnlyAnEmptyMesh) {
     EXPECT_NE(mesh.GetBrokenInvariant(), "");
 }
 
-TEST(GPolyhedronOptimStruct, ReadersMayAskTogether) {
+TEST(MeshCoreOctree, ReadersMayAskTogether) {
     const GPolyhedron mesh = Shapes::Sphere(4);
     std::vector<std::thread> threads;
     std::vector<const void*> found(8);

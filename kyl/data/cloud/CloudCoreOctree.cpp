@@ -1,6 +1,6 @@
 // Octree and normal table of a cloud.
 //
-// An octree is wanted or not (m_OptimisationLeafSize). A wanted one follows the points, or is dropped and built anew,
+// An octree is wanted or not (m_WantsOctree). A wanted one follows the points, or is dropped and built anew,
 // for big clouds in the background. A normal table takes its place as long as it exists; its leaf size is remembered
 // when it is dropped for a while.
 //
@@ -92,27 +92,27 @@ bool WasCancelled(const Multithread::AsyncTaskHolder& task) {
 
 }  // namespace
 
-void GCloud::OctreeDeleter::operator()(VoxBaseMulti* octree) const { delete octree; }
+void CloudContents::OctreeDeleter::operator()(VoxBaseMulti* octree) const { delete octree; }
 
 // ---- Switching on and off
 
-short GCloud::OptimStructEnable(WaitMode wait, Callback callback, void* context) {
-    if (m_OptimisationLeafSize != -1.0) {
+short CloudCore::OptimStructEnable(WaitMode wait, Callback callback, void* context) {
+    if (m_WantsOctree) {
         return std::as_const(*this).NoiseReductGetOctree(wait, callback, context) != nullptr;
     }
     if (m_NormalTable) return 1;
-    m_OptimisationLeafSize = 0.0;
+    m_WantsOctree = true;
     EnsureOptimStruct_Private(wait, 0, callback, context);
     return wait != WaitMode::DontWait;
 }
 
-void GCloud::OptimStructDisable() {
-    m_OptimisationLeafSize = -1.0;
+void CloudCore::OptimStructDisable() {
+    m_WantsOctree = false;
     NoiseReductionDelete();
     NormalTableDelete();
 }
 
-void GCloud::EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context) {
+void CloudCore::EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback callback, void* context) {
     const double size = m_NormalTableSize;
     NoiseReductionDelete();
     NormalTableDelete();
@@ -123,7 +123,7 @@ void GCloud::EnsureOptimStruct_Private(WaitMode wait, int maxPerVoxel, Callback 
     }
 }
 
-int GCloud::GetOptimStructState() const {
+int CloudCore::GetOptimStructState() const {
     switch (m_OctreeTask->GetAsyncTaskState()) {
         case BackgroundTaskState::Queued:
         case BackgroundTaskState::Running:
@@ -137,8 +137,9 @@ int GCloud::GetOptimStructState() const {
 
 // ---- Octree
 
-void GCloud::NoiseReductionDelete() {
+void CloudCore::NoiseReductionDelete() {
     if (m_OctreeTask->AsyncTaskIsRunning()) m_OctreeTask->CancelAsyncTask();
+    m_HighestNoiseScore = 0.0;
     if (!m_Octree) return;
     // Big octrees take a while to destroy.
     try {
@@ -154,9 +155,9 @@ void GCloud::NoiseReductionDelete() {
     }
 }
 
-void GCloud::UpdateOctree(GPointSimple* point, const GCloudSubset* subset, WaitMode wait, int maxPerVoxel,
-                          Callback callback, void* context) {
-    if (m_OptimisationLeafSize == -1.0) return;
+void CloudCore::UpdateOctree(GPointSimple* point, const GCloudSubset* subset, WaitMode wait, int maxPerVoxel,
+                             Callback callback, void* context) {
+    if (!m_WantsOctree) return;
     if (m_NormalTable) {
         NoiseReductionDelete();
         return;
@@ -178,8 +179,8 @@ void GCloud::UpdateOctree(GPointSimple* point, const GCloudSubset* subset, WaitM
     OctreeFill(m_Octree.get(), wait, nullptr, nullptr, callback, context);
 }
 
-void GCloud::OctreeFill(VoxBaseMulti* octree, WaitMode wait, Thermometer* progress, const short* cancel,
-                        Callback callback, void* context) const {
+void CloudCore::OctreeFill(VoxBaseMulti* octree, WaitMode wait, Thermometer* progress, const short* cancel,
+                           Callback callback, void* context) const {
     const auto fill = [this, octree, callback, context](const short* stop, Thermometer* gauge) {
         const int result = CreateOptimStruct::FillCloudOctree(*octree, *this, stop, gauge);
         octree->isGrowing = true;  // also when it was stopped: points may still come
@@ -193,8 +194,8 @@ void GCloud::OctreeFill(VoxBaseMulti* octree, WaitMode wait, Thermometer* progre
     }
 }
 
-VoxBaseMulti* GCloud::OctreeCreate(double leaf, int maxPerVoxel, int secondLevel, int flags, double d,
-                                   Thermometer* progress, short* cancel) const {
+VoxBaseMulti* CloudCore::OctreeCreate(double leaf, int maxPerVoxel, int secondLevel, int flags, double d,
+                                      Thermometer* progress, short* cancel) const {
     const int maximum = maxPerVoxel == 0 ? 12 : maxPerVoxel;
     const int second = std::min(secondLevel == 0 ? 3 : secondLevel, maximum - 1);
     try {
@@ -216,10 +217,11 @@ VoxBaseMulti* GCloud::OctreeCreate(double leaf, int maxPerVoxel, int secondLevel
     }
 }
 
-int GCloud::OctreeDetach(VoxBaseMulti* octree) {
+int CloudCore::OctreeDetach(VoxBaseMulti* octree) {
     if (octree == m_Octree.get()) {
         (void)m_Octree.release();
-        m_OptimisationLeafSize = -1.0;
+        m_WantsOctree = false;
+        m_HighestNoiseScore = 0.0;
     } else if (octree == m_NormalTable.get()) {
         (void)m_NormalTable.release();
     } else {
@@ -230,11 +232,11 @@ int GCloud::OctreeDetach(VoxBaseMulti* octree) {
 
 // ---- Asking for it
 
-VoxBaseMulti* GCloud::NoiseReductGetOctree(WaitMode wait) {
+VoxBaseMulti* CloudCore::NoiseReductGetOctree(WaitMode wait) {
     return const_cast<VoxBaseMulti*>(std::as_const(*this).NoiseReductGetOctree(wait, nullptr, nullptr));
 }
 
-const VoxBaseMulti* GCloud::NoiseReductGetOctree(WaitMode wait, Callback callback, void* context) const {
+const VoxBaseMulti* CloudCore::NoiseReductGetOctree(WaitMode wait, Callback callback, void* context) const {
     if (m_OctreeTask->AsyncTaskIsRunning() && wait == WaitMode::DontWait) {
         if (callback) m_OctreeTask->SubmitPostProcessTask([callback, context] { callback(context); });
         return nullptr;
@@ -253,16 +255,16 @@ const VoxBaseMulti* GCloud::NoiseReductGetOctree(WaitMode wait, Callback callbac
     return m_Octree.get();
 }
 
-VoxBaseMulti* GCloud::GetOctree(bool create) {
+VoxBaseMulti* CloudCore::GetOctree(bool create) {
     VoxBaseMulti* const octree = NoiseReductGetOctree(create ? WaitMode::Wait : WaitMode::DontWait);
     if (octree && !(create && WasCancelled(*m_OctreeTask))) return octree;
     if (m_NormalTable || !create) return m_NormalTable.get();
-    m_OptimisationLeafSize = 0.0;
+    m_WantsOctree = true;
     EnsureOptimStruct_Private(WaitMode::Wait, 0, nullptr, nullptr);
     return m_Octree ? m_Octree.get() : m_NormalTable.get();
 }
 
-const VoxBaseMulti* GCloud::GetOctree(bool create) const {
+const VoxBaseMulti* CloudCore::GetOctree(bool create) const {
     const std::lock_guard<Multithread::KylMutex> lock(*m_OctreeTask);
     m_OctreeTask->WaitForAsyncTaskCompletion();
     if (create && WasCancelled(*m_OctreeTask)) m_Octree.reset();
@@ -277,31 +279,32 @@ const VoxBaseMulti* GCloud::GetOctree(bool create) const {
             }
             OctreeFill(octree.get(), WaitMode::Wait, nullptr, nullptr, nullptr, nullptr);
             m_Octree = std::move(octree);
-            m_OptimisationLeafSize = 0.0;
+            m_WantsOctree = true;
+            m_HighestNoiseScore = 0.0;
         });
     }
     return m_Octree ? m_Octree.get() : m_NormalTable.get();
 }
 
-void GCloud::GetOctreeSize(double& leaf, double& root) const {
+void CloudCore::GetOctreeSize(double& leaf, double& root) const {
     if (const VoxBaseMulti* const octree = GetOctree(true)) {
         leaf = octree->leafSide;
         root = octree->rootSide;
     }
 }
 
-const VoxBaseMulti* FindOctree(const GCloud* cloud) {
+const VoxBaseMulti* FindOctree(const CloudCore* cloud) {
     const VoxBaseMulti* const table = cloud->NormalTableGet();
-    return table ? table : cloud->NoiseReductGetOctree(GCloud::WaitMode::Wait, nullptr, nullptr);
+    return table ? table : cloud->NoiseReductGetOctree(CloudCore::WaitMode::Wait, nullptr, nullptr);
 }
 
 // ---- Normal table
 
-void GCloud::NormalTableCreate(double size, short* cancel, int flags) {
+void CloudCore::NormalTableCreate(double size, short* cancel, int flags) {
     NormalTableCreate_Private(size, flags & 1, cancel, flags >> 1 & 1);
 }
 
-void GCloud::NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint) {
+void CloudCore::NormalTableCreate_Private(double size, int maxPerVoxel, short* cancel, bool worstPoint) {
     if (!(size > 0.0) || Math::Utility::EqualR(NormalTableGetSize(true), size)) return;
     OptimStructDisable();
     Octree table;
@@ -320,9 +323,9 @@ void GCloud::NormalTableCreate_Private(double size, int maxPerVoxel, short* canc
     m_NormalTableSize = m_NormalTable->leafSide;
 }
 
-void GCloud::NormalTableDelete() { m_NormalTable.reset(); }
+void CloudCore::NormalTableDelete() { m_NormalTable.reset(); }
 
-void GCloud::NormalTableReset() {
+void CloudCore::NormalTableReset() {
     if (m_NormalTable) OptimStructDisable();
     m_NormalTableSize = 0.0;
 }
@@ -335,7 +338,7 @@ void ScopeOctreeRegen::RememberNormalTable() {
 
 // ---- Following the points
 
-int GCloud::AddPointToOctree(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode) {
+int CloudCore::AddPointToOctree(GPointSimple* point, int subset, int& replaced, int frameChanged, int mode) {
     replaced = -1;
     GCloudSubset& s = *m_Subsets[std::size_t(subset)];
     if (!m_NormalTable) {
@@ -369,7 +372,7 @@ int GCloud::AddPointToOctree(GPointSimple* point, int subset, int& replaced, int
     return 0;
 }
 
-int GCloud::RemovePointFromOctree(const GPointSimple* point, const GCloudSubset& subset) {
+int CloudCore::RemovePointFromOctree(const GPointSimple* point, const GCloudSubset& subset) {
     int result = 0;
     if (m_NormalTable) result |= m_NormalTable->Remove(point, subset, false);
     if (VoxBaseMulti* const octree = NoiseReductGetOctree(WaitMode::Wait)) {
@@ -378,7 +381,7 @@ int GCloud::RemovePointFromOctree(const GPointSimple* point, const GCloudSubset&
     return result;
 }
 
-void GCloud::CopyStructures(const GCloud& source, const SubsetsMap& map) {
+void CloudCore::CopyStructures(const CloudCore& source, const SubsetsMap& map) {
     const VoxBaseMulti* const octree = WasCancelled(*source.m_OctreeTask)
                                            ? nullptr
                                            : source.NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr);
@@ -387,7 +390,8 @@ void GCloud::CopyStructures(const GCloud& source, const SubsetsMap& map) {
     Octree& copy = octree ? m_Octree : m_NormalTable;
     copy.reset(new VoxBaseMulti(*copied));
     copy->UpdateSubsets({map.begin(), map.end()});
-    m_OptimisationLeafSize = source.m_OptimisationLeafSize;
+    m_WantsOctree = source.m_WantsOctree;
+    m_HighestNoiseScore = source.m_HighestNoiseScore;
     m_NormalTableSize = source.m_NormalTableSize;
 }
 

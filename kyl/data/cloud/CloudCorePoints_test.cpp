@@ -25,7 +25,7 @@ GPointSimpleCol WithValue(float value) {
     return {GPointSimple(1.0f, 2.0f, 3.0f), stored.Word};
 }
 
-TEST(GCloudPoints, ValuesSetTheTypeAndWidenTheRange) {
+TEST(CloudCorePoints, ValuesSetTheTypeAndWidenTheRange) {
     GCloud cloud;
     for (const float value : {5.0f, 7.0f, ColorValue::NoValue}) cloud.AddPointSimpleInMemory(WithValue(value), 0);
     cloud.AddPointSimpleInMemory(GPointSimple(0.0f, 0.0f, 0.0f), 2);
@@ -44,7 +44,7 @@ TEST(GCloudPoints, ValuesSetTheTypeAndWidenTheRange) {
     for (const std::size_t i : {0, 1}) EXPECT_EQ(coloured.GetAddressOfColorValue(i)->GetColorRef(), 0x808080);
 }
 
-TEST(GCloudPoints, GoWhereTheirExtraDataFit) {
+TEST(CloudCorePoints, GoWhereTheirExtraDataFit) {
     const GPointDouble place(1.0, 2.0, 3.0);
     const double time = 4.0;
     GCloudPointData timed;
@@ -66,7 +66,7 @@ TEST(GCloudPoints, GoWhereTheirExtraDataFit) {
 }
 
 // A reader keeps one record for all its points, while the cloud may be copied in between.
-TEST(GCloudPoints, OfAReaderKeepTheirValuesWhenTheCloudIsCopied) {
+TEST(CloudCorePoints, OfAReaderKeepTheirValuesWhenTheCloudIsCopied) {
     const int type = GetFactoryTypeId<ExtraData::CloudTimestampExtraData>();
     GPointDouble place;
     double time = 0.0;
@@ -87,7 +87,7 @@ TEST(GCloudPoints, OfAReaderKeepTheirValuesWhenTheCloudIsCopied) {
     EXPECT_EQ(timesOf(copy), std::vector({1.0}));
 }
 
-TEST(GCloudPoints, AreRemovedFromAllViewsOfTheirBlock) {
+TEST(CloudCorePoints, AreRemovedFromAllViewsOfTheirBlock) {
     GCloud cloud(Testing::Clouds::InCube(20, 1.0).Convert());
     const GCloud copy(cloud);
     cloud.RemovePointFromMemoryGlobal(20);
@@ -109,7 +109,7 @@ TEST(GCloudPoints, AreRemovedFromAllViewsOfTheirBlock) {
     EXPECT_EQ(cloud.GetClosestSelectedComp(cloud.GetPoint(1), nullptr, 0.0).Index, 3u);
 }
 
-TEST(GCloudPoints, FallBackToTheirStoredPlaces) {
+TEST(CloudCorePoints, FallBackToTheirStoredPlaces) {
     GCloud cloud(Testing::Clouds::From({{1.0, 0.0, 0.0}, {3.0, 0.0, 0.0}}).Convert());
     cloud += GVector3(10.0, 0.0, 0.0);
     double leaf = 0.0, root = 0.0;
@@ -134,7 +134,7 @@ TEST(GCloud, DescribesItself) {
               "  > Extra data count = 1 :\n- (@) Kyl_RGB_Label\r\n\r\n\r\n");
 }
 
-TEST(GCloudPoints, EarlyStraysLeaveTheOthersExact) {
+TEST(CloudCorePoints, EarlyStraysLeaveTheOthersExact) {
     const struct {
         GPointDouble stray;
         std::size_t place, count;
@@ -152,7 +152,7 @@ TEST(GCloudPoints, EarlyStraysLeaveTheOthersExact) {
     }
 }
 
-TEST(GCloudPoints, ATurnedEmptyCloudStoresPointsExactly) {
+TEST(CloudCorePoints, ATurnedEmptyCloudStoresPointsExactly) {
     GCloud cloud;
     cloud *= Testing::Random().Motion(5e6);
     const GPointDouble scanner(1.0, 2.0, 3.0);
@@ -166,7 +166,7 @@ TEST(GCloudPoints, ATurnedEmptyCloudStoresPointsExactly) {
     EXPECT_LT((direction - (scanner - points[0]).Normalized()).Length(), 1e-6);
 }
 
-TEST(GCloudPoints, ACopyOfAnEmptyCloudStoresPointsExactly) {
+TEST(CloudCorePoints, ACopyOfAnEmptyCloudStoresPointsExactly) {
     const GPointDouble place(354123.123, 5648349.456, 123.789);
     GCloudPointData data;
     data.Point = &place;
@@ -183,7 +183,7 @@ TEST(GCloudPoints, ACopyOfAnEmptyCloudStoresPointsExactly) {
     }
 }
 
-TEST(GCloudPoints, TheBoxHoldsNeitherHiddenNorInvalidPoints) {
+TEST(CloudCorePoints, TheBoxHoldsNeitherHiddenNorInvalidPoints) {
     GCloud cloud;
     for (const double x : {1.0, 50.0, 2.0}) cloud.AddPointInMemory(GPointDouble(x, 0.0, 0.0));
     cloud.SetFlagGlobal(1, false);
@@ -192,7 +192,7 @@ TEST(GCloudPoints, TheBoxHoldsNeitherHiddenNorInvalidPoints) {
     EXPECT_NEAR(cloud.GetUpperPoint().x, 3.0, 1e-5);
 }
 
-TEST(GCloudPoints, StripesTellOnlyWhatTheyKnowOfTheScanner) {
+TEST(CloudCorePoints, StripesTellOnlyWhatTheyKnowOfTheScanner) {
     GCloud cloud, unknown;
     cloud.NewStripe("", {0.0, 0.0, 1.0}, nullptr);
     for (int i = 0; i < 900; ++i) cloud.AddPointInMemory(GPointDouble(i % 30 * 0.1, i / 30 * 0.1, 0.0));
@@ -212,7 +212,7 @@ TEST(GCloudPoints, StripesTellOnlyWhatTheyKnowOfTheScanner) {
     EXPECT_FALSE(cloud.IsScanningPositionDefinedOnAllPoints());
 }
 
-TEST(GCloudPoints, StripesMayKnowAPositionAndNoDirection) {
+TEST(CloudCorePoints, StripesMayKnowAPositionAndNoDirection) {
     GCloud cloud;
     const GPointDouble first(0, 0, 10), second(0, 0, 20);
     cloud.NewStripe("a", {}, &first);
@@ -224,7 +224,7 @@ TEST(GCloudPoints, StripesMayKnowAPositionAndNoDirection) {
 }
 
 // A copy, normals and other extra data each make the next points go to a new subset.
-TEST(GCloudPoints, KeepTheirScannerInANewSubset) {
+TEST(CloudCorePoints, KeepTheirScannerInANewSubset) {
     GCloud cloud;
     const GPointDouble scanner(0, 0, 10), next(0, 0, 20);
     const auto addPoints = [&] {

@@ -65,7 +65,7 @@ testing::AssertionResult AreNear(const std::vector<float>& a, const std::vector<
     return testing::AssertionSuccess();
 }
 
-TEST(GCloudValues, FollowTheValueType) {
+TEST(CloudCoreValues, FollowTheValueType) {
     const std::vector<float> values{20.0f, None, 62.25f, 83.0f, 50.0f, 42.0f}, nothing(6, None);
     constexpr float Step = 63.0f / 126.0f;
     const GCloud measured = MakeMeasured(values);
@@ -119,7 +119,7 @@ TEST(GCloudValues, FollowTheValueType) {
     EXPECT_TRUE(AreNear(ReadValues(intense), values, Step / 2));
 }
 
-TEST(GCloudValues, RangeWithinALimit) {
+TEST(CloudCoreValues, RangeWithinALimit) {
     const GCloud cloud = MakeMeasured({1.0f, 4.0f, None, 6.0f, 9.0f});
     float min = -1.0f, max = -1.0f;
     EXPECT_EQ(cloud.GetGradientRangeWithin(min, max, 7.0f, 8.0f), 1);
@@ -135,7 +135,7 @@ int ColourOf(const void* factor, unsigned char* rgb, float value) {
     return 0;
 }
 
-TEST(GCloudValues, BecomeColours) {
+TEST(CloudCoreValues, BecomeColours) {
     const float factor = 2.0f;
     const std::vector<float> values{20.0f, None, 62.5f, 83.0f, 50.0f, 42.0f};
     const std::vector<std::int32_t> colours{40 << 8, 255 << 8, 125 << 8, 166 << 8, 100 << 8, 84 << 8};
@@ -163,7 +163,7 @@ TEST(GCloudValues, BecomeColours) {
     EXPECT_EQ(ReadColours(plain), (std::vector<std::int32_t>{0, 20 << 8, 40 << 8}));
 }
 
-TEST(GCloudValues, ColoursAreWrittenIntoACloudThatHadNone) {
+TEST(CloudCoreValues, ColoursAreWrittenIntoACloudThatHadNone) {
     GCloud cloud;
     AddPoints(cloud, 3);
     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor()))
@@ -172,7 +172,7 @@ TEST(GCloudValues, ColoursAreWrittenIntoACloudThatHadNone) {
     EXPECT_EQ(ReadColours(cloud), std::vector<std::int32_t>(3, Red));
 }
 
-TEST(GCloudValues, IntensitiesOfNewPointsWidenTheRange) {
+TEST(CloudCoreValues, IntensitiesOfNewPointsWidenTheRange) {
     const auto merge = [](GCloud& cloud, std::vector<float> values, float min, float max) {
         Collection::TableClusterOf<float> table;
         for (const float value : values) table.New(value);
@@ -189,7 +189,7 @@ TEST(GCloudValues, IntensitiesOfNewPointsWidenTheRange) {
     EXPECT_TRUE(AreNear(ReadValues(cloud), {30.0f, 40.0f, 35.0f, 20.0f, 36.0f}, 0.2f));
 }
 
-TEST(GCloudValues, SinglePointsOfCopies) {
+TEST(CloudCoreValues, SinglePointsOfCopies) {
     const GCloud source = MakeMeasured({1.0f, 2.0f, 3.0f, 4.0f});
     GCloud cloud = source;
     GCloudSubset& subset = *cloud.GetSubsets()[1];

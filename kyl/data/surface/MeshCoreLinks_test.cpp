@@ -19,7 +19,7 @@ MeshVertex* AddVertex(GPolyhedron& mesh, const GPointDouble& p) {
     return mesh.Vertices[mesh.Vertices.size() - 1];
 }
 
-TEST(GPolyhedronLinks, SoundMeshesAreLeftAlone) {
+TEST(MeshCoreLinks, SoundMeshesAreLeftAlone) {
     for (auto& [name, mesh] : Shapes::AllMeshes()) {
         SCOPED_TRACE(name);
         const GPolyhedron before = mesh;
@@ -34,7 +34,7 @@ TEST(GPolyhedronLinks, SoundMeshesAreLeftAlone) {
     }
 }
 
-TEST(GPolyhedronLinks, MendsLinksAndCounts) {
+TEST(MeshCoreLinks, MendsLinksAndCounts) {
     GPolyhedron mesh = Shapes::Cube();
     mesh.UpdateTriUsing(M::CountTriangles);
     mesh.Vertices[1]->TriUsing = nullptr;
@@ -53,7 +53,7 @@ TEST(GPolyhedronLinks, MendsLinksAndCounts) {
 }
 
 // An unused vertex within the box or on its faces, with each way to drop it.
-TEST(GPolyhedronLinks, UnusedVerticesAndTheBox) {
+TEST(MeshCoreLinks, UnusedVerticesAndTheBox) {
     const struct {
         const char* what;
         GPointDouble place;
@@ -86,7 +86,7 @@ TEST(GPolyhedronLinks, UnusedVerticesAndTheBox) {
     }
 }
 
-TEST(GPolyhedronLinks, RemovingTrianglesKeepsTheVertices) {
+TEST(MeshCoreLinks, RemovingTrianglesKeepsTheVertices) {
     GPolyhedron mesh = Shapes::Torus();
     const std::uint32_t vertices = mesh.Vertices.size();
     std::vector<Triangle*> inserted(mesh.Triangles.begin(), mesh.Triangles.begin() + 2);
@@ -104,7 +104,7 @@ TEST(GPolyhedronLinks, RemovingTrianglesKeepsTheVertices) {
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
 
-TEST(GPolyhedronLinks, FlipsThereAndBack) {
+TEST(MeshCoreLinks, FlipsThereAndBack) {
     GPolyhedron mesh = Shapes::Sheet(3, 3);
     mesh.SetAttribFreeEdge();
     const GPolyhedron before = mesh;
@@ -130,7 +130,7 @@ TEST(GPolyhedronLinks, FlipsThereAndBack) {
     EXPECT_FALSE(mesh.FlipEdge(*mesh.Triangles[0], 3));
 }
 
-TEST(GPolyhedronLinks, PartsKeepTheirPlacesUntilCompacted) {
+TEST(MeshCoreLinks, PartsKeepTheirPlacesUntilCompacted) {
     const GPolyhedron mesh = Shapes::Torus();
     Collection::TableSimpleOf<const Triangle> some;
     for (std::uint32_t i = 100; i < 200; ++i) some.Add(mesh.Triangles[i]);

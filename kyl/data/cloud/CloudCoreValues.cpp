@@ -89,7 +89,7 @@ void ForEachValue(std::span<GCloudSubset* const> subsets, const F& f) {
 
 // ---- Value type
 
-int GCloud::GetColorPIDOfType(int type) {
+int CloudCore::GetColorPIDOfType(int type) {
     switch (type) {
         case FloatValue:
             return GetFactoryTypeId<ExtraData::CloudInspectionExtraData>();
@@ -103,7 +103,7 @@ int GCloud::GetColorPIDOfType(int type) {
 }
 
 // Makes the containers fit a new value type. Their words stay as they are.
-void GCloud::SwitchColorExtraData(int newType) {
+void CloudCore::SwitchColorExtraData(int newType) {
     const int before = GetColorPID(), after = GetColorPIDOfType(newType);
     if (before != -1) UnshareExtraData(before);
     m_Type = newType;
@@ -119,7 +119,7 @@ void GCloud::SwitchColorExtraData(int newType) {
     }
 }
 
-void GCloud::SetType(int type, float min, float max, const ColorValue* value, bool setValues) {
+void CloudCore::SetType(int type, float min, float max, const ColorValue* value, bool setValues) {
     switch (type) {
         case NoValue:
             if (m_Type != NoValue) DeleteExtraData(GetColorPID());
@@ -139,7 +139,7 @@ void GCloud::SetType(int type, float min, float max, const ColorValue* value, bo
     }
 }
 
-void GCloud::BecomeMeasured(float min, float max, const ColorValue* value, bool setValues) {
+void CloudCore::BecomeMeasured(float min, float max, const ColorValue* value, bool setValues) {
     if (m_Type == FloatValue && !value) {
         if (!(min <= max)) return;
     } else {
@@ -160,7 +160,7 @@ void GCloud::BecomeMeasured(float min, float max, const ColorValue* value, bool 
     SetRange(AsStored(min), AsStored(max));
 }
 
-void GCloud::BecomeColored(const ColorValue* value, bool setValues) {
+void CloudCore::BecomeColored(const ColorValue* value, bool setValues) {
     if (m_Type == RgbColor && !value) return;
     const bool hadColours = m_Type == Intensity;
     SwitchColorExtraData(RgbColor);
@@ -179,7 +179,7 @@ void GCloud::BecomeColored(const ColorValue* value, bool setValues) {
     SetValMax(0.0f);
 }
 
-void GCloud::BecomeIntense(float min, float max, const ColorValue* value, bool setValues) {
+void CloudCore::BecomeIntense(float min, float max, const ColorValue* value, bool setValues) {
     const int before = m_Type;
     const float oldMin = GetValMin(), oldMax = GetValMax();
     const bool hasRange = min != 0.0f || max != 0.0f;
@@ -209,7 +209,7 @@ void GCloud::BecomeIntense(float min, float max, const ColorValue* value, bool s
 }
 
 // The steps of the values follow the range; the values stay, as far as the steps can tell them.
-void GCloud::ChangeRangeOfIntensities(float oldMin, float oldMax, float min, float max) {
+void CloudCore::ChangeRangeOfIntensities(float oldMin, float oldMax, float min, float max) {
     const ValueSteps steps(oldMin, oldMax);
     std::array<std::uint8_t, 128> codes;
     for (unsigned code = 0; code < codes.size(); ++code) {
@@ -227,7 +227,7 @@ void GCloud::ChangeRangeOfIntensities(float oldMin, float oldMax, float min, flo
     });
 }
 
-void GCloud::SetColor(float r, float g, float b, bool force) {
+void CloudCore::SetColor(float r, float g, float b, bool force) {
     const ColorValue colour = WithoutValue(r, g, b);
     switch (m_Type) {
         case NoValue:
@@ -250,12 +250,12 @@ void GCloud::SetColor(float r, float g, float b, bool force) {
     }
 }
 
-bool GCloud::UnshareColorExtraData() { return m_Type == NoValue || UnshareExtraData(GetColorPID()); }
+bool CloudCore::UnshareColorExtraData() { return m_Type == NoValue || UnshareExtraData(GetColorPID()); }
 
 // ---- Values of single points
 
-bool GCloud::SetColorValue(const GPointSimple* point, const GCloudSubset* subset, const ColorValue& value,
-                           bool unshare) {
+bool CloudCore::SetColorValue(const GPointSimple* point, const GCloudSubset* subset, const ColorValue& value,
+                              bool unshare) {
     const std::int64_t position = subset->GetData().GetPoints().GetIndex(point);
     if (position < 0) return false;
     if (unshare && m_Type != NoValue && subset->GetIndexInCloud() < m_Subsets.size()) {
@@ -277,11 +277,11 @@ const ColorValue* ValueAt(const GCloudSubset& subset, std::int64_t position) {
 
 }  // namespace
 
-const ColorValue* GCloud::GetAddressOfColorValue(const GPointSimple* point, const GCloudSubset* subset) const {
+const ColorValue* CloudCore::GetAddressOfColorValue(const GPointSimple* point, const GCloudSubset* subset) const {
     return ValueAt(*subset, subset->GetData().GetPoints().GetIndex(point));
 }
 
-const ColorValue* GCloud::GetAddressOfColorValue(std::size_t i) const {
+const ColorValue* CloudCore::GetAddressOfColorValue(std::size_t i) const {
     std::size_t position = 0;
     unsigned subset = 0;
     if (m_Type == NoValue || i >= GetNumber()) return nullptr;
@@ -289,7 +289,7 @@ const ColorValue* GCloud::GetAddressOfColorValue(std::size_t i) const {
     return ValueAt(*m_Subsets[subset], std::int64_t(position));
 }
 
-const ColorValue* GCloud::GetAddressOfColorValueGlobal(std::size_t global) const {
+const ColorValue* CloudCore::GetAddressOfColorValueGlobal(std::size_t global) const {
     std::size_t position = 0;
     const unsigned subset = FindSubsetOfGlobalIndex(global, position);
     return subset == unsigned(-1) ? nullptr : ValueAt(*m_Subsets[subset], std::int64_t(position));
@@ -297,47 +297,47 @@ const ColorValue* GCloud::GetAddressOfColorValueGlobal(std::size_t global) const
 
 // ---- Range of the values
 
-float GCloud::GetValMin() const {
+float CloudCore::GetValMin() const {
     float min = Largest;
     for (const GCloudSubset* const subset : m_Subsets) min = std::min(min, subset->GetValMin());
     return m_Type == NoValue || min == Largest ? 0.0f : min;
 }
 
-float GCloud::GetValMax() const {
+float CloudCore::GetValMax() const {
     float max = -Largest;
     for (const GCloudSubset* const subset : m_Subsets) max = std::max(max, subset->GetValMax());
     return m_Type == NoValue || max == -Largest ? 0.0f : max;
 }
 
-void GCloud::SetValMin(float value) {
+void CloudCore::SetValMin(float value) {
     if (m_Type == NoValue) return;
     for (GCloudSubset* const subset : m_Subsets) subset->SetValMin(value);
 }
 
-void GCloud::SetValMax(float value) {
+void CloudCore::SetValMax(float value) {
     if (m_Type == NoValue) return;
     for (GCloudSubset* const subset : m_Subsets) subset->SetValMax(value);
 }
 
-void GCloud::SetRange(float min, float max) {
+void CloudCore::SetRange(float min, float max) {
     if (min == 0.0f && max == 0.0f) return;
     SetValMin(min);
     SetValMax(max);
 }
 
-int GCloud::GetGradientRange(float& min, float& max, bool update) {
+int CloudCore::GetGradientRange(float& min, float& max, bool update) {
     if (update) UpdateGradientRange();
     return std::as_const(*this).GetGradientRange(min, max);
 }
 
-int GCloud::GetGradientRange(float& min, float& max) const {
+int CloudCore::GetGradientRange(float& min, float& max) const {
     if (m_Type != FloatValue && m_Type != Intensity) return 1;
     min = GetValMin();
     max = GetValMax();
     return 0;
 }
 
-bool GCloud::FindRangeOfValues(float& min, float& max, bool within) const {
+bool CloudCore::FindRangeOfValues(float& min, float& max, bool within) const {
     float low = Largest, high = -Largest;
     for (const GCloudSubset* const subset : m_Subsets) {
         float subsetMin = min, subsetMax = max;
@@ -351,14 +351,14 @@ bool GCloud::FindRangeOfValues(float& min, float& max, bool within) const {
     return true;
 }
 
-int GCloud::GetGradientRangeWithin(float& min, float& max, float low, float high) const {
+int CloudCore::GetGradientRangeWithin(float& min, float& max, float low, float high) const {
     if ((m_Type != FloatValue && m_Type != Intensity) || !FindRangeOfValues(low, high, true)) return 1;
     min = low;
     max = high;
     return 0;
 }
 
-void GCloud::UpdateGradientRange() {
+void CloudCore::UpdateGradientRange() {
     float min = 0.0f, max = 0.0f;
     if ((m_Type == FloatValue || m_Type == Intensity) && FindRangeOfValues(min, max, false)) {
         SetType(m_Type, min, max, nullptr, true);
@@ -476,15 +476,15 @@ int GCloud::TransferFloatDataToColorVal(float min, float max) {
 
 // ---- Flags
 
-bool GCloud::GetFlagGlobal(std::size_t global) const {
+bool CloudCore::GetFlagGlobal(std::size_t global) const {
     std::size_t position = 0;
     const unsigned subset = FindSubsetOfGlobalIndex(global, position);
     return subset != unsigned(-1) && m_Subsets[subset]->GetBitTableConst().GetBit(position);
 }
 
-bool GCloud::SetFlagGlobal(std::size_t global, bool value) { return SetFlagGlobal(global, global, value); }
+bool CloudCore::SetFlagGlobal(std::size_t global, bool value) { return SetFlagGlobal(global, global, value); }
 
-bool GCloud::SetFlagGlobal(std::size_t first, std::size_t last, bool value) {
+bool CloudCore::SetFlagGlobal(std::size_t first, std::size_t last, bool value) {
     std::size_t firstPosition = 0, lastPosition = 0;
     const unsigned firstSubset = FindSubsetOfGlobalIndex(first, firstPosition);
     const unsigned lastSubset = FindSubsetOfGlobalIndex(last, lastPosition);
@@ -493,7 +493,7 @@ bool GCloud::SetFlagGlobal(std::size_t first, std::size_t last, bool value) {
     return true;
 }
 
-bool GCloud::SetFlagGlobal(const Attribute::RangeAttribute& range, bool value) {
+bool CloudCore::SetFlagGlobal(const Attribute::RangeAttribute& range, bool value) {
     std::size_t firstPosition = 0, lastPosition = 0;
     unsigned firstSubset = 0, lastSubset = 0;
     const bool hasPoints = range.First <= range.Last &&
@@ -505,7 +505,7 @@ bool GCloud::SetFlagGlobal(const Attribute::RangeAttribute& range, bool value) {
 }
 
 // Of all stored points from the first to the last one, both included.
-void GCloud::SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, bool value) {
+void CloudCore::SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, bool value) {
     const ScopeOctreeRegen scope(*this);
     for (unsigned s = first.Subset; s <= last.Subset; ++s) {
         const std::size_t count = m_Subsets[s]->GetTotalNumber();
@@ -526,16 +526,16 @@ void GCloud::SetFlags(const GCloudPointRef& first, const GCloudPointRef& last, b
     }
 }
 
-void GCloud::SetBit(const GCloudPointRef& point, bool value) {
+void CloudCore::SetBit(const GCloudPointRef& point, bool value) {
     if (point.Subset < m_Subsets.size()) m_Subsets[point.Subset]->SetBit(point.Position, value);
 }
 
-void GCloud::ResetBits(bool value) {
+void CloudCore::ResetBits(bool value) {
     const ScopeOctreeRegen scope(*this);
     for (GCloudSubset* const subset : m_Subsets) subset->ResetBits(value);
 }
 
-bool GCloud::IsFull() const {
+bool CloudCore::IsFull() const {
     return std::all_of(m_Subsets.begin(), m_Subsets.end(),
                        [](const GCloudSubset* subset) { return subset->GetBitTableConst().AllBitsTrue(); });
 }

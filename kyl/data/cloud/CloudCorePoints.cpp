@@ -25,11 +25,11 @@ namespace {
 std::optional<std::uint32_t> DefaultColour(int type) {
     ColorValue value;
     switch (type) {
-        case GCloud::FloatValue:
+        case CloudCore::FloatValue:
             value.SetValueFloat(ColorValue::NoValue);
             break;
-        case GCloud::RgbColor:
-        case GCloud::Intensity:
+        case CloudCore::RgbColor:
+        case CloudCore::Intensity:
             value.SetCompressedValue(ColorValue::NoCode);
             value.SetRGB(std::uint8_t(128), std::uint8_t(128), std::uint8_t(128));
             break;
@@ -89,13 +89,13 @@ void TakeOpenAttributes(const GCloudSubset& from, GCloudSubset& to) {
 
 // ---- Subsets for new points
 
-unsigned GCloud::CreateSubset(std::size_t n, bool hasReferencePoint) {
+unsigned CloudCore::CreateSubset(std::size_t n, bool hasReferencePoint) {
     AppendNewSubset(new GCloudSubset(n, hasReferencePoint));
     return m_Subsets.size() - 1;
 }
 
 // New points don't go where others share, nor where they would lack extra data.
-unsigned GCloud::GetSubsetIndexForNewPoint() const {
+unsigned CloudCore::GetSubsetIndexForNewPoint() const {
     if (m_Subsets.empty()) return 0;
     const unsigned last = m_Subsets.size() - 1;
     const GCloudSubset& subset = *m_Subsets[last];
@@ -103,9 +103,9 @@ unsigned GCloud::GetSubsetIndexForNewPoint() const {
     return isRefused || !CanTakeFirstPoint(subset) ? last + 1 : last;
 }
 
-void GCloud::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
+void CloudCore::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
     // An octree that is being filled must not come across the new point by chance.
-    if (m_OptimisationLeafSize != -1.0) m_OctreeTask->WaitForAsyncTaskCompletion();
+    if (m_WantsOctree) m_OctreeTask->WaitForAsyncTaskCompletion();
     if (subset < m_Subsets.size()) return;
     const GCloudSubset* const last = m_Subsets.empty() ? nullptr : m_Subsets[m_Subsets.size() - 1];
     const GCloud model(m_Type, 0, 0, hasReferencePoint);  // has the extra data that go with the value type
@@ -115,36 +115,36 @@ void GCloud::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
 
 // ---- Adding
 
-GPointSimple* GCloud::AddPointDoubleInMemory(const GPointDouble& point, unsigned subset, int* frameChanged,
-                                             bool allowReframe) {
+GPointSimple* CloudCore::AddPointDoubleInMemory(const GPointDouble& point, unsigned subset, int* frameChanged,
+                                                bool allowReframe) {
     PrepareForNewPoint(subset, allowReframe);
     const auto colour = DefaultColour(m_Type);
     if (!colour) return m_Subsets[subset]->AddPointInMemory(point, frameChanged, allowReframe);
     return m_Subsets[subset]->AddPointInMemory(WithColour(point, *colour), frameChanged, allowReframe);
 }
 
-GPointSimple* GCloud::AddPointDoubleInMemory(const GPointDoubleCol& point, unsigned subset, int* frameChanged,
-                                             bool allowReframe) {
+GPointSimple* CloudCore::AddPointDoubleInMemory(const GPointDoubleCol& point, unsigned subset, int* frameChanged,
+                                                bool allowReframe) {
     AdaptToValue(ColorValue(point.colour));
     PrepareForNewPoint(subset, true);
     return m_Subsets[subset]->AddPointInMemory(point, frameChanged, allowReframe);
 }
 
-GPointSimple* GCloud::AddPointSimpleInMemory(const GPointSimple& point, unsigned subset) {
+GPointSimple* CloudCore::AddPointSimpleInMemory(const GPointSimple& point, unsigned subset) {
     PrepareForNewPoint(subset, true);
     const auto colour = DefaultColour(m_Type);
     if (!colour) return m_Subsets[subset]->AddPointInMemory(point, false);
     return m_Subsets[subset]->AddPointInMemory(GPointSimpleCol{point, *colour}, false);
 }
 
-GPointSimple* GCloud::AddPointSimpleInMemory(const GPointSimpleCol& point, unsigned subset) {
+GPointSimple* CloudCore::AddPointSimpleInMemory(const GPointSimpleCol& point, unsigned subset) {
     AdaptToValue(ColorValue(point.colour));
     PrepareForNewPoint(subset, true);
     return m_Subsets[subset]->AddPointInMemory(point, false);
 }
 
 // Makes the value type and the range of the values fit a point that comes with a value.
-void GCloud::AdaptToValue(const ColorValue& value) {
+void CloudCore::AdaptToValue(const ColorValue& value) {
     if (value.IsColour()) {
         if (m_Type == NoValue || m_Type == FloatValue) SetType(RgbColor, 0.0f, 0.0f, nullptr, true);
         return;
@@ -160,17 +160,17 @@ void GCloud::AdaptToValue(const ColorValue& value) {
     if (isFirst || v > max) SetValMax(v);
 }
 
-void GCloud::AddPointInMemory(const GPointDouble& point) {
+void CloudCore::AddPointInMemory(const GPointDouble& point) {
     int replaced = -1;
     AddPointInDensity(point, replaced, 2, true);
 }
 
-void GCloud::AddPointInMemory(const GPointDoubleCol& point) {
+void CloudCore::AddPointInMemory(const GPointDoubleCol& point) {
     int replaced = -1;
     AddPointInDensity(point, replaced, 2, true);
 }
 
-void GCloud::AddPointsInMemory(const std::vector<GPointSimple>& points) {
+void CloudCore::AddPointsInMemory(const std::vector<GPointSimple>& points) {
     if (points.empty()) return;
     PrepareForNewPoint(0, true);
     GCloudSubset& subset = *m_Subsets[0];
@@ -180,7 +180,7 @@ void GCloud::AddPointsInMemory(const std::vector<GPointSimple>& points) {
     } else {
         subset.AddPointsInMemory(points);
     }
-    if (m_OptimisationLeafSize == -1.0) return;
+    if (!m_WantsOctree) return;
     if (GetOptimStructState() == OctreeState::None) {  // a new octree takes all points at once
         UpdateOctree(nullptr, nullptr, WaitMode::DontWait, 0, nullptr, nullptr);
         return;
@@ -190,24 +190,24 @@ void GCloud::AddPointsInMemory(const std::vector<GPointSimple>& points) {
     }
 }
 
-int GCloud::AddPointInDensity(const GPointDouble& point, int& replaced, int mode, bool allowReframe) {
+int CloudCore::AddPointInDensity(const GPointDouble& point, int& replaced, int mode, bool allowReframe) {
     return AddPointInDensity(point, GetSubsetIndexForNewPoint(), replaced, mode, allowReframe);
 }
 
-int GCloud::AddPointInDensity(const GPointDoubleCol& point, int& replaced, int mode, bool allowReframe) {
+int CloudCore::AddPointInDensity(const GPointDoubleCol& point, int& replaced, int mode, bool allowReframe) {
     return AddPointInDensity(point, GetSubsetIndexForNewPoint(), replaced, mode, allowReframe);
 }
 
-int GCloud::AddPointInDensity(const GPointDouble& point, const unsigned& subset, int& replaced, int mode,
-                              bool allowReframe) {
+int CloudCore::AddPointInDensity(const GPointDouble& point, const unsigned& subset, int& replaced, int mode,
+                                 bool allowReframe) {
     const int s = int(subset);
     int frameChanged = 0;
     GPointSimple* const stored = AddPointDoubleInMemory(point, subset, &frameChanged, allowReframe);
     return AddPointToOctree(stored, s, replaced, frameChanged, mode) < 0 ? -1 : s;
 }
 
-int GCloud::AddPointInDensity(const GPointDoubleCol& point, const unsigned& subset, int& replaced, int mode,
-                              bool allowReframe) {
+int CloudCore::AddPointInDensity(const GPointDoubleCol& point, const unsigned& subset, int& replaced, int mode,
+                                 bool allowReframe) {
     const int s = int(subset);
     int frameChanged = 0;
     GPointSimple* const stored = AddPointDoubleInMemory(point, subset, &frameChanged, allowReframe);
@@ -216,7 +216,7 @@ int GCloud::AddPointInDensity(const GPointDoubleCol& point, const unsigned& subs
 
 // ---- Points with extra data
 
-int GCloud::AddPoint(const GCloudPointData& point, bool allowReframe) {
+int CloudCore::AddPoint(const GCloudPointData& point, bool allowReframe) {
     if (point.Subset < 0) {
         PrepareForNewPoint(0, true);
         const int last = int(m_Subsets.size()) - 1;
@@ -228,15 +228,15 @@ int GCloud::AddPoint(const GCloudPointData& point, bool allowReframe) {
     return AddWithExtraData(point, unsigned(point.Subset), replaced, 2, allowReframe);
 }
 
-int GCloud::AddPointInDensity(const GCloudPointData& point, const unsigned& subset, int& replaced, int mode,
-                              bool allowReframe) {
+int CloudCore::AddPointInDensity(const GCloudPointData& point, const unsigned& subset, int& replaced, int mode,
+                                 bool allowReframe) {
     const GCloudSubset& target = *m_Subsets[subset];
     if (target.GetTotalNumber() > 0 && (target.IsSharingGCData() || !HasSameTypes(target, point))) return -1;
     return AddWithExtraData(point, subset, replaced, mode, allowReframe);
 }
 
-int GCloud::AddWithExtraData(const GCloudPointData& point, unsigned subset, int& replaced, int mode,
-                             bool allowReframe) {
+int CloudCore::AddWithExtraData(const GCloudPointData& point, unsigned subset, int& replaced, int mode,
+                                bool allowReframe) {
     const int added =
         point.HasColor && point.Color
             ? AddPointInDensity(WithColour(*point.Point, point.Color->Word), subset, replaced, mode, allowReframe)
@@ -279,7 +279,7 @@ void GCloudPointData::Clear() {
     ExtraData.clear();
 }
 
-int GCloud::AddStripe(const double* xyz, int n, int mode, bool allowReframe, int) {
+int CloudCore::AddStripe(const double* xyz, int n, int mode, bool allowReframe, int) {
     try {
         const unsigned subset = GetSubsetIndexForNewPoint();
         int accepted = 0;
@@ -296,7 +296,7 @@ int GCloud::AddStripe(const double* xyz, int n, int mode, bool allowReframe, int
     }
 }
 
-int GCloud::AddStripe(const Scanner::StripeData& stripe) try {
+int CloudCore::AddStripe(const Scanner::StripeData& stripe) try {
     static_assert(sizeof(GPointDouble) == 3 * sizeof(double));
     const auto* const xyz = reinterpret_cast<const double*>(stripe.GetPoints().data());
     return AddStripe(xyz, int(stripe.GetPointCount()), 2, true, 0);
@@ -307,7 +307,7 @@ int GCloud::AddStripe(const Scanner::StripeData& stripe) try {
 
 // ---- Removing
 
-unsigned GCloud::FindSubsetOfGlobalIndex(std::size_t global, std::size_t& position) const {
+unsigned CloudCore::FindSubsetOfGlobalIndex(std::size_t global, std::size_t& position) const {
     position = global;
     for (unsigned s = 0; s < m_Subsets.size(); ++s) {
         const std::size_t count = m_Subsets[s]->GetTotalNumber();
@@ -318,13 +318,13 @@ unsigned GCloud::FindSubsetOfGlobalIndex(std::size_t global, std::size_t& positi
     return unsigned(-1);
 }
 
-void GCloud::RemovePointFromMemoryGlobal(std::size_t global) {
+void CloudCore::RemovePointFromMemoryGlobal(std::size_t global) {
     std::size_t position = 0;
     const unsigned subset = FindSubsetOfGlobalIndex(global, position);
     if (subset != unsigned(-1)) m_Subsets[subset]->GetData().RemovePointFromMemoryGlobal(position);
 }
 
-void GCloud::RemoveLastPointFromMemoryGlobal(bool fromStructures) {
+void CloudCore::RemoveLastPointFromMemoryGlobal(bool fromStructures) {
     if (m_Subsets.empty()) return;
     GCloudSubset& subset = *m_Subsets[m_Subsets.size() - 1];
     GCloudData& data = subset.GetData();
@@ -334,14 +334,14 @@ void GCloud::RemoveLastPointFromMemoryGlobal(bool fromStructures) {
     if (fromStructures && FindOctree(this)) RemovePointFromOctree(&data.GetPoints()[last], subset);
 }
 
-int GCloud::RemovePointFromOctree(const GPointSimple* point, int subset) {
+int CloudCore::RemovePointFromOctree(const GPointSimple* point, int subset) {
     return RemovePointFromOctree(point, *m_Subsets[std::size_t(subset)]);
 }
 
 // ---- Range attributes
 
-bool GCloud::AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position,
-                          const GVector3* direction) {
+bool CloudCore::AddAttribute(Attribute::RangeAttribute& attribute, const GPointDouble* position,
+                             const GVector3* direction) {
     const unsigned index = GetSubsetIndexForNewAttribute(*this);
     const bool isNew = index >= m_Subsets.size();
     PrepareForNewPoint(index, true);
@@ -354,15 +354,15 @@ bool GCloud::AddAttribute(Attribute::RangeAttribute& attribute, const GPointDoub
     return subset.GetData().AddAttribute(attribute);
 }
 
-bool GCloud::NewPatch(std::size_t id, const GPointDouble* position, const GVector3* direction,
-                      const std::string* name) {
+bool CloudCore::NewPatch(std::size_t id, const GPointDouble* position, const GVector3* direction,
+                         const std::string* name) {
     Attribute::CloudPatch patch;
     patch.Id = id;
     if (name) patch.Name = *name;
     return AddAttribute(patch, position, direction);
 }
 
-bool GCloud::NewStripe(std::string name, const GVector3& direction, const GPointDouble* position) {
+bool CloudCore::NewStripe(std::string name, const GVector3& direction, const GPointDouble* position) {
     Attribute::CloudStripe stripe;
     if (name.empty()) {
         const unsigned index = GetSubsetIndexForNewAttribute(*this);
@@ -374,8 +374,8 @@ bool GCloud::NewStripe(std::string name, const GVector3& direction, const GPoint
     return AddAttribute(stripe, position, &direction);
 }
 
-bool GCloud::NewTile(std::size_t id, unsigned rows, unsigned columns, const GVector3* direction,
-                     const GPointDouble* position) {
+bool CloudCore::NewTile(std::size_t id, unsigned rows, unsigned columns, const GVector3* direction,
+                        const GPointDouble* position) {
     Attribute::CloudTile tile;
     tile.Id = id;
     tile.Rows = rows;

@@ -176,7 +176,7 @@ TEST(GCloudScanner, FindsTheNearestOfManyStationsAsByTryingAll) {
     }
 }
 
-TEST(GCloudExtraData, OfAllSubsets) {
+TEST(CloudCoreExtraData, OfAllSubsets) {
     GCloud cloud;
     AddPoints(cloud, 3);
     cloud.AppendNewSubset(new GCloudSubset(2));
@@ -204,7 +204,7 @@ TEST(GCloudExtraData, OfAllSubsets) {
 // A selection that gets values of its own stores only its points, when that takes less memory.
 // Some types have a default value that makes sense for any point. So points without such a value stay together with
 // those that have one, however they come in.
-TEST(GCloudExtraData, ThatAllPointsGetKeepsThemTogether) {
+TEST(CloudCoreExtraData, ThatAllPointsGetKeepsThemTogether) {
     for (const int typeId : {GetFactoryTypeId<ExtraData::CloudClassificationExtraData>(), Scan}) {
         const bool isForAll = typeId != Scan;
         GCloud cloud;
@@ -228,7 +228,7 @@ TEST(GCloudExtraData, ThatAllPointsGetKeepsThemTogether) {
     }
 }
 
-TEST(GCloudExtraData, OfASelectionIsStoredForItsPoints) {
+TEST(CloudCoreExtraData, OfASelectionIsStoredForItsPoints) {
     GCloud source;
     AddPoints(source, 50000);
     source.AddExtraData(Scan);
@@ -250,7 +250,7 @@ TEST(GCloudExtraData, OfASelectionIsStoredForItsPoints) {
 }
 
 // Threads that copy, read, change and destroy clouds that share their values. It is for the thread checker.
-TEST(GCloudExtraData, ThreadsUseCloudsThatShareValues) {
+TEST(CloudCoreExtraData, ThreadsUseCloudsThatShareValues) {
     GCloud source;
     AddPoints(source, 20000);
     source.AddExtraData(Scan);

@@ -13,15 +13,15 @@ using General::GetFactoryTypeId;
 
 // ---- Scanner attributes
 
-void GCloud::SetScanningDirection(const GVector3& direction) {
+void CloudCore::SetScanningDirection(const GVector3& direction) {
     for (GCloudSubset* const subset : m_Subsets) subset->SetScanningDirection(direction);
 }
 
-void GCloud::SetScanningPosition(const GPointDouble& position) {
+void CloudCore::SetScanningPosition(const GPointDouble& position) {
     for (GCloudSubset* const subset : m_Subsets) subset->SetScanningPosition(position);
 }
 
-bool GCloud::IsScanningFeatureDefinedInAttribute(int typeId, ScanFeature feature, bool onAll) const {
+bool CloudCore::IsScanningFeatureDefinedInAttribute(int typeId, ScanFeature feature, bool onAll) const {
     if (feature < ScanFeature::Direction || feature > ScanFeature::AnyDirection) return false;
     bool hasAttributes = false;
     for (const GCloudSubset* const subset : m_Subsets) {
@@ -37,27 +37,27 @@ bool GCloud::IsScanningFeatureDefinedInAttribute(int typeId, ScanFeature feature
     return onAll && hasAttributes;
 }
 
-bool GCloud::IsScanningFeatureDefinedOnAllPoints(ScanFeature feature) const {
+bool CloudCore::IsScanningFeatureDefinedOnAllPoints(ScanFeature feature) const {
     return std::all_of(m_Subsets.begin(), m_Subsets.end(), [&](const GCloudSubset* subset) {
         return subset->GetNumber() == 0 || subset->FindScanFeatureStorage(feature) != ScanFeatureStorage::None;
     });
 }
 
-bool GCloud::IsScanningDirectionDefinedOnAllPoints() const {
+bool CloudCore::IsScanningDirectionDefinedOnAllPoints() const {
     return GetNumber() > 0 && IsScanningFeatureDefinedOnAllPoints(ScanFeature::Direction);
 }
 
-bool GCloud::IsScanningPositionDefinedOnAllPoints() const {
+bool CloudCore::IsScanningPositionDefinedOnAllPoints() const {
     return GetNumber() > 0 && IsScanningFeatureDefinedOnAllPoints(ScanFeature::Position);
 }
 
-unsigned GCloud::GetTotalAttributeCount(int typeId, bool all) const {
+unsigned CloudCore::GetTotalAttributeCount(int typeId, bool all) const {
     unsigned count = 0;
     for (const GCloudSubset* const subset : m_Subsets) count += subset->GetTotalAttributeCount(typeId, all);
     return count;
 }
 
-bool GCloud::IsAttributeDefined(int typeId, bool onAllPoints) const {
+bool CloudCore::IsAttributeDefined(int typeId, bool onAllPoints) const {
     const auto hasAttributes = [&](const GCloudSubset* subset) {
         if (!onAllPoints) return subset->GetTotalAttributeCount(typeId, false) != 0;
         const GCloudAttributeSetBase& set = subset->GetData().GetAttributeSets().GetAttributeSet(typeId);
@@ -67,7 +67,7 @@ bool GCloud::IsAttributeDefined(int typeId, bool onAllPoints) const {
                        : std::any_of(m_Subsets.begin(), m_Subsets.end(), hasAttributes);
 }
 
-bool GCloud::DeleteAttributes(int typeId) {
+bool CloudCore::DeleteAttributes(int typeId) {
     if (typeId == -1) return false;
     bool isDone = true;
     for (GCloudSubset* const subset : m_Subsets) {
@@ -80,50 +80,50 @@ bool GCloud::DeleteAttributes(int typeId) {
 
 // ---- Extra data
 
-bool GCloud::AddExtraData(int typeId) {
+bool CloudCore::AddExtraData(int typeId) {
     if (typeId == -1) return false;
     bool isAdded = false;
     for (GCloudSubset* const subset : m_Subsets) isAdded |= subset->AddExtraData(typeId, AutoCompacts) >= 0;
     return isAdded;
 }
 
-bool GCloud::DeleteExtraData(int typeId) {
+bool CloudCore::DeleteExtraData(int typeId) {
     if (typeId == -1) return false;
     bool isDeleted = false;
     for (GCloudSubset* const subset : m_Subsets) isDeleted |= subset->RemoveExtraData(typeId);
     return isDeleted;
 }
 
-bool GCloud::IsExtraDataDefinedOnAllPoints(int typeId) const {
+bool CloudCore::IsExtraDataDefinedOnAllPoints(int typeId) const {
     const bool isEmpty = GetNumber() == 0;
     return typeId != -1 && std::all_of(m_Subsets.begin(), m_Subsets.end(), [&](const GCloudSubset* subset) {
                return (!isEmpty && subset->GetNumber() == 0) || subset->IsExtraDataDefined(typeId);
            });
 }
 
-bool GCloud::IsExtraDataShared(int typeId) const {
+bool CloudCore::IsExtraDataShared(int typeId) const {
     return typeId != -1 && std::any_of(m_Subsets.begin(), m_Subsets.end(), [&](const GCloudSubset* subset) {
                const Container container = subset->GetExtraData(typeId);
                return container && container->IsShared();
            });
 }
 
-bool GCloud::UnshareExtraData(int typeId) {
+bool CloudCore::UnshareExtraData(int typeId) {
     if (typeId == -1) return false;
     for (GCloudSubset* const subset : m_Subsets) subset->UnshareExtraData(typeId, AutoCompacts);
     return true;
 }
 
-GCloud::Container GCloud::GetExtraData(int typeId, unsigned subset) const {
+CloudCore::Container CloudCore::GetExtraData(int typeId, unsigned subset) const {
     return subset < m_Subsets.size() ? m_Subsets[subset]->GetExtraData(typeId) : nullptr;
 }
 
-void GCloud::GetExtraDataForEachSubset(int typeId, std::vector<Container>& containers) const {
+void CloudCore::GetExtraDataForEachSubset(int typeId, std::vector<Container>& containers) const {
     containers.clear();
     for (const GCloudSubset* const subset : m_Subsets) containers.push_back(subset->GetExtraData(typeId));
 }
 
-unsigned GCloud::GetExtraDataCount() const {
+unsigned CloudCore::GetExtraDataCount() const {
     std::vector<int> types;
     for (const GCloudSubset* const subset : m_Subsets) {
         const std::vector<int> more = subset->GetContainedLocalExtraData();
