@@ -4,7 +4,7 @@
 
 #include <ostream>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -91,7 +91,7 @@ void ArgumentContent(std::ostream& stream, const Triangle& triangle) {
 
 template <>
 void ArgumentContent(std::ostream& stream, const Data::Cloud::GCloud& cloud) {
-    stream << "(PointNumber)" << cloud.GetNumber();
+    stream << "(PointNumber)" << CoreOf(cloud).GetNumber();
 }
 template <>
 void ArgumentContent(std::ostream& stream, const Data::Cloud::PointCloud& cloud) {

@@ -1,8 +1,8 @@
 // The geometry of dumps (kyl/foundation/Dump.h): each kind goes into its native file. What the writers answer isn't
 // looked at, for a dump that fails must not disturb the algorithm.
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"

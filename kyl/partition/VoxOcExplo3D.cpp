@@ -1,6 +1,6 @@
 #include "kyl/partition/VoxOcExplo3D.h"
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -20,7 +20,7 @@ bool VoxOcExplo3D::GetCurrentPoint(const VoxOctree3D& leaf, GPointDouble& positi
 }
 
 VoxOcExplo3D ConstructVoxOcExplo3D(const GCloud& cloud) {
-    const VoxBaseMulti* const octree = cloud.GetOctree(true);
+    const VoxBaseMulti* const octree = CoreOf(cloud).GetOctree(true);
     return octree ? VoxOcExplo3D{octree->rootSide, 0.0, octree->rootCentre, octree->GetRoot()} : VoxOcExplo3D{};
 }
 

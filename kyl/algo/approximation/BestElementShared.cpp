@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Approximation::BestElementShared {
@@ -39,7 +39,7 @@ void transformPointsToCentroid(const Data::Cloud::GCloud* cloud, const GPointDou
                                std::vector<GPointDouble>& out) {
     namespace TBBHelper = Multithread::TBBHelper;
     constexpr std::size_t Grain = 8192;
-    out.resize(cloud->GetNumber());
+    out.resize(CoreOf(*cloud).GetNumber());
     const Data::Cloud::CloudRange points(*cloud, Data::Cloud::Component::Coordinate());
     TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points, Grain), [&](const auto& chunk) {
         std::size_t i = chunk.begin().GetPointIndex();

@@ -7,8 +7,8 @@
 #include <limits>
 #include <numbers>
 
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Circles.h"
@@ -109,9 +109,9 @@ Points ComputeExtremumPointInEachCircleSection(unsigned sectionCount, const GPoi
                                                const GVector3& normal, const GCloud* cloud, short inner) {
     constexpr double FullTurn = 2.0 * std::numbers::pi;
     const unsigned count = std::min(sectionCount, MostPoints);
-    if (count == 0 || cloud->GetNumber() == 0) return {};
+    if (count == 0 || CoreOf(*cloud).GetNumber() == 0) return {};
     const GVector3 z = normal.Normalized();
-    GVector3 x = Cross(cloud->GetPoint(0) - centre, z);
+    GVector3 x = Cross(CoreOf(*cloud).GetPoint(0) - centre, z);
     if (x.Normalize() < Math::Utility::ZERO_DBLE) x = GVector3::FindOrthogonal(z);  // the first point is on the axis
     const GVector3 y = Cross(z, x);
 

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Exceptions.h"
@@ -37,7 +37,7 @@ bool HasNormalsOnAllPoints(const PointCloud& cloud) {
 }
 
 double SearchRadiusFor(const PointCloud& cloud, double wanted) {
-    const auto* const octree = cloud.Convert().GetOctree(true);
+    const auto* const octree = CoreOf(cloud).GetOctree(true);
     if (!octree) throw Exception::ImpossibleOperation();
     return wanted > 0.0 ? wanted : 2.5 * octree->GetAvgDistPoint();
 }

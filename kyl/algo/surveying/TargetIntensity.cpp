@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "kyl/algo/surveying/TargetIntensity_internal.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudUtility.h"
-#include "kyl/data/cloud/GCloud.h"
 
 namespace kyl::Algo::Surveying {
 
@@ -37,7 +37,7 @@ int FindMiddleBin(const Histogram& histogram) {
 
 // The range that the cloud keeps isn't asked: it is that of the whole scan, in which one reflector may outshine the
 // target by far, and it may be older than the values.
-std::pair<float, float> FindRange(const GCloud& cloud, int typeId) {
+std::pair<float, float> FindRange(const CloudCore& cloud, int typeId) {
     if (typeId != -1) return Data::Cloud::CloudUtility::ComputeExtradataRange<float>(cloud, typeId);
     float min = ColorValue::NoValue, max = -ColorValue::NoValue;
     ForEachValue(cloud, typeId, [&](const GPointDouble&, float value) {

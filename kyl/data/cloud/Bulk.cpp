@@ -5,8 +5,8 @@
 #include <limits>
 #include <tuple>
 
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 
 namespace kyl::Data::Cloud {
@@ -36,7 +36,7 @@ Bulk Enclose(std::vector<GPointDouble>& points, std::size_t rank) {
 }  // namespace
 
 std::vector<GPointDouble> SamplePlaces(const GCloud& cloud, std::uint64_t wanted) {
-    const std::uint64_t count = cloud.GetNumber();
+    const std::uint64_t count = CoreOf(cloud).GetNumber();
     wanted = std::min(wanted, count);
     std::vector<GPointDouble> sample;
     for (std::uint64_t i = 0; i < wanted; ++i) {
@@ -63,8 +63,9 @@ Bulk FindBulk(const GCloud& cloud) {
 
 GBBox ComputeBoxWithoutStrays(const GCloud& cloud) {
     const Bulk bulk = FindBulk(cloud);
-    const GPointDouble lower = cloud.GetLowerPoint(), upper = cloud.GetUpperPoint();
-    if (cloud.GetNumber() > 0 && lower.x <= upper.x && bulk.IsNear(lower) && bulk.IsNear(upper)) return {lower, upper};
+    const GPointDouble lower = CoreOf(cloud).GetLowerPoint(), upper = CoreOf(cloud).GetUpperPoint();
+    if (CoreOf(cloud).GetNumber() > 0 && lower.x <= upper.x && bulk.IsNear(lower) && bulk.IsNear(upper))
+        return {lower, upper};
     GBBox box;
     for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
         if (bulk.IsNear(p)) box.Update(p);

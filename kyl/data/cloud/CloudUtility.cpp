@@ -2,9 +2,9 @@
 
 #include <limits>
 
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/primitive/ColorValue.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -18,7 +18,7 @@ template <class V>
 std::pair<V, V> CloudUtility::ComputeExtradataRange(const GCloud& cloud, int typeId) {
     using Range = std::pair<V, V>;
     const Range none(std::numeric_limits<V>::max(), std::numeric_limits<V>::lowest());
-    if (!cloud.IsExtraDataDefinedOnAllPoints(typeId)) return none;
+    if (!CoreOf(cloud).IsExtraDataDefinedOnAllPoints(typeId)) return none;
     if (!ExtraData::Details::GetCloudExtraDataConversionPolicy<V>(typeId)) return none;
     const CloudRange values(cloud, Component::ReadExtraDataPID<V>{typeId});
     const auto widen = [](const auto& chunk, Range range) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ostream>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/geometry/Projection.h"
@@ -55,8 +55,8 @@ void iS3_MultiLineHelper::DeleteVertex(Primitive::LineVertex* vertex) noexcept {
 
 int iS3_MultiLineHelper::RetrieveBestLineExtremities(const Cloud::GCloud& cloud, const GPointDouble& a,
                                                      const GPointDouble& b, GPointDouble& start, GPointDouble& end) {
-    if (cloud.GetNumber() == 0) return 1;
-    const GPointDouble low = cloud.GetLowerPoint(), high = cloud.GetUpperPoint();
+    if (CoreOf(cloud).GetNumber() == 0) return 1;
+    const GPointDouble low = CoreOf(cloud).GetLowerPoint(), high = CoreOf(cloud).GetUpperPoint();
     double least = 0.0, most = 0.0;
     for (int i = 0; i < 8; ++i) {
         const GPointDouble corner(i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z);

@@ -4,8 +4,8 @@
 #include <numeric>
 
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/component/ExtraData.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/Mesh.h"
@@ -62,7 +62,7 @@ void AddTileToCloud(const TileData& tile, PointCloud& cloud) {
     CellIndex::Value cell = 0;
     Data::Cloud::GCloudPointData data;
     data.Point = &point;
-    data.Subset = int(cloud.Convert().GetSubsets().size()) - 1;  // which has just got the attribute
+    data.Subset = int(CoreOf(cloud).GetSubsets().size()) - 1;  // which has just got the attribute
     data.AddExtraData<CellIndex>(cell);
     for (const TilePoint& p : tile.GetPoints()) {
         point = p.ToDouble();

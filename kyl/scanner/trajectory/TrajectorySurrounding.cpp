@@ -2,7 +2,7 @@
 // that is fixed to the scanner: a rod downwards, and cones ahead and to the sides that stay just clear of the ground.
 #include <algorithm>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/PointTests_internal.h"
@@ -97,7 +97,7 @@ double Greatest(std::span<const Node> nodes, double Node::*value) {
 }  // namespace
 
 void Trajectory::ComputeAltituteAndSurrounding(const PointCloud& cloud, double step) {
-    if (m_Nodes.empty() || cloud.IsEmpty() || !cloud.Convert().GetOctree(true)) return;
+    if (m_Nodes.empty() || cloud.IsEmpty() || !CoreOf(cloud).GetOctree(true)) return;
     std::vector<Node*> probed = {&m_Nodes.front()};
     double way = 0.0;
     for (std::size_t i = 1; i < m_Nodes.size(); ++i) {

@@ -7,8 +7,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/solver/SymmetricEigen.h"
@@ -72,10 +72,10 @@ void VoxelsOnBorder::Initialize(const GPointDouble& lower, const GPointDouble& u
 }
 
 void VoxelsOnBorder::Initialize(const GCloud& cloud, unsigned nx, unsigned ny, unsigned nz, const DrawCallback* draw) {
-    if (cloud.GetNumber() == 0)
+    if (CoreOf(cloud).GetNumber() == 0)
         Initialize(GPointDouble(), GPointDouble(), nx, ny, nz);
     else
-        Initialize(cloud.GetLowerPoint(), cloud.GetUpperPoint(), nx, ny, nz);
+        Initialize(CoreOf(cloud).GetLowerPoint(), CoreOf(cloud).GetUpperPoint(), nx, ny, nz);
 
     std::vector<VoxelStatistics> voxels(1);  // the first stands for all empty ones
     std::vector<std::size_t> slots(GetVoxelCount(), 0);

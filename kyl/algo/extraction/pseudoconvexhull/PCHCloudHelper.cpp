@@ -7,8 +7,8 @@
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/KDTree.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Logger.h"

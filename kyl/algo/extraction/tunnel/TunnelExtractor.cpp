@@ -4,7 +4,7 @@
 
 #include "kyl/algo/extraction/tunnel/ExtractTunnel.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
 

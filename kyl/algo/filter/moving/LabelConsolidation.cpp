@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "kyl/algo/filter/moving/RayVotes.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -110,7 +110,7 @@ void Ballot::Consolidate(double similarityPercentage, Thermometer* gauge, const 
     Grow(labels, progress.Next());
     smooth();
 
-    GCloud& cloud = m_Cloud.Convert();
+    CloudCore& cloud = CoreOf(m_Cloud);
     RemovalList removals;
     for (Data::Cloud::CloudCursor cursor(cloud, 0); !cursor.IsAtEnd(); cursor.Increment()) {
         if (labels[cursor.GetPointIndex()] == Label::Moving) removals.push_back(cursor.GetGlobalIndex());

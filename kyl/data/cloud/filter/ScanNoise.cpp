@@ -15,8 +15,8 @@
 
 #include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"

@@ -4,7 +4,7 @@
 #include <limits>
 #include <numbers>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"

@@ -8,7 +8,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 #include "kyl/algo/toolbox/mesh/SuggestedParameters.h"
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -23,7 +23,7 @@ namespace {
 // Stored points are floats: a millionth of the cloud's diagonal is about what they can tell apart. 0: no change.
 double AccuracyFor(const PointCloud& cloud) {
     if (cloud.IsEmpty()) return 0.0;
-    const double accuracy = (cloud.Convert().GetUpperPoint() - cloud.Convert().GetLowerPoint()).Length() / 1e6;
+    const double accuracy = (CoreOf(cloud).GetUpperPoint() - CoreOf(cloud).GetLowerPoint()).Length() / 1e6;
     return accuracy > Math::Utility::s_AbsoluteAccuracy && std::isfinite(accuracy) ? accuracy : 0.0;
 }
 

@@ -11,7 +11,7 @@
 
 #include "kyl/algo/selection/SelectTrianglesWithBadAspect.h"
 #include "kyl/algo/toolbox/CloudToolbox.h"
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -87,7 +87,7 @@ void InsertCloud(const Cloud::GCloud& cloud, double tolerance, int flags, Triang
     using namespace Partition::Octree3D;
     constexpr double TwoDiagonals = 3.4641016151377544;  // of a unit cube
     const std::unique_ptr<VoxBaseMulti> octree(
-        cloud.OctreeCreate(tolerance / TwoDiagonals, 0, 0, 0, 0.0, nullptr, nullptr));
+        CoreOf(cloud).OctreeCreate(tolerance / TwoDiagonals, 0, 0, 0, 0.0, nullptr, nullptr));
     if (!octree) throw Exception::ImpossibleOperation();
 
     const bool takesAll = !(flags & AlongDirection::RepresentativesOnly);

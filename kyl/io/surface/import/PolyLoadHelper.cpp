@@ -11,7 +11,7 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/edit/OpenBorder_internal.h"
@@ -232,7 +232,7 @@ private:
         });
         ifBrokenOff.Drop();
         if (!m_Cloud) return;
-        for (const MeshVertex* const v : mesh.Vertices) m_Cloud->AddPointInMemory(v->Position);
+        for (const MeshVertex* const v : mesh.Vertices) CoreOf(*m_Cloud).AddPointInMemory(v->Position);
     }
 
     void DressAll(const TriangleSoup& soup) {
@@ -325,7 +325,7 @@ private:
         if (!corner.ExtraData.IsEmpty()) corner.ExtraData.TransferExtraData(made->ExtraData);
         Piece().Vertices.RecordNewElm(made.get());
         MeshVertex* const v = made.release();
-        if (m_Cloud) m_Cloud->AddPointInMemory(v->Position);
+        if (m_Cloud) CoreOf(*m_Cloud).AddPointInMemory(v->Position);
         return m_Border.Add(v);
     }
 

@@ -1,6 +1,6 @@
 #include "kyl/algo/extraction/tunnel/legacy/ExtractSlice.h"
 
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -8,7 +8,7 @@
 namespace kyl::Algo::TunnelExtractor_V1 {
 namespace {
 
-void AddWithScanDirection(GCloud& cloud, const GPointDouble& point, const GVector3& direction) {
+void AddWithScanDirection(CloudCore& cloud, const GPointDouble& point, const GVector3& direction) {
     Data::Cloud::GCloudPointData data;
     data.Point = &point;
     data.AddExtraData<Data::ExtraData::CloudScanDirExtraData>(direction);
@@ -30,7 +30,7 @@ ExtractSliceParameters::ExtractSliceParameters(double step, bool chainSelection)
 void ExtractSlice::getCloudFromExteriorPoints(GCloud& cloud) const {
     for (const GPointDouble& local : m_ExteriorPoints) {
         const GVector3 radial = GVector3(local.x, 0.0, local.z).Normalized();
-        AddWithScanDirection(cloud, m_MatrixLocal2World * local, m_MatrixLocal2World * radial);
+        AddWithScanDirection(CoreOf(cloud), m_MatrixLocal2World * local, m_MatrixLocal2World * radial);
     }
 }
 
@@ -38,7 +38,7 @@ void ExtractSlice::getCloudFromComputedLine(GCloud& cloud) const {
     if (!m_ComputedLine) return;
     for (std::size_t i = 0; i < m_ComputedLine->GetPointCount(); ++i) {
         const GPointDouble& vertex = m_ComputedLine->GetPoint(i);
-        AddWithScanDirection(cloud, vertex, (vertex - getCenter()).Normalized());
+        AddWithScanDirection(CoreOf(cloud), vertex, (vertex - getCenter()).Normalized());
     }
 }
 

@@ -5,8 +5,8 @@
 
 #include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
+#include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/qzmm/point/PointRun_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/KylSrfBSpline3DCurve.h"
