@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Circles.h"
 
