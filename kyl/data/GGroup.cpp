@@ -1,3 +1,5 @@
+// A group passes each operation on to its members. The depth of groups within groups is counted while a file is read,
+// and members that were read before a failure belong to the group, so that they can't leak.
 #include "kyl/data/GGroup.h"
 
 #include <algorithm>

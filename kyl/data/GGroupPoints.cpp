@@ -1,3 +1,5 @@
+// Turns whatever a group holds into points. Surfaces and outlines are sampled about evenly, so that shapes fitted to
+// these points aren't drawn towards corners.
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"

@@ -1,3 +1,5 @@
+// Text for the trace of an algorithm's arguments: of large objects only their counts, of small ones their values. The
+// name of an enumerator is cut out of the signature that the compiler gives to a template function.
 #include "kyl/foundation/ArgumentContent.h"
 
 #include <fmt/format.h>

@@ -1,3 +1,5 @@
+// Each tool has an empty form that does nothing and a full one. Switching a tool on or off exchanges the two, so that
+// code which uses it never has to ask.
 #include "kyl/foundation/DebugToolsManager.h"
 
 #include <algorithm>

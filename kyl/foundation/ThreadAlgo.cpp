@@ -1,3 +1,5 @@
+// A loop is cut into one part for each thread. With batches, a thread that has finished its part takes over half of the
+// longest one that is left (work stealing).
 #include "kyl/foundation/ThreadAlgo.h"
 
 #include <oneapi/tbb/task_group.h>

@@ -1,3 +1,5 @@
+// Writes the course of an algorithm into a file or to the console. The output is opened with the first line, so that a
+// tracker which says nothing leaves no file.
 #include "kyl/foundation/Tracker.h"
 
 #include "kyl/foundation/Configuration.h"

@@ -1,3 +1,5 @@
+// The camera is kept as a view (position, target and the upward direction) and a lens. Matrices follow from both, and
+// are made again only when something has changed.
 #include "kyl/graphics/Camera.h"
 
 #include "kyl/data/GCompFactory.h"

@@ -1,3 +1,5 @@
+// A point is visible when it lies behind all planes. A larger body is compared with each plane by how far it reaches
+// along the normal: it may be wholly on one side, or cut.
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 #include "kyl/data/primitive/Triangle.h"

@@ -1,3 +1,5 @@
+// Guesses from the first lines of a text file what its columns hold: by their usual number, and by whether triples are
+// directions, colours or anything else.
 #include "kyl/math/AsciiPoints.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Tests for parallel and perpendicular vectors, relative to their lengths. A unit vector is stored in few bits: the
+// angles that it makes with two axes, and three signs.
 #include "kyl/math/GVector3.h"
 
 #include <cassert>

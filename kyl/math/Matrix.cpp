@@ -1,3 +1,4 @@
+// A matrix of any size, as an array of rows. Operations on matrices whose sizes don't fit give an empty one.
 #include "kyl/math/Matrix.h"
 
 #include <algorithm>

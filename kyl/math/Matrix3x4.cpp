@@ -1,3 +1,5 @@
+// Turns, mirrors and scalings about a point. Each is a linear map, with a translation that leaves the point where it
+// is.
 #include "kyl/math/Matrix3x4.h"
 
 namespace kyl::Math::Algebra {

@@ -1,3 +1,5 @@
+// Rotations are put together from turns about single axes. Angles may also be given as points of the unit circle or in
+// half turns: then quarter turns come out without rounding.
 #include "kyl/math/Quaternion.h"
 
 #include <Eigen/Geometry>

@@ -1,3 +1,4 @@
+// Circles, cylinders and lines in the plane, and the point nearest to several lines in space by least squares.
 #include "kyl/math/Util1.h"
 
 #include "kyl/math/geometry/Projection.h"

@@ -1,3 +1,5 @@
+// The points of an octree's leaf lie in one block of memory, with room at both ends. The subset of each point is only
+// stored once they come from several; until then one pointer serves all.
 #include "kyl/partition/LeafPoints.h"
 
 #include <algorithm>

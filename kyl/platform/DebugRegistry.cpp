@@ -1,3 +1,5 @@
+// The calls that are being traced in each thread, and the debug tools of each part of the program. Names of functions
+// are cut out of the signatures that the compiler gives.
 #include "kyl/platform/DebugRegistry.h"
 
 #include <filesystem>

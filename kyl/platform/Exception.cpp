@@ -1,3 +1,5 @@
+// Where an exception must not go on, it is handed to an observer and logged here. Each thread also remembers what it
+// has caught, so that a caller who only gets a failure can ask for its cause.
 #include "kyl/platform/Exception.h"
 
 #include <cxxabi.h>

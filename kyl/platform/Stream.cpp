@@ -1,3 +1,5 @@
+// All reading and writing goes through four functions: read, write, tell and seek. Files bring a window of buffered
+// bytes besides, from which most values are copied without a call. Blocks, strings and tables are built on these.
 #include "kyl/platform/Stream.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Tasks in the background run in an arena of their own, since parallel loops would otherwise wait for them. Where
+// memory is limited, the worker threads are started beforehand, and only as many as there is room for: a worker that
+// fails to start later would end the program.
 #include "kyl/platform/Thread.h"
 
 #include <oneapi/tbb/global_control.h>

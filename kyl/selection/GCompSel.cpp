@@ -1,3 +1,6 @@
+// A pick goes through all components, each of which asks whether its hit is better than the best so far. The one in
+// front wins, but at about the same depth points win over lines, and lines over surfaces. On request, what counts is
+// the distance from the ray instead.
 #include "kyl/selection/GCompSel.h"
 
 #include "kyl/graphics/Camera.h"

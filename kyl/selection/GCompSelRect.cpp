@@ -1,3 +1,5 @@
+// A rectangle on the screen becomes four planes that face inwards, through the eye or along the view. A ball around a
+// component is compared with them first: mostly that already says whether it is selected.
 #include "kyl/selection/GCompSelRect.h"
 
 #include "kyl/graphics/Camera.h"

@@ -1,3 +1,5 @@
+// The distortion follows the Brown-Conrady model: a rational radial part and a tangential one, around a centre of their
+// own. Coordinates are divided by the focal length before, and multiplied by it afterwards.
 #include "kyl/texture/CamInternalParams.h"
 
 #include <algorithm>

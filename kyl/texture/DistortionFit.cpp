@@ -1,3 +1,6 @@
+// Fits the distortion of a lens to pairs of image points by the Levenberg-Marquardt algorithm. The result is kept only
+// if the distances have become smaller. A lens of the older model is converted by fitting the present one to a grid of
+// its points.
 #include "kyl/texture/DistortionFit.h"
 
 #include <cmath>

@@ -1,3 +1,5 @@
+// A texture knows the file of its image, and not the image. Older streams hold the image itself: it is then written to
+// the temporary folder, under its digest.
 #include "kyl/texture/KylTexture.h"
 
 #include <mbedtls/md5.h>

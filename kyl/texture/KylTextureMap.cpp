@@ -1,3 +1,5 @@
+// An image that a camera projects onto a mesh: the lens, the pose, and pairs of points in space and in the image that
+// were used to find them. The file of these pairs has a line for each, with tabs between the numbers.
 #include "kyl/texture/KylTextureMap.h"
 
 #include <algorithm>

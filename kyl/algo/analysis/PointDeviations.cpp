@@ -1,3 +1,5 @@
+// Measures each point of a cloud on all cores. Points near each other are measured one after the other, in the order of
+// a coarse grid, since their searches then pass through the same part of an octree while it is in the cache.
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 
 #include <numeric>

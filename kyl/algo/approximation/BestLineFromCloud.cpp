@@ -1,3 +1,5 @@
+// Fits a line, removes the points farthest from it, and fits again, until the deviations settle. The segment then
+// reaches as far as the points do, also those that were removed, unless they are strays.
 #include "kyl/algo/approximation/BestLineFromCloud.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A section is cut off where it first leaves a sphere around the measured place, and brought to segments of even length
+// that splines can follow. Corners beside that place are found by chords of a fixed length, which see through the noise
+// of short segments.
 #include "kyl/algo/designline/SectionClipping.h"
 
 #include <algorithm>

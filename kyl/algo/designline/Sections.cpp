@@ -1,3 +1,5 @@
+// Positions are laid along a design line at equal steps, and the mesh is cut at each, across the line. The same
+// position on a measured section is found by registering this section with the nominal one.
 #include "kyl/algo/designline/Sections.h"
 
 #include <algorithm>

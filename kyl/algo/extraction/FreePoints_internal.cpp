@@ -1,3 +1,5 @@
+// A k-d tree over points that are used up one by one. Each cell counts its free points, so that searches pass over
+// cells without any. Ties go to the point that comes first in the order of the points.
 #include "kyl/algo/extraction/FreePoints_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Each kind of feature is drawn by a pen in its own plane: arcs by chords of equal angles, sides in equal pieces. A
+// deviation is first turned into a number of points.
 #include "kyl/algo/feature/DiscretizeToMultiline.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// After the work, triangles that are folded, crossed or too far away are looked for. Where there are some, all is done
+// again on the former mesh, and the vertices around them stay as they are: each round in a wider place, if harm comes
+// back. So most of the work gets done, and a few stubborn places are left out.
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
 #include <algorithm>

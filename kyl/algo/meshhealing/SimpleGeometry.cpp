@@ -1,3 +1,5 @@
+// Segments and spheres with a tolerance of their own. Two segments cross when the feet of the shortest way between
+// their lines are one point within the tolerance, and lie on both segments.
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Traces the borders of a set of faulty triangles in a mesh, by turning around each vertex until an edge leads out of
+// the set. Afterwards no triangle at that border starts another one.
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 
 #include "kyl/data/primitive/Triangle.h"

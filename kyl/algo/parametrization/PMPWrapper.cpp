@@ -1,3 +1,5 @@
+// The other library has half-edges, which refuse triangles at non-manifold places. These triangles go into further
+// meshes of their own. Coordinates are made relative to the centroid, since it keeps floats.
 #include "kyl/algo/parametrization/PMPWrapper.h"
 
 #include "kyl/algo/reconstruction/CreateMesh.h"

@@ -1,3 +1,6 @@
+// The mesh's octree finds the nearest triangle, or the first one along a direction; without an octree, all triangles
+// are looked at. On request the foot is then moved from the flat triangle to the curved patch that its corners' normals
+// span.
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// What the registration keeps of each component, and the pairs of points that it brings together. From these follows
+// the best rigid motion, either towards the partners themselves or onto the planes through them (point to plane).
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A moving-least-squares surface: around each point, a polynomial of the second degree over the mean plane of its
+// neighbours. It is made when somebody first asks for it, and kept. Where the points run along a curve, mean lines take
+// its place.
 #include "kyl/algo/registration/CloudSurface_internal.h"
 
 #include <algorithm>

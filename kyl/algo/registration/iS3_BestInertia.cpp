@@ -1,3 +1,5 @@
+// A coarse registration by trial. The boxes of both clouds are laid on each other in all sensible ways: by quarter
+// turns about the axes, and by matching different sides. The pose in which most points find the reference wins.
 #include "kyl/algo/registration/iS3_BestInertia.h"
 
 #include <array>

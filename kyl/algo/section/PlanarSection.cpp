@@ -1,3 +1,5 @@
+// The plane of a section stands across a curve, at a distance along it. Clouds and meshes are then cut by the
+// algorithms for plane sections.
 #include "kyl/algo/section/PlanarSection.h"
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"

@@ -1,3 +1,5 @@
+// Sets are sorted lists of table indices, so that unions, intersections and differences are single passes over both.
+// Conversions to and from triangles, and marks on a mesh, use all cores.
 #include "kyl/algo/selection/IndexSets.h"
 
 #include <algorithm>

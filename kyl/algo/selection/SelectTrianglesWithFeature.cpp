@@ -1,3 +1,5 @@
+// A solid, such as a cylinder, is a selection procedure that walks through the mesh's octree. Triangles that are
+// strictly inside are found by two walks: the first marks those that cross the boundary.
 #include "kyl/algo/selection/SelectTrianglesWithFeature.h"
 
 #include <numeric>

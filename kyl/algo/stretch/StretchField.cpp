@@ -1,3 +1,5 @@
+// Each vertex has a motion. From the vertices that a user has moved, motions spread to the others: by averaging over
+// neighbours again and again, or in layers from each vertex to the next farther ones. The mesh moves only at the end.
 #include "kyl/algo/stretch/StretchField.h"
 
 #include <functional>

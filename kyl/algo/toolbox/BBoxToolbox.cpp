@@ -1,3 +1,5 @@
+// Boxes that lie along the axes, compared by their corners and by the extents along each axis. The test of a box
+// against a cone is conservative: it may say yes where they just miss each other.
 #include "kyl/algo/toolbox/BBoxToolbox.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// The normal at a point is the direction in which its neighbours spread least. If they are too few, or lie nearly on a
+// line, the search is widened up to nine times the radius.
 #include "kyl/algo/toolbox/CloudToolbox.h"
 
 #include <algorithm>

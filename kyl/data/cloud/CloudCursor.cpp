@@ -1,3 +1,5 @@
+// The cursor steps through the subsets of a cloud, and within one through its set bits. It keeps the subset's frame at
+// hand, and follows the stripes, tiles and patches only once somebody has asked for them.
 #include "kyl/data/cloud/CloudCursor.h"
 
 #include <algorithm>

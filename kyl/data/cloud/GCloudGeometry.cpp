@@ -1,3 +1,6 @@
+// Moving, measuring and projecting a whole cloud. Points are stored relative to the frame of their subset, so that most
+// motions only change frames. Sums run over chunks of fixed size in a fixed order, and don't depend on the number of
+// threads.
 #include <algorithm>
 #include <cmath>
 #include <functional>

@@ -1,3 +1,5 @@
+// A handle shares its cloud with its copies, and passes each operation on to it; codes and flags of the cloud become
+// enumerators.
 #include "kyl/data/cloud/PointCloud.h"
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"

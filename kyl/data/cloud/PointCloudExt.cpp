@@ -1,3 +1,5 @@
+// The less common operations of a cloud, each passed on to it. Files give exit codes here, while the cloud itself
+// throws or returns a number.
 #include "kyl/data/cloud/PointCloudExt.h"
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"

@@ -1,3 +1,5 @@
+// What all features share: a centre and three axes that are kept at right angles, and the form in which a feature is
+// stored. The frame has a version of its own in files, beside that of the feature.
 #include "kyl/data/feature/GFeature.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"

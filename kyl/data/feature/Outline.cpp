@@ -1,3 +1,5 @@
+// Helpers that flat features share: a pen that draws in the plane of a feature, the corners of a rectangle, and
+// selection by way of a polyline that stands in for the feature.
 #include "kyl/data/feature/Outline_internal.h"
 
 #include <algorithm>

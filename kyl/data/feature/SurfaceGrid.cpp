@@ -1,3 +1,5 @@
+// Cones, spheres and planes are sampled along lines with equally many points: rings around the axis, or rows across the
+// rectangle. Neighbouring lines are joined by triangles, and poles close the ends.
 #include "kyl/data/feature/SurfaceGrid_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Segments are cut where they pass a plane, and the pieces between the cuts are then strung together again by the side
+// on which they lie. Crossings of a polyline with itself are found with a tree of boxes over its segments.
 #include <algorithm>
 
 #include "kyl/algo/fusion/ChainMultilines.h"

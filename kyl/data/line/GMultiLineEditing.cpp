@@ -1,3 +1,5 @@
+// A closed polyline has its first point twice: at the start and at the end. Each edit at an end finds out anew whether
+// the two are within the tolerance, and then sets both to their middle.
 #include <algorithm>
 
 #include "kyl/data/line/GMultiLine.h"

@@ -1,3 +1,5 @@
+// The bounding box and the normal of a polyline are kept once they are known, and follow its motions. A plane is fitted
+// by least squares, without the closing point, which would count twice.
 #include <algorithm>
 
 #include "kyl/algo/analysis/MultilineArea.h"

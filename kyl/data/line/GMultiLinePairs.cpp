@@ -1,3 +1,4 @@
+// Two polylines that belong together: one is projected onto the other, or turned and begun anew so that both run alike.
 #include <algorithm>
 #include <limits>
 #include <optional>

@@ -1,3 +1,6 @@
+// A click hits a polyline at its foot nearest to the ray; open ends are tried first, as points. A rectangle on the
+// screen is the base of a prism or, in perspective, of a pyramid with the eye as its tip. A segment is partly inside if
+// an end is, or if it passes a side.
 #include <algorithm>
 
 #include "kyl/algo/projection/ProjectPointOnMultiline.h"

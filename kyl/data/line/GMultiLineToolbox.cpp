@@ -1,3 +1,5 @@
+// Finds what two polylines share. Points are compared within the accuracy; segments are the same when they join the
+// same two places, in either direction.
 #include "kyl/data/line/GMultiLineToolbox.h"
 
 #include <algorithm>

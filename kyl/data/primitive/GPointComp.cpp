@@ -1,3 +1,5 @@
+// Picking of single points, by a ray or a rectangle. With an eye, the aperture is a width at the depth of 1, and the
+// rectangle is the base of a pyramid.
 #include "kyl/data/primitive/GPointComp.h"
 
 #include "kyl/data/GCompFactory.h"

@@ -1,3 +1,5 @@
+// A rectangle in the plane is an FPlane at height 0, whose normal is the z axis. Coordinates are converted on the way
+// in and out.
 #include "kyl/data/primitive/Rectangle2D.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Sampling cuts a triangle into four, at the middles of its edges, until the parts are narrower than the step. On
+// request the points are lifted onto the curved patch that the corners' normals span.
 #include "kyl/data/primitive/TriangleUtils.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A handle shares its polyhedron with its copies, and passes nearly everything on to it. Only the removal of triangles
+// does more: it keeps each remaining triangle in its part, though triangles change their places in the table.
 #include "kyl/data/surface/Mesh.h"
 
 #include <cstdint>

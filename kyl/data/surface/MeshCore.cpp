@@ -1,3 +1,5 @@
+// The tables of a mesh, and the octree that follows them: whoever puts a triangle in or takes one out also changes the
+// octree. A build in the background reads the tables, so it is waited for first.
 #include "kyl/data/surface/MeshCore.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A search octree goes wrong when its triangles change. Of few triangles each is taken out and put back at the end; for
+// many, the octree is filled anew. In the checked build the mesh's invariants are asked for at both ends, when that
+// costs little beside the edit.
 #include "kyl/data/surface/MeshEdit.h"
 
 #include <cassert>

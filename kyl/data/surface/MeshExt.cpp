@@ -1,3 +1,5 @@
+// The less common operations of a mesh, each passed on to its polyhedron. Changes to the table of vertices wait for an
+// octree that is being built in the background.
 #include "kyl/data/surface/MeshExt.h"
 
 #include <utility>

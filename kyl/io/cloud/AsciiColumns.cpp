@@ -1,3 +1,6 @@
+// What the columns of a text file mean is guessed from its first thousand lines: by the commonest count of numbers, and
+// by whether the last three are unit vectors, whole numbers or fractions. Numbers may have decimal commas, and labels
+// in front.
 #include "kyl/io/cloud/AsciiColumns_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// An NPY file is a preamble and then the bare values. The preamble is the text of a Python dictionary with the type,
+// the order and the shape of the array.
 #include "kyl/io/cloud/NpyArray_internal.h"
 
 #include <fmt/format.h>

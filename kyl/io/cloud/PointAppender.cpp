@@ -1,3 +1,6 @@
+// Adding a point to a cloud involves its octree and its frames. So once the frame of a subset has settled, points are
+// gathered and added in large batches, on all cores. When there are more than twice as many as wanted, the cloud is
+// thinned out.
 #include "kyl/io/cloud/PointAppender_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Reading and writing of text files line by line, with a progress that follows the place in the file. Long files are
+// written in chunks, whose text is made on all cores. A failure leaves an older file as it was, also one to which lines
+// were being appended.
 #include "kyl/io/cloud/TextFile_internal.h"
 
 #include <algorithm>

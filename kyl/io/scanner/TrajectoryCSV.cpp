@@ -1,3 +1,5 @@
+// The first line names the columns, which may come in any order and among others. Each further line is a pose, as a
+// position and a quaternion, with its time. A line that can't be read ends the loading.
 #include "kyl/io/scanner/TrajectoryCSV.h"
 
 #include <fmt/format.h>

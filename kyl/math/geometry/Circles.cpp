@@ -1,3 +1,5 @@
+// Circles are computed relative to one of the given points, since squares of map coordinates would lose digits. Points
+// count as aligned when their cross product is no more than rounding leaves.
 #include "kyl/math/geometry/Circles.h"
 
 #include <memory>

@@ -1,3 +1,5 @@
+// B-splines with evenly spaced knots, by the Cox-de Boor recursion, and Bezier curves by Bernstein's polynomials. A
+// B-spline is fitted to points by least squares, with a sparse matrix.
 #include "kyl/math/geometry/Curves.h"
 
 #include <cassert>

@@ -1,3 +1,5 @@
+// Lines, segments and planes by their parameters: a crossing lies within a segment when its parameter is from 0 to 1.
+// Ends that meet are recognised before anything is computed, so that a common end comes out without rounding.
 #include "kyl/math/geometry/Intersection.h"
 
 #include "kyl/math/geometry/ClosestToLine.h"

@@ -1,3 +1,5 @@
+// Pairs the points of two lists so that the sum of their distances is small: two points change places as long as that
+// makes it shorter (2-opt). The result is good, but not always the best.
 #include "kyl/math/solver/ShortestArrangement.h"
 
 #include <cassert>

@@ -1,3 +1,6 @@
+// The eigenvalues of a symmetric 3x3 matrix in closed form, by the trigonometric solution of its characteristic
+// polynomial. Where two values nearly agree that loses half the digits: then the third is found first, and the others
+// in the plane across its vector.
 #include "kyl/math/solver/SymmetricEigen.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Each block of memory is one cluster larger than all blocks before it together. So elements never move, room for many
+// takes few allocations, and the address of an element follows from its index by a shift and a mask.
 #include "kyl/platform/table/TableCluster.h"
 
 #include <cassert>

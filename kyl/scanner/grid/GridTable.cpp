@@ -1,3 +1,6 @@
+// Stripes or tiles are written into a grid of cells as they are scanned. A finished grid gets its holes filled, and is
+// merged with the earlier ones where they overlap. Meshes are made of single grids, so that only those that have
+// changed need a new one.
 #include "kyl/scanner/grid/GridTable.h"
 
 #include "kyl/data/cloud/PointCloud.h"

@@ -1,3 +1,5 @@
+// A stripe is a row of points, in runs without a gap. The first and last point of each run are kept as indices, so
+// whatever removes points moves the others up and renumbers the runs.
 #include "kyl/scanner/sensor/StripeData.h"
 
 #include <algorithm>

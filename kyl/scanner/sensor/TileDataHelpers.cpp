@@ -1,3 +1,5 @@
+// A tile is a grid of points, some of them missing. In a cloud each point remembers the index of its cell, so that the
+// grid can be made again.
 #include "kyl/scanner/sensor/TileDataHelpers.h"
 
 #include <algorithm>

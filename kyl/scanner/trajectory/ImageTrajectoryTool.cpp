@@ -1,3 +1,6 @@
+// Two k-d trees hold the positions of the cameras, one for images taken along the trajectory and one for single images.
+// To thin images out, those taken at the same time go or stay together: they stay when the scanner has moved or turned
+// far enough since the last ones that did.
 #include "kyl/scanner/trajectory/ImageTrajectoryTool.h"
 
 #include <algorithm>

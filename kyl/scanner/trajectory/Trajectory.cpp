@@ -1,3 +1,5 @@
+// Poses are kept in the order of their times. Between two of them, positions are interpolated linearly and rotations
+// along with them; beyond the ends, the first and the last pose hold on.
 #include "kyl/scanner/trajectory/Trajectory.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Each border of the nominal mesh leads to the place in the cloud where its hole should be. There, the points around
+// the gap are chained to a border. Holes that are missed or come out with another length are sought again with a finer
+// threshold.
 #include "kyl/algo/extraction/border/ExtractCloudBordersFromCorrespondingMeshBorders.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A line in a cloud, such as a cable, grows at both ends by one cylinder after the other. A cylinder is refused when it
+// holds far fewer points than the one before, or when these only fill its near end. The direction follows from all
+// points so far.
 #include "kyl/algo/extraction/line/LineSegmentationConstructor.h"
 
 namespace kyl::Algo::Extraction {

@@ -1,3 +1,5 @@
+// Sets of points of a cloud, in the order of their places in it, so that they can be united and subtracted in single
+// passes. They are picked by walks through the cloud's octree.
 #include "kyl/algo/extraction/line/PickedPoints.h"
 
 #include <algorithm>

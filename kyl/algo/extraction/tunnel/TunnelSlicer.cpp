@@ -1,3 +1,5 @@
+// Cuts a tunnel into slices at equal steps along its axis. Slices are computed in small batches on all cores, and their
+// errors are then summed in a fixed order.
 #include "kyl/algo/extraction/tunnel/TunnelSlicer.h"
 
 #include <algorithm>

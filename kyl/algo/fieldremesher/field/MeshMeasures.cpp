@@ -1,3 +1,5 @@
+// Sizes, areas and normals of the input. The normal at a vertex is the mean of its triangles' normals, weighted by
+// their angles there; on a crease it is that of a single sector between two sharp edges.
 #include "kyl/algo/fieldremesher/field/MeshMeasures_internal.h"
 
 #include <array>

@@ -1,3 +1,6 @@
+// From the input to the hierarchy on which the direction field is solved: the wanted edge length, triangles or
+// neighbourhoods fine enough for it, normals and areas, and then ever coarser levels. The area of a cloud, which has no
+// triangles, is estimated from how densely its points lie.
 #include "kyl/algo/fieldremesher/field/Preprocessing_internal.h"
 
 #include <algorithm>

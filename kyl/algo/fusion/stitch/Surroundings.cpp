@@ -1,3 +1,6 @@
+// What lies around a point of a mesh is unrolled into sectors, one for each triangle there, whose angles are added up.
+// So a direction on the surface becomes a single angle, and what is to the right of a way through the point lies
+// between two angles.
 #include "kyl/algo/fusion/stitch/Surroundings_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// The record behind each triangle that takes part in flips: its normal, the directions of its edges, and what may be
+// done with them. Both triangles of an edge keep the same state for it.
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 
 #include <algorithm>

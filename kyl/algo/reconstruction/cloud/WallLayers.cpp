@@ -1,3 +1,5 @@
+// Helpers for thin walls, where the points of two surfaces lie so close that a mesh might join them. Each side is a
+// layer, and both share a normal: the direction in which the points of each layer spread least.
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Edges of a tetrahedrization are taken out by filling the place of the tetrahedra around them anew, without the edge.
+// What was known of the faces around that place is handed on to the new tetrahedra.
 #include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 
 #include <algorithm>

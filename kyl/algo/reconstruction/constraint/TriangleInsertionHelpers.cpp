@@ -1,3 +1,5 @@
+// Questions about tetrahedra, their faces, and the triangles that are forced into them. Whether two of these cross is
+// decided by exact predicates on their corners.
 #include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 
 #include <algorithm>

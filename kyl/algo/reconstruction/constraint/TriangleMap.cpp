@@ -1,3 +1,5 @@
+// Finds the triangle of the mesh that a face or an edge of the tetrahedrization stands for. Keys are the places of the
+// corners in the table, in an order that doesn't depend on where a triangle starts.
 #include "kyl/algo/reconstruction/constraint/TriangleMap.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// All free edges are gathered first, and each border is then walked from its first edge on, until every edge has been
+// passed once. A border that touches itself in a vertex is split there into several holes.
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 
 #include <algorithm>

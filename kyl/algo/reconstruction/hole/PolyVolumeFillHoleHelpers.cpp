@@ -1,3 +1,5 @@
+// To fill holes that touch each other, the triangles around them are forced into a tetrahedrization of their vertices,
+// edges first. The surface that fills the holes then grows out of these triangles, along faces of the tetrahedra.
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
 
 #include <algorithm>

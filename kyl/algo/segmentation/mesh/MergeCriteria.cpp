@@ -1,3 +1,6 @@
+// Each criterion keeps what it knows of a growing region, and judges whether a neighbour belongs to it: by the normals,
+// by the normals along the common boundary, or by a sphere, a cylinder or a cone that suits both. Shapes are fitted to
+// samples of the regions, and again after each merge. The tip of a cone comes from the normals by least squares.
 #include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Single steps on the grid of ground heights, between its sweeps over the cloud. The noise is measured in the flattest
+// cells, where hardly anything but noise spreads the heights. Ground counts as uneven where most cells around rise by
+// more than the noise.
 #include <algorithm>
 #include <cassert>
 #include <cmath>

@@ -1,3 +1,5 @@
+// Walks through the cloud's octree for the grid of ground heights. A cell of the octree is skipped when its bottom lies
+// too high to matter to any cell of the grid below it.
 #include <algorithm>
 #include <cmath>
 #include <set>

@@ -1,3 +1,5 @@
+// Islands are the connected parts of a set of triangles. One can be removed without harm when what is left around each
+// of its vertices is a single fan, or nothing: that is when no free edge, or exactly two, end there.
 #include "kyl/algo/toolbox/mesh/Islands.h"
 
 #include <algorithm>

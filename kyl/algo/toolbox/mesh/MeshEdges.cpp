@@ -1,3 +1,5 @@
+// Lengths of edges, which are stored with the triangles on request, angles between neighbours, and splits in the middle
+// of an edge. Triangles are named by their table indices.
 #include "kyl/algo/toolbox/mesh/MeshEdges.h"
 
 #include <algorithm>

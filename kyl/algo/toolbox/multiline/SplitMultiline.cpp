@@ -1,3 +1,6 @@
+// Besides the plain cut at a point, this takes a closed polyline apart where it runs twice along the same segment. A
+// hash of the cells in which the ends of segments lie finds such twins, so that long polylines take little more than
+// linear time.
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
 
 #include <algorithm>

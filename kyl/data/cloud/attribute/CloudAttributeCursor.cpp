@@ -1,3 +1,5 @@
+// Steps through the attributes that cover at least one visible point, subset by subset. Their ranges are given in the
+// numbers of the visible points, their places in the coordinates of the cloud.
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"

@@ -1,3 +1,6 @@
+// Stripes and patches each cover a range of the stored points. Ranges are in order and found by bisection; only tiles
+// may overlap. When points are removed the ranges shrink, and empty ones go, but the last one stays open for what is
+// added.
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// What each array gets is settled once for the whole cloud: whose colours, whose normals, which values. Then points are
+// written one by one, each into a slot of its own, so that several threads can share the work.
 #include "kyl/data/cloud/display/DisplayWriter_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// What the fits of shapes share. Round shapes are fitted by damped least squares on the true distances. Nearly flat
+// points may draw the centre to the wrong side, from where no step leads back; so the shape that bends as their best
+// paraboloid does is tried as well.
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 
 #include <random>

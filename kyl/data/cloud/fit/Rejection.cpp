@@ -1,3 +1,5 @@
+// Fits that leave out a given number of points: fit, take out the points that lie farthest from the shape, and fit
+// again, until the same points go out twice. Where this ends depends on the start, which is looked for with care.
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 
 #include <algorithm>

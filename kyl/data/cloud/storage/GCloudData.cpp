@@ -1,3 +1,5 @@
+// Several subsets may show the same stored points, each through its own bits. So whatever adds points also lengthens
+// the bits of the others, and points leave the memory only when no bit wants them.
 #include "kyl/data/cloud/storage/GCloudData.h"
 
 #include <algorithm>

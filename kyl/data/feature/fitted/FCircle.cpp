@@ -1,3 +1,5 @@
+// Whole circles are projected, picked and measured exactly. Arcs, and circles behind clipping planes, are replaced by a
+// fine polyline.
 #include "kyl/data/feature/fitted/FCircle.h"
 
 #include <numbers>

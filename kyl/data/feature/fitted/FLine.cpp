@@ -1,3 +1,5 @@
+// A line is a segment around its centre. Where more points are given than it needs, it is fitted to them by least
+// squares, and reaches as far as they do.
 #include "kyl/data/feature/fitted/FLine.h"
 
 #include "kyl/algo/approximation/BestLineFromCloud.h"

@@ -1,3 +1,5 @@
+// A plane is a rectangle around its centre. Measures and picks follow from its four corners; where a selection needs a
+// surface, it is drawn as two triangles.
 #include "kyl/data/feature/fitted/FPlane.h"
 
 #include <algorithm>

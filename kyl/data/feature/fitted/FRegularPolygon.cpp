@@ -1,3 +1,5 @@
+// A regular polygon is given by its centre, the number of sides, and the distance between opposite sides. By its
+// symmetry, distances are measured in the sector of a single side.
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 
 #include <numbers>

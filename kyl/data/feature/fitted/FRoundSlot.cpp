@@ -1,3 +1,5 @@
+// A round slot is the set of points at half its width from a segment. So distances are measured from this segment, and
+// selection tests the circles at both ends and the straight sides.
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 
 #include <numbers>

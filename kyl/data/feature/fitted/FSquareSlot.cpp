@@ -1,3 +1,5 @@
+// A square slot is the outline of a rectangle around its centre. By its symmetry, distances are measured in the first
+// quadrant only.
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 
 #include "kyl/algo/deformation/ResampleMultiline.h"

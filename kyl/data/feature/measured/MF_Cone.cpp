@@ -1,3 +1,5 @@
+// The points near the nominal cone are those inside a wider cone but not in a narrower one. The fitted cone is then
+// turned so that its axis runs like the nominal one.
 #include "kyl/data/feature/measured/MF_Cone.h"
 
 #include <numbers>

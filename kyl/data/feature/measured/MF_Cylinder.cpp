@@ -1,3 +1,5 @@
+// The points near the nominal cylinder are selected, and a cylinder is fitted to them by least squares: once from the
+// nominal one, and once without it, since a poor start may lead astray. The better fit counts.
 #include "kyl/data/feature/measured/MF_Cylinder.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"

@@ -1,3 +1,5 @@
+// A surface point with maps of further points and lines, by their types, from which others are computed. All of them
+// move with it.
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"

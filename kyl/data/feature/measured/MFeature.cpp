@@ -1,3 +1,6 @@
+// A measured feature owns its nominal and its actual element, but only refers to the components on which it was
+// measured. It moves by rigid motions and even scales: uneven ones are evened out, as circles and spheres must stay
+// what they are.
 #include "kyl/data/feature/measured/MFeature.h"
 
 #include <limits>

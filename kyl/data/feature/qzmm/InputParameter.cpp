@@ -1,3 +1,6 @@
+// The parameters are one map from ids to values of several types. Those in the table below have defaults; the radii and
+// heights of holes and studs have none, and are checked before a feature is computed. In files each value carries a
+// letter for its type.
 #include "kyl/data/feature/qzmm/InputParameter.h"
 
 #include <algorithm>

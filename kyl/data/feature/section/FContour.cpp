@@ -1,3 +1,5 @@
+// A contour is a nominal and a measured section with their curvatures, and the points that were computed from them.
+// Most of this file writes and reads these lists.
 #include "kyl/data/feature/section/FContour.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"

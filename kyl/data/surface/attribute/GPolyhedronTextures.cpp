@@ -1,3 +1,6 @@
+// Triangles refer to their texture by its place in the table, so whoever takes one out renumbers the others. A part
+// with one texture gets fixed coordinates for its corners: where the texture was projected by a camera, these are
+// computed once.
 #include <algorithm>
 
 #include "kyl/data/extradata/TriangleExtraLegacyID.h"

@@ -1,3 +1,6 @@
+// From a triangle or vertex near the wanted place, the walk goes to whichever neighbour is closer, until none is.
+// Neighbours are those across the edges, those around a corner and, on request, those along a border. It ends in a
+// local minimum, so the start should be near.
 #include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 
 #include <limits>

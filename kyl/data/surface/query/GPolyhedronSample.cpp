@@ -1,3 +1,5 @@
+// Triangles are sampled one by one, and points at the same place are welded. Under a limit, the step grows with the
+// surface, so that no more than some ten times the wanted number are ever made.
 #include <cmath>
 #include <vector>
 

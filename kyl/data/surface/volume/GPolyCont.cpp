@@ -1,3 +1,6 @@
+// The surface that is drawn out of a tetrahedrization grows by the faces of tetrahedra, vertex by vertex. A face that
+// is taken rules out its other side. Each new triangle updates what its corners know of the surface around them, and
+// they are then looked at again.
 #include "kyl/data/surface/volume/GPolyCont.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// An octree with at most one vertex in each cell. It finds a vertex near a place, not always the nearest: good enough
+// as the start of a walk through tetrahedra. Its cube doubles towards points that lie outside.
 #include "kyl/data/surface/volume/TetraVertexOctree.h"
 
 #include <cmath>

@@ -1,3 +1,5 @@
+// An accessor says where in a buffer its numbers lie, and of which type they are. Every offset, stride and count comes
+// from the file and is checked against the buffer before anything is read.
 #include <tiny_gltf.h>
 
 #include <array>

@@ -1,3 +1,5 @@
+// At a vertex or an edge where a surface isn't manifold, the triangles around it form several fans, called umbrellas.
+// Cutting the links between an umbrella and what lies around it leaves simple pieces that can be oriented one by one.
 #include "kyl/io/surface/grow/Umbrellas.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Takes a mesh apart into the pieces that hang together by edges, without copying it: triangles and vertices move into
+// the new meshes, and only vertices that several pieces share are copied. A closed piece is inside out when its signed
+// volume is negative.
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Hands out triangles that already lie in memory: in arrays as for OpenGL, as three points each, or as a set with
+// indices. Triangles that name a missing vertex are left out and counted.
 #include <algorithm>
 
 #include "kyl/foundation/TBBHelper.h"

@@ -1,3 +1,5 @@
+// Hands out the triangles of a PLY file, whose faces may have any number of corners. Convex faces are cut into fans on
+// all cores, and the others one after the other.
 #include <algorithm>
 #include <array>
 #include <optional>

@@ -1,3 +1,5 @@
+// Triangles are handed out one at a time, or all at once. In the second case the file is cut between two facets, and
+// all cores parse. Damaged facets are passed over or lose their area, and the rest of the file is still read.
 #include <algorithm>
 #include <cstddef>
 #include <cstring>

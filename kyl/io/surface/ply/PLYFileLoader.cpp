@@ -1,3 +1,6 @@
+// The header gives the elements of the file and the properties of their records. Vertices then go into a cloud or a
+// table, and faces into lists of indices. An intensity beside a colour is stored in steps within the range of all
+// intensities, so it waits until the last vertex is read.
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A large file is cut into pieces that end between two records. All cores count what each piece holds; the sums tell
+// where each record belongs, and then all cores parse. Records with lists that aren't faces, and very long ones, are
+// left to Record, which reads one at a time from where the others ended.
 #include "kyl/io/surface/ply/RecordReader_internal.h"
 
 #include <algorithm>

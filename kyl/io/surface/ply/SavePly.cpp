@@ -1,3 +1,4 @@
+// Vertices and then triangles, in the order of their tables. Text and bytes are made in chunks on all cores.
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/platform/TextNumbers.h"

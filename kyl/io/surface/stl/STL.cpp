@@ -1,3 +1,5 @@
+// An STL file repeats the corners of each triangle. All are read first; then equal ones are welded, and neighbours are
+// linked by their common edges. A text file is told from a binary one by whether it holds a whole facet in words.
 #include "kyl/io/surface/stl/STL.h"
 
 #include <cmath>

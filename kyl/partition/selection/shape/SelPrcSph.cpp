@@ -1,3 +1,5 @@
+// Selects the points in a ball. A cell of the octree is taken whole when its farthest corner is in the ball, and passed
+// over when its nearest point isn't.
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"

@@ -1,3 +1,6 @@
+// Sorts triangles by whether they are seen near a contour. Both are projected onto the plane of the image, where a tree
+// of boxes finds the nearest segment of the contour. Triangles that touch the contour spread to their neighbours, so
+// that few have to be measured.
 #include "kyl/partition/selection/triangle/SelPrcTriCnt1.h"
 
 #include <cmath>

@@ -1,3 +1,6 @@
+// Looks for the triangle nearest to a segment. Depending on the mode this means the smallest gap, the first triangle
+// seen along a direction, or two vertices near the segment's ends. A cell of the octree is skipped when it can't hold
+// anything better than what was found.
 #include "kyl/partition/selection/triangle/SelPrcTriLin.h"
 
 #include <limits>
