@@ -18,9 +18,9 @@
 namespace kyl::General {
 namespace {
 
-constexpr unsigned MostNumbers = 64;  // of a line
-constexpr unsigned MostLines = 1000;  // with numbers
-constexpr float MissingNumber = 2e37f;
+constexpr unsigned MostNumbers = 64;    // of a line
+constexpr unsigned MostLines = 1000;    // with numbers
+constexpr float MissingNumber = 2e37f;  // as for points without a value
 
 struct Line {
     std::vector<float> Numbers;

@@ -47,7 +47,7 @@ struct Layout {
 };
 
 std::optional<Layout> LayoutOf(const GFeature& feature, std::size_t sectionsX, std::size_t sectionsY) {
-    constexpr double AnyDirection = 10.0, OnlyParallel = 0.001;
+    constexpr double AnyDirection = 10.0, OnlyParallel = 0.001;  // no cosine reaches the first
     constexpr double Under60Degrees = 0.5 - 1e-6;  // sides of a hexagon run at just 60: rounding mustn't tear them
     if (const auto* const circle = dynamic_cast<const FCircle*>(&feature))
         return Layout{feature, circle->Radius, circle->Radius, sectionsX + sectionsY, 0, AnyDirection};

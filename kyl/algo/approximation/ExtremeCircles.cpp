@@ -28,7 +28,7 @@ constexpr double Largest = std::numeric_limits<double>::max();
 // Whether a point at this square distance from the centre is on the wrong side. Rounding mustn't put those there that
 // the circle rests on.
 bool Trespasses(bool inner, double square, double squareRadius) {
-    constexpr double Slack = 1e-10;
+    constexpr double Slack = 1e-10;  // for the rounding of the circle itself
     return inner ? square < squareRadius * (1.0 - Slack) : square > squareRadius * (1.0 + Slack);
 }
 

@@ -38,7 +38,7 @@ constexpr double AnyDistance = -1.0;  // a tolerance with which a polyline takes
 // Tangents that turn evenly need little smoothing: the iterations go by the coefficient of variation of the sines
 // between neighbours.
 int CountSmoothingIterations(const std::vector<GVector3>& tangents, bool isClosed) {
-    constexpr double NoTurning = 1e-5;
+    constexpr double NoTurning = 1e-5;  // a sine that rounding alone can make
     double sum = 0.0, sumOfSquares = 0.0, count = 0.0;
     const auto add = [&](const GVector3& a, const GVector3& b) {
         const double squareSine = std::max(1.0 - Dot(a, b) * Dot(a, b), 0.0);

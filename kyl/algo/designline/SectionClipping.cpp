@@ -25,7 +25,7 @@ namespace {
 // A smoothing spline only knows the vertices: it sags between far ones, and its equations suffer from near ones.
 constexpr double LongestSegment = 0.5, ShortestSegment = 0.001;
 constexpr double FarthestNominalPoint = 0.01;  // from the section
-constexpr double WidthInArcs = 5.0;
+constexpr double WidthInArcs = 5.0;            // shows enough of the surfaces on both sides of the rounding
 
 class ClippingSphere {
 public:

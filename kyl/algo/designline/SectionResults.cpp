@@ -23,8 +23,8 @@ using MultilineToolbox::SplitMultiline;
 namespace {
 
 constexpr unsigned MostTrials = 100;
-constexpr double LargestArcError = 0.01;
-constexpr double RefuseNothing = -1.0;  // points of a comb may coincide, and yet each sample needs its own
+constexpr double LargestArcError = 0.01;  // of the length, for one full turn
+constexpr double RefuseNothing = -1.0;    // points of a comb may coincide, and yet each sample needs its own
 
 struct Arc {
     GPointDouble Centre, Start;

@@ -34,8 +34,8 @@ namespace {
 constexpr double Unmatched = std::numeric_limits<double>::max();  // as a distance
 constexpr double ReachInHalfSizes = 0.3;                          // of a match
 constexpr double NearInReaches = 0.2;                             // of a cluster that stays
-constexpr double GapInPointDistances = 4.0;
-constexpr double MostDroppedShare = 0.75;
+constexpr double GapInPointDistances = 4.0;                       // between two clusters
+constexpr double MostDroppedShare = 0.75;                         // whatever share the caller asks for
 constexpr std::size_t LeastInputCount = 6, LeastKeptCount = 10;
 constexpr double MostOutlinePoints = 100'000;  // however small a point distance is given
 

@@ -117,7 +117,7 @@ Seeds SeedsAlongAxes(const GCloud& cloud) {
 
 // What is no higher counts as flat. In a small unit, the square root of the accuracy would be all of a small part.
 double LeastHeight(const GCloud& cloud) {
-    constexpr double Share = 1e-3;
+    constexpr double Share = 1e-3;  // of the size
     return std::min(std::sqrt(s_AbsoluteAccuracy), std::max(Share * cloud.GetMaxDimension(), s_AbsoluteAccuracy));
 }
 

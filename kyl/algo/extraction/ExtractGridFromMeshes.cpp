@@ -34,7 +34,7 @@ constexpr int MostStepsPerSegment = 100'000;
 // The length in steps; whole when it is so within the accuracy. Else a mesh that ends on a row would lose it or not by
 // the rounding of its file.
 double StepsIn(double length, double step) {
-    constexpr double MostOfStep = 0.01;
+    constexpr double MostOfStep = 0.01;  // for steps that are as fine as the accuracy
     const double steps = length / step, whole = std::round(steps);
     return std::abs(steps - whole) <= std::min(s_AbsoluteAccuracy / step, MostOfStep) ? whole : steps;
 }

@@ -169,7 +169,7 @@ double UJoinBridge::GetTwistAngle(GVector3* axis) const {
 
 int UJoinBridge::CountSections() const {
     constexpr int Steps = 100;
-    constexpr double Fewest = 3, Most = 1e7;
+    constexpr double Fewest = 3, Most = 1e7;  // more would only fill the memory
     const BezierCurve3 curve{m_ControlPoints};
     double length = 0.0;
     for (int i = 0; i < Steps; ++i)

@@ -157,7 +157,7 @@ void UJoinLine::GetJunctionLine(GPointDouble* points, int pointCount) const {
 }
 
 Multiline UJoinLine::GetJunctionLine(double step) const {
-    constexpr double MostPoints = 1e7;
+    constexpr double MostPoints = 1e7;  // more would only fill the memory
     if (!(step > 0.0)) return {};
     step = std::max(step, s_AbsoluteAccuracy);  // finer ones only repeat points
     double count = 3;

@@ -292,7 +292,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                                    int iMode, Thermometer* iThermo, char*, PointCloud* oProjectionCloud,
                                    PointCloud* oDeviationCloud, int iSharpEdges, const GVector3* Direction,
                                    double iMaxCosVal) {
-    constexpr double Farthest = 1e18f;
+    constexpr double Farthest = 1e18f;  // its square still fits a float
     GCloud* const feet = oProjectionCloud ? &oProjectionCloud->Convert() : nullptr;
     GCloud* const shifted = oDeviationCloud ? &oDeviationCloud->Convert() : nullptr;
     const auto emptyFurtherClouds = [&] {

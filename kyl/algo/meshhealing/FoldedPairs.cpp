@@ -11,8 +11,8 @@ namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
 bool LieOnEachOther(const GVector3& a, const GVector3& b) {
-    constexpr double SmallestAngle = 1e-3;
-    const double cosine = Dot(a, b);  // times both lengths, as the sine is
+    constexpr double SmallestAngle = 1e-3;  // radians
+    const double cosine = Dot(a, b);        // times both lengths, as the sine is
     return cosine < 0.0 && Cross(a, b).Length() < -SmallestAngle * cosine;
 }
 

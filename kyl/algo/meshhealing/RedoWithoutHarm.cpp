@@ -122,7 +122,7 @@ private:
 
 // Whether any two neighbours may lie on each other.
 bool MayHaveFolds(const MeshCore& mesh) {
-    constexpr double Opposite = -0.999;
+    constexpr double Opposite = -0.999;  // coarser than what counts as a fold, so that none is missed
     const auto found = Multithread::TBBHelper::BreakableParallelForRange(
         Multithread::Indices(mesh.Triangles), [&](const auto& chunk) -> std::optional<bool> {
             for (const std::size_t i : chunk) {

@@ -35,8 +35,8 @@ namespace {
 constexpr double LargestAreaRatio = 2.0;
 constexpr std::uint32_t MostTriangles = 100'000;  // of a chart
 constexpr std::uint32_t ManyTriangles = 20'000;   // too many to be flattened again after each small cut
-constexpr double FlatAngle = 1e-6;  // below it, feature lines would follow the rounding of the coordinates
-constexpr double LastMergeDivisor = 2048.0;
+constexpr double FlatAngle = 1e-6;           // below it, feature lines would follow the rounding of the coordinates
+constexpr double LastMergeDivisor = 2048.0;  // after so many halvings, triangles are flattened one by one
 
 bool IsRegionValid(const Mesh& mesh) {
     const GPolyhedron& chart = mesh.Convert();

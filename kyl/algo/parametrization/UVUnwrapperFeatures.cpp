@@ -12,7 +12,7 @@
 namespace kyl::Algo::Parametrization::Details {
 namespace {
 
-constexpr double SharpQuantile = 0.95;
+constexpr double SharpQuantile = 0.95;    // the sharpest twentieth of the edges can start a feature line
 constexpr std::size_t LookAhead = 5;      // edges
 constexpr std::size_t WantedLength = 15;  // shorter lines are taken only if there is none of so many edges
 

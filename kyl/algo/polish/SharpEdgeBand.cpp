@@ -32,10 +32,10 @@ using Projection::ProjectPointOnMultiline;
 
 namespace {
 
-constexpr double Parallel = 0.9;      // a cosine: directions within 26 degrees run along each other
-constexpr double WidthSlack = 1.005;  // of the squared radius: the border is only interpolated along edges
-constexpr double FootSlack = 0.5;     // of the same: how far apart the feet of a vertex and its border point may be
-constexpr double MostGuidePoints = 1e7;
+constexpr double Parallel = 0.9;         // a cosine: directions within 26 degrees run along each other
+constexpr double WidthSlack = 1.005;     // of the squared radius: the border is only interpolated along edges
+constexpr double FootSlack = 0.5;        // of the same: how far apart the feet of a vertex and its border point may be
+constexpr double MostGuidePoints = 1e7;  // only keeps absurd input within the memory
 constexpr int NoGuide = -1;
 
 using Foot = ProjectPointOnClosestMultiline::Output;

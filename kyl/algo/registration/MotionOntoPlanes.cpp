@@ -344,8 +344,8 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
 }
 
 bool Settling::IsSettled(const Reach& reach) {
-    constexpr int MostPasses = 20;  // few samples may send the steps in circles
-    constexpr double Negligible = 0.03;
+    constexpr int MostPasses = 20;       // few samples may send the steps in circles
+    constexpr double Negligible = 0.03;  // of the reach: a smaller move changes hardly any pair
     const double move = reach.LastMove;
     if (m_PassCount++ > 0) m_Rate = m_Move > 0.0 ? std::min(move / m_Move, 1.0) : 0.0;
     const bool isReachSettled = reach.Now > SteadyShrinkage * m_Reach;

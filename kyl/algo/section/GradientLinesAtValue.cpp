@@ -28,8 +28,8 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {
 
-constexpr unsigned MaxRefinements = 50;  // so many halvings use up the digits of a double
-constexpr double SmallestBracket = 1e-10;
+constexpr unsigned MaxRefinements = 50;    // so many halvings use up the digits of a double
+constexpr double SmallestBracket = 1e-10;  // a length far below any accuracy
 
 // An end of a segment: at the vertex A, on the edge from A to B, or with neither at a singular point of the field.
 struct Crossing {

@@ -21,7 +21,7 @@ using Target = ExtractTargetCenter::Output;
 constexpr unsigned NeighbourCount = 10;
 constexpr int WindowsPerSide = 11;
 constexpr std::size_t LeastWindowPoints = 15, LeastEdgePoints = 5;
-constexpr double MaxOffShare = 0.1;
+constexpr double MaxOffShare = 0.1;  // of a window's edge points, off both lines
 
 // In diameters of the target. Only its inner four fifths are judged, which keeps the rim out.
 constexpr double WindowStep = 1.0 / 3.0, WindowRadius = 0.9 * WindowStep, CrossTolerance = 1.0 / 30.0;

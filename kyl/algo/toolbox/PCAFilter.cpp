@@ -23,8 +23,8 @@ namespace Component = Data::Cloud::Component;
 
 namespace {
 
-constexpr double FewestPoints = 5.0;
-constexpr double NoLine = 1.0;  // the ratio of points that tell nothing
+constexpr double FewestPoints = 5.0;  // fewer show no shape
+constexpr double NoLine = 1.0;        // the ratio of points that tell nothing
 
 // ---- The shape of some points
 

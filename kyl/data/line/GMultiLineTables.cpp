@@ -82,7 +82,7 @@ void WriteCompact(const Lines& lines, FileStream stream, General::Thermometer* p
 }
 
 bool AreEqual(const GPointDouble& a, const GPointDouble& b) {
-    constexpr double Rounding = 1e-15;
+    constexpr double Rounding = 1e-15;  // relative
     return Math::Utility::EqualR(a.x, b.x, Rounding) && Math::Utility::EqualR(a.y, b.y, Rounding) &&
            Math::Utility::EqualR(a.z, b.z, Rounding);
 }

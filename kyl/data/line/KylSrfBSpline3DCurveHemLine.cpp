@@ -16,8 +16,8 @@ using Points = std::vector<GPointDouble>;
 namespace {
 
 constexpr int FewestPoles = 5, MostPoles = 8;
-constexpr double JunctionShape = 0.8f;
-constexpr int GuessedPoints = 32;  // that stand for a short section
+constexpr double JunctionShape = 0.8f;  // how far the tangents reach; chosen by trial
+constexpr int GuessedPoints = 32;       // that stand for a short section
 constexpr unsigned BothEnds = Curve::FixStart | Curve::FixEnd | Curve::PolylineStart;
 
 struct Section {

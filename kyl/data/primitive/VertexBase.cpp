@@ -9,6 +9,7 @@ namespace kyl::Data::Primitive {
 
 namespace {
 
+// The two smaller components of a unit vector reach 1 / sqrt(2), in 1023 steps.
 constexpr double HighestMinor = 0.70710678118654, Step = 0.0006912089747669013;
 constexpr std::uint32_t Field = 0x7FF, NotNegative = 0x80;
 

@@ -37,7 +37,7 @@ constexpr int PieceCount = -2, Type = -3, Attributes = -4, TextureFlags = -6, Ne
 // The first versions with...
 constexpr int OwnLayoutNumber = -9, ManyTextures = -10;
 
-constexpr double TextureUnit = 32767.0;
+constexpr double TextureUnit = 32767.0;  // stands for 1 in 16 bits
 
 struct Header {
     std::int32_t version, layout;

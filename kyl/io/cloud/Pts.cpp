@@ -18,7 +18,7 @@ using namespace IO::Cloud;
 
 namespace {
 
-constexpr float IntensitySteps = 2047.0f;
+constexpr float IntensitySteps = 2047.0f;  // usual intensities in these files go from -2047 to 0
 constexpr std::size_t MostNumbers = 10;
 
 // The value type by the count of numbers; three more at the end are a normal, which is ignored.

@@ -21,7 +21,7 @@ using Utility::ZERO_DBLE;
 
 namespace {
 
-constexpr double AlignedSquaredRadius = 1e38;
+constexpr double AlignedSquaredRadius = 1e38;  // which callers know
 
 // The cross product's own test for parallel vectors, written in squares and in place: triangulations ask for circles
 // all the time, and this takes a third of the time.

@@ -212,7 +212,7 @@ CirclePlane IntersectCirclePlane(const GPointDouble& centre, const GVector3& cir
                                                                            : CirclePlane::None;
     const GPointDouble middle = onLine + Dot(centre - onLine, direction) * direction;
     const double discriminant = radius * radius - (middle - centre).SquareLength();
-    constexpr double touching = 1e-8;
+    constexpr double touching = 1e-8;  // a square: half the chord is below a ten-thousandth
     if (discriminant <= -touching) return CirclePlane::None;
     if (discriminant < touching) {
         points = {middle};

@@ -16,7 +16,7 @@ namespace {
 // Whether distances with the squares new1 and new2 have a smaller sum than those with old1 and old2, by more than
 // rounding. Comparing the sums and the products of the squares mostly decides it without a root.
 bool IsShorter(double new1, double new2, double old1, double old2) {
-    constexpr double margin = 1.0000100135803223;
+    constexpr double margin = 1.0000100135803223;  // a gain below it could be undone by the next swap
     const double newSum = (new1 + new2) * margin, newProduct = new1 * new2 * margin;
     const double oldSum = old1 + old2, oldProduct = old1 * old2;
     if (newSum >= oldSum && newProduct >= oldProduct) return false;

@@ -4,7 +4,10 @@ namespace kyl::Scanner {
 
 namespace {
 
-constexpr double Bending[4][4] = {{24, 12, -24, 12}, {12, 8, -12, 4}, {-24, -12, 24, -12}, {12, 4, -12, 8}};
+constexpr double Bending[4][4] = {{24, 12, -24, 12},
+                                  {12, 8, -12, 4},
+                                  {-24, -12, 24, -12},
+                                  {12, 4, -12, 8}};  // twice the integral of the squared second derivative
 
 HermiteMatrix SumGram(int sampleCount) {
     HermiteMatrix gram;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr GPoint2DIndex LatticeLines[] = {{1, 0}, {0, 1}, {-1, 1}};
 constexpr int LongWindow = 10, ShortWindow = 5;  // cells to either side
-constexpr double Flat = 255.0;
+constexpr double Flat = 255.0;                   // the largest radius that its byte holds
 
 void SetCurvature(GridCellHex& cell, double value) {
     const Scanner::ScanningScore s = cell.score;

@@ -19,10 +19,10 @@ using namespace Partition::Selection;
 using Node = Trajectory::ExtendedNode;
 constexpr double Unset = Trajectory::Unset;
 
-constexpr double RodLength = 15.0, RodRadius = 0.5;
-constexpr double ConeLength = 10.0, ConeTipRadius = 0.5;
-constexpr double GroundClearance = 0.5;    // of the far end of a cone
-constexpr double NoGround = Unset / 10.0;  // also what was interpolated towards an unset pose
+constexpr double RodLength = 15.0, RodRadius = 0.5;       // metres: finds the ground under the scanner
+constexpr double ConeLength = 10.0, ConeTipRadius = 0.5;  // metres: finds walls beside it
+constexpr double GroundClearance = 0.5;                   // of the far end of a cone
+constexpr double NoGround = Unset / 10.0;                 // also what was interpolated towards an unset pose
 constexpr std::size_t PosesOfATask = 100;
 
 bool Holds(const SelPrcCyl& rod, const PointInfo& point) { return rod.CompSelected(point, nullptr) == SelProc_CompIn; }

@@ -255,7 +255,7 @@ bool VotesForBand(const GPointDouble& p, double partSize, std::vector<Border*>& 
 
 void VoteMeshPart(iS3_MeshPartSel& part, const LineSet& borderLines, const KylSetBordersInternal& owner,
                   const std::vector<Border*>& holes) {
-    constexpr double MostVotes = 64.0;
+    constexpr double MostVotes = 64.0;  // so many vertices tell the side as well as all of them
     const GPolyhedron& mesh = part.m_Mesh.Convert();
     GPointDouble low, high;
     mesh.GetBoundingBox(low, high);

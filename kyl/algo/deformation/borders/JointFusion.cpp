@@ -68,7 +68,7 @@ bool IsJoined(const iS3_BorderRegion& region, const std::set<GPointDouble>& rim)
 
 // Whether the mesh ends on an inlaid line all round.
 bool EndsOnLine(const Border& border, const std::set<GPointDouble>& rim) {
-    constexpr double MostMissed = 0.001;
+    constexpr double MostMissed = 0.001;  // of the length: what rounding may change
     double length = 0.0;
     for (const Multiline& chain : border.m_OuterChains) {
         length += chain.GetLength();

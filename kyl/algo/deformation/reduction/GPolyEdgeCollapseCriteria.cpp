@@ -70,7 +70,7 @@ struct MovedTriangle {
     bool GetsFlat(double maxCosine) const {
         const auto after = Cosines(To, P1, P2);
         if (std::ranges::max(after) <= maxCosine) return false;
-        constexpr double SmallestChange = 1e-5;
+        constexpr double SmallestChange = 1e-5;  // less is rounding
         const auto before = Cosines(From, P1, P2);
         for (std::size_t k = 0; k < 3; ++k)
             if (after[k] > maxCosine && after[k] - before[k] > SmallestChange) return true;

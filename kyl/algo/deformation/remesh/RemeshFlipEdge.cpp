@@ -87,7 +87,7 @@ bool CutsSharpCorner(const Quad& q) {
 
 // The same where no edge counts as sharp: whether a new triangle would lie back to back with one beside it.
 bool MakesFold(const Quad& q, const Triangle& atA, int k, const Triangle& atB, int back) {
-    constexpr double Folded = -0.9;
+    constexpr double Folded = -0.9;  // a cosine: 154 degrees, as in smoothing
     const auto isFolded = [](const GVector3& normal, const Triangle* beside) {
         if (!beside) return false;
         const GVector3 other = beside->GetNormal(0);

@@ -18,7 +18,7 @@ enum class PointClass { Interior, Border, MultiLayer, Ambiguous, AmbiguousBorder
 template <class Judge, class Take>
 void ForEachSample(const Extractor& extractor, double budgetInMinutes, Thermometer* progress, const Judge& judge,
                    const Take& take) {
-    constexpr double SamplesPerMinute = 93'750.0;
+    constexpr double SamplesPerMinute = 93'750.0;  // fixed, lest the result depend on the machine's speed
     constexpr Index Block = 50'000;
     const Index points = extractor.NoPoint();
     const double wanted = budgetInMinutes * SamplesPerMinute;

@@ -27,7 +27,7 @@ PointCloud PointsAlong(const PointCloud& cloud, const GPointDouble& start, const
 }
 
 double CosineFromAbove(const GVector3& a, const GVector3& b) {
-    constexpr double SineOfUpright = 0.05;
+    constexpr double SineOfUpright = 0.05;  // 3 degrees: steeper ones have no direction from above
     const double levelA = std::hypot(a.x, a.y), levelB = std::hypot(b.x, b.y);
     if (!(levelA > SineOfUpright * a.Length() && levelB > SineOfUpright * b.Length())) return 0.0;
     return std::min(std::abs(a.x * b.x + a.y * b.y) / (levelA * levelB), 1.0);

@@ -13,8 +13,8 @@
 namespace kyl::Algo::Extraction {
 namespace {
 
-constexpr double Nudge = 0.0005;  // a standard deviation, in the units of the cloud
-constexpr double LeastSuccessRate = 0.01;
+constexpr double Nudge = 0.0005;           // a standard deviation, in the units of the cloud
+constexpr double LeastSuccessRate = 0.01;  // of the nudges: with fewer, the section is as good as it gets
 constexpr std::chrono::seconds TimeLimit{2};
 
 // 0 for straight and right angles; between these it is twice as high as for sharper corners.

@@ -25,7 +25,7 @@ using Flag = GCloud::CylinderFit;
 
 constexpr int MostRounds = 10, MostRoundsBetweenEnds = 7;
 constexpr int MostCleaningRefits = 20;  // each drops fewer points than the one before
-constexpr double ProgressSteps = 42;
+constexpr double ProgressSteps = 42;    // about as many as it mostly takes
 
 // Adds the candidates to the selection that a chain of steps no longer than the reach leads to.
 void Flood(const GCloud& candidates, double reach, GCloud& selection) {

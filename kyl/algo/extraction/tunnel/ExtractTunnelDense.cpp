@@ -34,12 +34,12 @@ using namespace Partition::Octree3D;
 constexpr unsigned LeastNeighbours = 50;
 constexpr unsigned MostNeighbours = 200;  // that one seed reaches
 constexpr double SquareRadiusStep = 4.0;
-constexpr double GreatestSquareRadius = 1000.0;
-constexpr double PlaneTolerance = 0.3;  // in radii
+constexpr double GreatestSquareRadius = 1000.0;  // in squares of the thickness: farther apart, the points are too few
+constexpr double PlaneTolerance = 0.3;           // in radii
 
 constexpr double HarmlessAngle = std::numbers::pi / 18.0;  // between normals: the noise of a smooth wall
 constexpr double GreatestAngle = std::numbers::pi / 4.0;   // from a distance of one thickness on
-constexpr float LeastConfidence = 0.05f;
+constexpr float LeastConfidence = 0.05f;                   // chosen by trial
 constexpr float LeastAgreementOfSeeds = 0.5f;
 constexpr std::size_t MostSuccessors = 10;
 constexpr unsigned MostPasses = 1000;

@@ -49,7 +49,7 @@ bool ListPositions(const Scans& scans, DepthMaps::ScanPositions& positions) {
 
 // Coarsens the map of a scan until its cells are filled. One step more fills them where the scan is sparser, too.
 void FitMapToScan(std::uint32_t id, const GCloud& scan, DepthMaps& maps) {
-    constexpr double EnoughCells = 0.85;
+    constexpr double EnoughCells = 0.85;  // of those that a scan could fill; chosen by trial
     constexpr std::uint32_t CoarsestSide = 50;
     std::uint32_t side = DepthMaps::FinestFittedSide;
     const auto coarsen = [&] {

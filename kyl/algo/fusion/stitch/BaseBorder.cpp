@@ -38,7 +38,7 @@ namespace {
 
 constexpr double Perturbation = 1e-3;  // of the border's edges: above the rounding of floats, below what shows
 constexpr double Slant = 0.2718;       // of the offset against the bisector; any slope that grids don't have
-constexpr double LeastWeight = 1e-6;
+constexpr double LeastWeight = 1e-6;   // keeps the point within its triangle, off the edges
 constexpr double ProbeDistance =
     0.01;  // of its triangle's height: how far outside an edge more of the base is looked for
 

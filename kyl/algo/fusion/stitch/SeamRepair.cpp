@@ -23,11 +23,11 @@ using Data::Surface::MeshEdit;
 
 namespace {
 
-constexpr double FoldCosine = 0.2;
+constexpr double FoldCosine = 0.2;   // 78 degrees
 constexpr int MostFoldPasses = 100;  // each peels one more layer off a fold
 constexpr double CapHeight = 2e-3;   // of the longest edge; twice the border's perturbation, which makes such caps
 constexpr double ThinHeight = 0.05;  // a flip moves the surface by no more than that
-constexpr double BentCosine = 0.5;
+constexpr double BentCosine = 0.5;   // 60 degrees
 
 int CountNeighbours(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
 

@@ -24,7 +24,7 @@ using Multithread::TBBHelper::ParallelForEach;
 namespace {
 
 constexpr double CrumbShare = 0.01;  // of the largest piece's area
-constexpr double RampSlope = 0.1;
+constexpr double RampSlope = 0.1;    // taken off each weight, so that a motion reaches ten times its length
 constexpr std::uint32_t MostLevels = 100;
 constexpr double Coincident = 1e-30;  // a distance; its inverse is the weight that outvotes all others
 constexpr double SnapShare = 0.01;    // of the tolerance: a border vertex so near to a vertex goes there

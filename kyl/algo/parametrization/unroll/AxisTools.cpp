@@ -64,7 +64,7 @@ std::optional<AxisFoot> FindFoot(const AxisSearch& axis, const GPointDouble& p) 
 
 namespace {
 
-constexpr double Overshoot = 1.1;
+constexpr double Overshoot = 1.1;     // so that the end of the axis lies beyond the object
 constexpr double Growth = 1.33;       // from one added segment to the next
 constexpr int MostGrowthSteps = 200;  // they reach 1e24 times as far as the first
 
@@ -196,7 +196,7 @@ struct AxisVertexRecord {
 
 // The mean distance at vertex i. Its neighbours help, with falling weight, until there are enough points.
 double EstimateRadius(const std::vector<AxisVertexRecord>& records, std::size_t i) {
-    constexpr double EnoughPoints = 16.0, Fading = 1.1;
+    constexpr double EnoughPoints = 16.0, Fading = 1.1;  // chosen by trial
     double sum = records[i].DistanceSum, count = records[i].PointCount, weight = 1.0;
     for (std::size_t step = 1; step < records.size() && count < EnoughPoints; ++step, weight /= Fading)
         for (const std::size_t k : {i - step, i + step})

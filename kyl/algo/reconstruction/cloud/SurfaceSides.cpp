@@ -187,8 +187,8 @@ void UniteByVotes(SideSets& sets, const Hints& hints, const Thermometer* progres
         const double weight = double(sureness) / ClassCount;
         votes.push_back({hint.A / 2, hint.B / 2, (hint.A ^ hint.B) & 1 ? -weight : weight});
     }
-    constexpr double shrinkage = 0.7;
-    double least = 0.99;  // the surest class has 1
+    constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; chosen by trial
+    double least = 0.99;               // the surest class has 1
     while (!votes.empty()) {
         ThrowIfStopped(progress);
         for (Vote& v : votes) {

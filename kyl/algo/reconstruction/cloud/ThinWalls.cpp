@@ -151,9 +151,9 @@ bool AreMixed(const Wall& wall, const std::vector<const TetraVertex*>& around) {
 
 Wall FindWall(const std::vector<const TetraVertex*>& around) {
     constexpr int mostRounds = 8;
-    constexpr double thinnest = 1e-3, thickest = 0.35;
-    constexpr double sharpest = 0.4;                   // the curvature: on an edge of a grid, rows look like layers
-    constexpr int unknownCount = Wall::TermCount + 1;  // the last one is the thickness
+    constexpr double thinnest = 1e-3, thickest = 0.35;  // in distances to a neighbour; chosen by trial
+    constexpr double sharpest = 0.4;                    // the curvature: on an edge of a grid, rows look like layers
+    constexpr int unknownCount = Wall::TermCount + 1;   // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;
     if (around.size() < FewestNeighbours) return {};
 

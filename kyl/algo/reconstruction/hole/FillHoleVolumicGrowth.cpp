@@ -36,9 +36,9 @@ struct Pass {
     bool completeFansOnly;
 };
 constexpr Pass Passes[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
-constexpr double First = 1e38;  // the fan quality of a seed that is handled next
-constexpr double LongestSquare = 1e38;
-constexpr unsigned SmallHole = 12;  // edges
+constexpr double First = 1e38;          // the fan quality of a seed that is handled next
+constexpr double LongestSquare = 1e38;  // any length, as surface extraction takes it
+constexpr unsigned SmallHole = 12;      // edges
 constexpr int ClearingRounds = 3;
 constexpr double FoldedCosine = -0.7;  // between normals: the triangles then enclose less than 45 degrees
 

@@ -22,7 +22,7 @@ using Point = ShrinkingOctree::Point;
 using Voxel = ShrinkingOctree::Voxel;
 
 constexpr double HalfDiagonal = 0.8660254037;  // of a cube of side 1
-constexpr double AboveDiagonal = 1.7321;
+constexpr double AboveDiagonal = 1.7321;       // that of the whole cube, rounded up
 // In distances. So small a leaf isn't split, however many points it has: they may all be the same. A sphere that
 // touches it without reaching a point must test them all, which hardly happens at this size.
 constexpr double SmallestLeafSide = 1e-6;

@@ -178,8 +178,8 @@ GCloud AsCloud(const std::vector<GPointDouble>& points) {
 
 GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
-    constexpr double CloseByStep = 0.1;
-    constexpr std::size_t EnoughToFit = 1000;  // about: dense vertices are thinned out
+    constexpr double CloseByStep = 0.1;                         // of the step between samples
+    constexpr std::size_t EnoughToFit = 1000;                   // about: dense vertices are thinned out
     const double step =
         std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
     Closeness = CloseByStep * step;

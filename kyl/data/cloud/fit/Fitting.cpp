@@ -77,7 +77,7 @@ Matrix3x4 Pairs::Align(bool mayScale) const {
 }
 
 double Extrapolation::FactorFor(const std::array<GVector3, 2>& step) const {
-    constexpr double Longest = 1e6;
+    constexpr double Longest = 1e6;  // where steps hardly shrink, their sum has no end
     double factor = 0.0;
     for (std::size_t i = 0; i < step.size(); ++i) {
         const double length = step[i].Length(), before = m_Remembered[i].Length();

@@ -308,7 +308,7 @@ void Race(std::vector<Candidate>& candidates, Thermometer* progress) {
 void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, const Forced& forced,
                    const Points& points) {
     constexpr std::size_t PairedPoints = 12, SettledStarts = 8;
-    constexpr double ClearlyLess = 0.99;
+    constexpr double ClearlyLess = 0.99;  // else the earlier start counts, whatever rounding says
     const Sample sample(points, PairedPoints);
     const Points& paired = sample.Get();
     std::vector<std::pair<double, GeneralSlotData>> starts;

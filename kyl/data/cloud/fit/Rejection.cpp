@@ -170,8 +170,8 @@ struct Plan {
     std::size_t Size, Count;
 
     Plan(std::size_t points, std::size_t strays) {
-        constexpr double Clean = 0.8;  // of the draws, if there are enough points: more of them tell a shape better
-        constexpr double Doubt = 1e-4;
+        constexpr double Clean = 0.8;   // of the draws, if there are enough points: more of them tell a shape better
+        constexpr double Doubt = 1e-4;  // that all draws hold a stray
         constexpr std::size_t MostDraws = 60;
         const double share = 1.0 - std::pow(Clean, 1.0 / double(strays));
         Size = std::max(std::size_t(share * double(points)), FewestDrawn);

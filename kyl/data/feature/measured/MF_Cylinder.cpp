@@ -39,7 +39,7 @@ Attempt TryFit(const GCloud& points, unsigned rejectCount, unsigned flags, const
 
 // The nominal cylinder may be null, or so poor a start that it leads to another one: so there is a search without it.
 Attempt FindBest(const GCloud& points, unsigned rejectCount, unsigned fixed, const FCylinder& nominal) {
-    constexpr double ClearlyBetter = 0.99;
+    constexpr double ClearlyBetter = 0.99;  // else the fit near the nominal one counts
     const Attempt near =
         nominal.IsInitialized() ? TryFit(points, rejectCount, fixed | StartFromAll, nominal) : Attempt();
     if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & Flag::KeepDirection)))

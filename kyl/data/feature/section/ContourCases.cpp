@@ -146,7 +146,7 @@ std::array<unsigned, 2> FindClosestVertexPair(const Multiline& first, const Mult
 }
 
 std::optional<GPointDouble> FootOnSegment(const GPointDouble& p, const GPointDouble& from, const GPointDouble& to) {
-    constexpr double ShortSquare = 1e-8;
+    constexpr double ShortSquare = 1e-8;  // a ten-thousandth of a millimetre
     const GVector3 along = to - from;
     if (along.SquareLength() < ShortSquare) return from;
     const double t = Dot(p - from, along) / along.SquareLength();

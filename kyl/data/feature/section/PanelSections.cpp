@@ -151,7 +151,7 @@ Mesh MeshAroundPlane(const InputParameter& params, const PointCloud& panel, cons
                      const GVector3& normal, double smoothing) {
     using Algo::MeshToolbox::ComputeSuggestedParameters;
     using Algo::Polish::RemeshWithCloudInterpolated;
-    constexpr double DefaultDeviation = 0.007;
+    constexpr double DefaultDeviation = 0.007;  // millimetres: less than the noise of such scans
     const PointCloud slab = SelectSlab(params, panel, point, normal);
     const double spacing = ComputeSuggestedParameters(slab).MeanDistance;
     const double least = smoothing > 0.0 ? std::min(spacing, ComputeSuggestedParameters(panel).MeanDistance) : spacing;
@@ -207,7 +207,7 @@ std::optional<Sections> SectionMeshes(const InputParameter& params, const Panels
 // Where passes of the scanner overlap, a mesh through all points is crumpled by their noise. Its section is then longer
 // than the way it goes, and a spline along it loses the bends.
 bool IsCrumpled(const Multiline& section) {
-    constexpr double Detour = 1.05;
+    constexpr double Detour = 1.05;  // noise alone makes a section longer by less
     return section.GetLength() > Detour * Averaged(section).GetLength();
 }
 

@@ -20,9 +20,9 @@ namespace kyl::Data::Feature::QZMM {
 namespace {
 
 constexpr double LongestSegment = 0.5;  // the spline has a knot at each vertex, and needs them on flat stretches too
-constexpr double SmallSegment = 0.001;
+constexpr double SmallSegment = 0.001;  // near vertices spoil the equations of the spline
 constexpr double SampleStep = 0.02;
-constexpr double LargestWeight = 0.9;
+constexpr double LargestWeight = 0.9;                // beyond, the spline hardly follows the section
 constexpr double LongestSection = 1e6 * SampleStep;  // 20 metres: only a stray vertex makes a longer one
 
 void Resample(Multiline& section) {

@@ -117,7 +117,7 @@ GVector3 ClosedSurface::NormalOf(std::uint32_t triangle) const {
 }
 
 bool ClosedSurface::Swell(double distance, const GBBox& where) {
-    constexpr double LeastHeight = 0.9;
+    constexpr double LeastHeight = 0.9;  // above the lowest of the planes around, in distances
     m_Originals = Places;
     std::vector<std::uint32_t> firstAt(Places.size(), None), nextAt(Edges.size(), None);  // half-edges by their starts
     for (std::uint32_t e = 0; e < Edges.size(); ++e) nextAt[e] = std::exchange(firstAt[Edges[e].Start], e);

@@ -329,7 +329,7 @@ private:
     }
 
     static bool AreParallel(const GVector3& a, const GVector3& b) {
-        constexpr double MostTilt = 1e-2;
+        constexpr double MostTilt = 1e-2;  // radians
         return Cross(a, b).SquareLength() <= MostTilt * MostTilt * a.SquareLength() * b.SquareLength();
     }
 

@@ -101,7 +101,8 @@ private:
     std::vector<Triangle*> m_Sector;
 };
 
-// The cosine below which edges are sharp, by how much the mesh looks like a designed part; none when it doesn't.
+// The cosine below which edges are sharp, by how much the mesh looks like a designed part; none when it doesn't. The
+// numbers are those of pi / 12 and pi / 4, and yet cosines: callers know the results.
 std::optional<double> ChooseCosine(const GPolyhedron& mesh) {
     if (mesh.GetCADRatioVtx() > 0.1) return 0.2617993877991494;  // 75 degrees: the normals tell what is smooth
     double meanCosine = 0.0;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int Levels = 32;
 constexpr int FlatClass = 0, FoldedClass = 29, FreeClass = 31;
-constexpr double FlatCosine = 0.999999;
+constexpr double FlatCosine = 0.999999;  // 0.08 degrees
 
 // Edges at which the mesh folds back are left alone, up to this many times the square of the size. Over one of more
 // than 1.5 times the size, halving the two other sides would never end: their common corner only hops between the

@@ -19,7 +19,7 @@ using Records = std::vector<CurvatureVertexInfo>;  // by the indices of the vert
 using Values = std::vector<float>;
 
 constexpr float NoValue = Primitive::ColorValue::NoValue;
-constexpr float NoBound = 1e30f;
+constexpr float NoBound = 1e30f;  // beyond any curvature, and below what stands for no value
 
 struct Request {
     int Type;

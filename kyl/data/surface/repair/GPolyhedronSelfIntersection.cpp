@@ -189,7 +189,7 @@ std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line
 }
 
 bool LieOnEachOther(const GVector3& a, const GVector3& b) {
-    constexpr double SmallestAngle = 1e-5;
+    constexpr double SmallestAngle = 1e-5;  // radians
     return Dot(a, b) > 0.0 && Cross(a, b).Length() <= SmallestAngle * std::max(a.Length(), b.Length());
 }
 

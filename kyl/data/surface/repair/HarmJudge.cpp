@@ -238,7 +238,7 @@ int CountCommonCorners(const MeshShape& shape, std::uint32_t a, std::uint32_t b)
 
 // For triangles with a common edge: whether both leave it in the same direction.
 bool AreFolded(const MeshShape& shape, std::uint32_t a, std::uint32_t b, double tolerance) {
-    constexpr double SmallestAngle = 1e-3;
+    constexpr double SmallestAngle = 1e-3;  // radians
     const auto heightOver = [&](std::uint32_t triangle, std::uint32_t other) {
         const auto& corners = shape.Corners[triangle];
         int apex = 0;

@@ -116,7 +116,7 @@ public:
 
     // The number of a tetrahedron whose sphere clearly holds p, if there is one among those around the last point.
     std::uint32_t FindNear(const GPointDouble& p) const {
-        constexpr double clearly = 0.999;
+        constexpr double clearly = 0.999;  // on the sphere itself, rounding would decide
         const auto found = std::ranges::find_if(m_Flood, [&](std::uint32_t i) {
             return (p - m_Members[i].Centre).SquareLength() < clearly * m_Members[i].SquareRadius;
         });

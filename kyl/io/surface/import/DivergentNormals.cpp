@@ -21,7 +21,7 @@ void ResetDivergentVertexNormal(const MeshVertex& merged, MeshVertex& kept, bool
 }
 
 bool IsNormalDivergenceVisible(double squareSine, const MeshVertex& v) {
-    constexpr double SquareShift = 2.5e-5;
+    constexpr double SquareShift = 2.5e-5;  // 0.005, a shift that can be seen in a picture of a part
     bool isVisible = false;
     Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
         for (const MeshVertex* const other : t.Vertex)

@@ -54,7 +54,7 @@ namespace {
 
 constexpr std::uint32_t MostPieces = 16;
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
-constexpr double MostCoordinate = 1e36;
+constexpr double MostCoordinate = 1e36;  // beyond, squares and floats overflow
 
 class Loader {
 public:

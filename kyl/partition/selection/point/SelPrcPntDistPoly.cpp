@@ -20,7 +20,7 @@ using Octree3D::VoxOctree3D;
 
 namespace {
 
-constexpr double Farthest = 1e17;
+constexpr double Farthest = 1e17;  // which callers know for no limit
 
 bool HasFreeEdge(const VoxOctree3D* node) {
     if (!node) return false;

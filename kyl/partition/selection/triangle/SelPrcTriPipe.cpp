@@ -19,7 +19,7 @@ using Box = Segment::PolylineTree::Box;
 
 namespace {
 
-constexpr double ShortestSquareStep = 1e-10;
+constexpr double ShortestSquareStep = 1e-10;  // the square of the usual accuracy
 
 // A single point comes twice: a segment without length.
 std::vector<GPointDouble> WithoutRepetitions(const GMultiLine& line) {
