@@ -12,6 +12,7 @@
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/selection/CombineSelection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Factory.h"
@@ -57,7 +58,7 @@ std::vector<PointWithNormal> GatherNormals(const PointCloud& cloud,
         return SelProc_CompIn;
     });
     CombineSelection both(cells, points);
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both, nullptr, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both);
     return gathered;
 }
 

@@ -12,6 +12,7 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
@@ -114,8 +115,7 @@ GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation&
     for (const double factor : {1.0, 0.5 * std::numbers::sqrt2, 0.5, std::numbers::sqrt2, 2.0, last}) {
         leaves.clear();
         neighbours.Init(radius * factor, place, maximum);
-        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours, nullptr, nullptr, nullptr,
-               nullptr);
+        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours);
         if (neighbours.GetNumber() < FewestNeighbours) continue;
         if (factor != last && !neighbours.IsSelectionValid()) continue;
 

@@ -22,6 +22,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriFreePnt.h"
 #include "kyl/platform/Progress.h"
 
@@ -75,7 +76,7 @@ BorderPoint NearestOnBorder(const Mesh& mesh, const GPointDouble& p) {
     if (mesh.IsEmpty()) return {};
     SelPrcTriFreePnt search(p, AnyDistance * AnyDistance, nullptr, false);
     SelectedComp best;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), search, nullptr, nullptr, &best, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), search, {.Best = &best});
     const auto* const t = static_cast<const Triangle*>(best.m_Comp);
 
     BorderPoint nearest;

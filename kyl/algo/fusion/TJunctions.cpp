@@ -13,6 +13,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -53,7 +54,7 @@ public:
         SelPrcTriPnt nearest(v->Position, m_SquareReach, m_SquareTolerance);
         SelectedComp best;
         const VoxOcExplo3D root{m_Octree.GetSize(), 0.0, m_Octree.GetCenter(), m_Octree.GetFirstVoxel()};
-        Select(root, nearest, nullptr, nullptr, &best, nullptr);
+        Select(root, nearest, {.Best = &best});
         auto* const t = static_cast<Triangle*>(best.m_Comp);
         if (!t || t->FindVertexIndex(v) >= 0) return std::nullopt;
 

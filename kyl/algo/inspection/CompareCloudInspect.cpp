@@ -15,6 +15,7 @@
 #include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
@@ -128,7 +129,7 @@ private:
                                           m_Mask & GCompHelper::ProjMask_ProcedureFlag);
             const Partition::Octree3D::VoxOcExplo3D root{m_Octree->rootSide, 0.0, m_Octree->rootCentre,
                                                          m_Octree->GetRoot()};
-            Select(root, plane, nullptr, nullptr, nullptr, nullptr);
+            Select(root, plane);
             return plane;
         };
         const SelPrcDistanceBestPlane plane = findPlane(!IsForwardOnly());

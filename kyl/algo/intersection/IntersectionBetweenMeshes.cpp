@@ -21,6 +21,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/RemainingPoints.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
@@ -148,7 +149,7 @@ SegmentCollector CollectSegments(const Input& iParam, const std::vector<Triangle
         steps.Progress(1.0, ProgressMode::Increment);
         SelPrcTriTri around(a);
         candidates.Clear();
-        Select(treeB, around, &candidates, nullptr, nullptr, nullptr);
+        Select(treeB, around, {.Selected = &candidates});
         for (auto i = candidates.size(); i-- > 0 && hasArea(*a);) {
             Triangle& b = *static_cast<Triangle*>(candidates[i].m_Comp);
             if (hasArea(b)) collector.AddPair(*a, b);

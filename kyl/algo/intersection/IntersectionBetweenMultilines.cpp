@@ -15,6 +15,7 @@
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegSegInt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Intersection {
@@ -54,7 +55,7 @@ std::vector<GPointDouble> FindCrossings(VoxBaseSegment3D& grid, const Input& iPa
         steps.Progress(1.0, ProgressMode::Increment);
         meeting.Init(segment, tolerance);
         candidates.Clear();
-        Select(grid.GetRootCell(), meeting, &candidates, nullptr, nullptr, nullptr);
+        Select(grid.GetRootCell(), meeting, {.Selected = &candidates});
         for (const SelectedComp& candidate : candidates) {
             const auto* const other = static_cast<KylSeg3D*>(static_cast<Segment3D*>(candidate.m_Comp));
             const bool isOwn = other->Polyline == segment->Polyline;

@@ -4,6 +4,7 @@
 
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegSegInt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/Progress.h"
 
@@ -24,7 +25,7 @@ bool HaveSameEnds(const Segment3D& a, const Segment3D& b) {
 std::vector<KylSeg3D*> DuplicatesOf(KylSeg3D& segment, const VoxBaseSegment3D& grid, SelectedList& found) {
     SelPrcSegSegInt_3D meeting(&segment, s_AbsoluteAccuracy);
     found.Clear();
-    Select(grid.GetRootCell(), meeting, &found, nullptr, nullptr, nullptr);
+    Select(grid.GetRootCell(), meeting, {.Selected = &found});
     std::vector<KylSeg3D*> duplicates;
     for (const SelectedComp& comp : found) {
         auto* const other = static_cast<KylSeg3D*>(static_cast<Segment3D*>(comp.m_Comp));

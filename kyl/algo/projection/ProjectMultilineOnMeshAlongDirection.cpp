@@ -11,6 +11,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelTriIntLine.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -124,7 +125,7 @@ bool GetCandidateTrianglesAlongDirection(const Mesh& mesh, const Multiline& line
     using namespace Partition::Selection;
     SelTriIntLine swept(line, direction);
     SelectedList selected;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), swept, &selected, nullptr, nullptr, progress);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), swept, {.Selected = &selected, .Progress = progress});
     for (const SelectedComp& found : selected) candidates.push_back(static_cast<Triangle*>(found.m_Comp));
     return !candidates.empty();
 }

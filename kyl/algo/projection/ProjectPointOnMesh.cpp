@@ -19,6 +19,7 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -109,7 +110,7 @@ Output FirstHitInOctree(const Ray& ray, TriangleSearchOctree& octree) {
     if (ray.Mesh.GetSplitEDataPartNumber() != 0) first.m_Filter = [&](Triangle* t) { return ray.IsHidden(*t); };
     SelectedComp best;
     const VoxOcExplo3D root{octree.GetSize(), 0.0, octree.GetCenter(), octree.GetFirstVoxel()};
-    Select(root, first, nullptr, nullptr, &best, nullptr);
+    Select(root, first, {.Best = &best});
     Output hit{{}, static_cast<Triangle*>(best.m_Comp)};
     const Triangle* const t = hit.ProjectionTriangle;
     if (!t || ProjPtPlane(hit.ProjectedPoint, t->Corner(0), t->GetNormal(0), ray.Origin, ray.Direction) == 0)

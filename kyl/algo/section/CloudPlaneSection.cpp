@@ -22,6 +22,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/segment/PolylineTree.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcPlane2.h"
 #include "kyl/platform/Progress.h"
 
@@ -322,7 +323,7 @@ Lines ChainLeaves(const PointCloud& slab, const PointCloud& leaves, double leafS
 void CutAt(const GPointDouble& point, const GVector3& normal, const Input& iParam, Thermometer* progress,
            Lines& output) {
     SelPrcPlane2 selection(point, normal, iParam.PlaneThickness);
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Cloud), selection, nullptr, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Cloud), selection);
     ReduceAreasToOutlines(selection);
     if (!iParam.EnableNoiseReduction) FillGaps(selection.m_Leaves, *selection.m_Representatives);
     const PointCloud slab(std::move(selection.m_Projected)), leaves(std::move(selection.m_Representatives));

@@ -15,6 +15,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/platform/Small.h"
 
 namespace kyl::Algo::Section {
@@ -131,7 +132,7 @@ void DropThoseOnLines(std::vector<const MeshVertex*>& vertices, const LineTable&
     std::erase_if(vertices, [&](const MeshVertex* v) {
         Partition::Selection::SelPrcSegPnt_3D nearest(v->Position);
         Partition::Selection::SelectedComp best;
-        Select(segments.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+        Select(segments.GetRootCell(), nearest, {.Best = &best});
         return best.m_Score < Math::Utility::s_AbsoluteAccuracySquare;
     });
 }

@@ -9,6 +9,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Algo::Section {
 
@@ -38,7 +39,7 @@ Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iPar
 double GradientPipe::Value(const MeshVertex& vertex, const GradEdgePoint*) const {
     Partition::Selection::SelPrcSegPnt_3D nearest(vertex.Position);
     Partition::Selection::SelectedComp best;
-    Select(m_Segments.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+    Select(m_Segments.GetRootCell(), nearest, {.Best = &best});
     return best.m_Comp ? std::sqrt(best.m_Score) : Undefined;
 }
 

@@ -10,6 +10,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelectProcTri.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -29,7 +30,7 @@ std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDo
     const GPointDouble floor = point + accuracy * down, ceiling = point + accuracy * normal;
     SelPrcTriPlane slab(mesh.Convert(), {&floor, &ceiling}, {&normal, &down}, SelectProcTri::WithInside);
     SelectedList found;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), slab, &found, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), slab, {.Selected = &found});
 
     std::vector<const Triangle*> triangles;
     triangles.reserve(found.size());

@@ -12,6 +12,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelectProcTri.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -34,11 +35,11 @@ std::vector<unsigned> Walk(const Mesh& mesh, Procedure& procedure, SolidSelectio
     SelectedList listed;
     procedure.SetSelectionType(type == SolidSelection::Type::Inside ? SelectProcTri::WithInside
                                                                     : SelectProcTri::CrossingOnly);
-    int result = Select(root, procedure, &listed, nullptr, nullptr, progress.Next());
+    int result = Select(root, procedure, {.Selected = &listed, .Progress = progress.Next()});
     if (type == SolidSelection::Type::StrictlyInside) {
         listed.Clear();
         procedure.Reset(SelectProcTri::WithInside);
-        result = Select(root, procedure, &listed, nullptr, nullptr, progress.Next());
+        result = Select(root, procedure, {.Selected = &listed, .Progress = progress.Next()});
     }
 
     std::vector<unsigned> indices;

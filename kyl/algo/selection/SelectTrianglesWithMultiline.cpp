@@ -3,6 +3,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt1.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -17,7 +18,7 @@ namespace {
 
 std::vector<unsigned> InTube(const VoxOcExplo3D& root, const Input& iParam) {
     SelPrcTriPipe pipe(iParam.Mesh.Convert(), iParam.Mlt.Convert(), iParam.Radius, SelPrcTriPipe::Touching);
-    Select(root, pipe, nullptr, nullptr, nullptr, iParam.ProgressBar);
+    Select(root, pipe, {.Progress = iParam.ProgressBar});
     std::vector<bool> isListed(iParam.Mesh.GetTriangleCount());  // searches on other threads may bring some back
     std::erase_if(pipe.m_Selected, [&](const Triangle* t) {
         const bool wasListed = isListed[t->TableIndex];
@@ -32,7 +33,7 @@ std::vector<unsigned> InBand(const VoxOcExplo3D& root, const Input& iParam) {
     constexpr std::uint32_t Options = ContourView::Front | ContourView::Back | ContourView::InsideOrCrossing;
     SelPrcTriCnt1 band(iParam.Mlt.Convert(), *iParam.Direction, iParam.Radius, Options, nullptr, nullptr);
     SelectedList listed;
-    Select(root, band, &listed, nullptr, nullptr, iParam.ProgressBar);
+    Select(root, band, {.Selected = &listed, .Progress = iParam.ProgressBar});
     std::vector<unsigned> indices;
     indices.reserve(listed.size());
     for (const SelectedComp& comp : listed) indices.push_back(static_cast<const Triangle*>(comp.m_Comp)->TableIndex);

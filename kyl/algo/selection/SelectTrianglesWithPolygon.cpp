@@ -14,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/EyeDirection_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt1.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCnt2.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -63,7 +64,7 @@ template <class Procedure>
 Triangles Walk(const Mesh& mesh, Procedure& procedure, Thermometer* progress) {
     SelectedList listed;
     const VoxOcExplo3D root = Partition::Octree3D::ConstructVoxOcExplo3D(mesh);
-    if (Select(root, procedure, &listed, nullptr, nullptr, progress) == SelectResult::RootIn)
+    if (Select(root, procedure, {.Selected = &listed, .Progress = progress}) == SelectResult::RootIn)
         return {mesh.Convert().Triangles.begin(), mesh.Convert().Triangles.end()};
     Triangles triangles;
     triangles.reserve(listed.size());

@@ -15,6 +15,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -104,8 +105,7 @@ short ComputePointNormalWithCachedOctree(SelPrcNormalComputation& neighbours, co
     for (const double factor : {1.0, 3.0, 6.0, 9.0}) {
         const bool isLast = factor == 9.0;
         neighbours.Init(radius * factor, centre, maximum);
-        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours, nullptr, nullptr, nullptr,
-               nullptr);
+        Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours);
         if (!isLast && (neighbours.GetNumber() < 8 || !neighbours.IsSelectionValid())) continue;
         covariance = neighbours.GetMatrix(nullptr);
         if (!isLast && !SpreadsOverArea(covariance)) continue;

@@ -10,6 +10,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -240,7 +241,7 @@ Triangle* TriangleSearchOctree::FindClosestTriangle2D(const GPointDouble& p, con
     using Partition::Selection::SelPrcTriPnt2;
     SelPrcTriPnt2 nearest(p, direction, SelPrcTriPnt2::FromOriginEitherSide, nullptr, 0.0);
     Partition::Selection::SelectedComp best;
-    if (m_Root) Select(VoxOcExplo3D{m_Size, 0.0, m_Center, m_Root}, nearest, nullptr, nullptr, &best, nullptr);
+    if (m_Root) Select(VoxOcExplo3D{m_Size, 0.0, m_Center, m_Root}, nearest, {.Best = &best});
     return static_cast<Triangle*>(best.m_Comp);
 }
 

@@ -6,6 +6,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcCone.h"
 #include "kyl/partition/selection/shape/SelPrcCyl.h"
@@ -55,7 +56,7 @@ struct NearestIn : SelectProc3D {
 template <class Shape>
 double DistanceWithin(const VoxOcExplo3D& root, const Shape& probe, const GPointDouble& from, double limit) {
     NearestIn nearest(probe, from, limit);
-    Select(root, nearest, nullptr, nullptr, nullptr, nullptr);
+    Select(root, nearest);
     return nearest.Distance;
 }
 

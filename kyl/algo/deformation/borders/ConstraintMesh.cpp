@@ -14,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -45,7 +46,7 @@ public:
     Hit FindClosestSegment(const GPointDouble& p) const {
         Partition::Selection::SelPrcSegPnt_3D nearest(p);
         Partition::Selection::SelectedComp best;
-        Select(m_Search.Grid->GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+        Select(m_Search.Grid->GetRootCell(), nearest, {.Best = &best});
         if (!best.m_Comp) return {};
         const auto* const segment =
             static_cast<const Partition::Segment::KylSeg3D*>(static_cast<Partition::Segment::Segment3D*>(best.m_Comp));

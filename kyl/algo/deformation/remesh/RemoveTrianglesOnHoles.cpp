@@ -14,6 +14,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -79,7 +80,7 @@ bool IsTriangleNearCloud(const Mesh& mesh, const Triangle& t, const PointCloud& 
     const auto sees = [&](const GPointDouble& p) { return Sees(p, mesh, t, normal, distance); };
     SelPrcSph ball(radius, centre, false);
     SelectedList points;
-    if (Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), ball, &points, nullptr, nullptr, nullptr) ==
+    if (Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), ball, {.Selected = &points}) ==
         SelectResult::RootIn) {
         for (const GPointDouble& p : cloud)
             if (sees(p)) return true;

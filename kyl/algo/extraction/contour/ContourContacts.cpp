@@ -4,6 +4,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegLin_2D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Algo::Extraction::Details {
 
@@ -82,7 +83,7 @@ short Settle(KylSeg2D& a, KylSeg2D& b, SegmentTable& table, VoxBaseSegment2D& gr
 std::vector<KylSeg2D*> NearestContacts(KylSeg2D& segment, const VoxBaseSegment2D& grid) {
     Partition::Selection::SelPrcSegLin_2D crossing(&segment, 0);
     Partition::Selection::SelectedComp best;
-    Select(grid.GetRootCell(), crossing, nullptr, nullptr, &best, nullptr);
+    Select(grid.GetRootCell(), crossing, {.Best = &best});
     return std::move(crossing.m_NearestSegs);
 }
 

@@ -12,6 +12,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/selection/segment/SelPrcSegLin_2D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Algo::Extraction::Details {
 
@@ -36,14 +37,14 @@ double Cross2D(const GVector3& u, const GVector3& v) { return u.x * v.y - u.y * 
 KylSeg2D* NearestSegment(const GPointDouble& point, const VoxBaseSegment2D& grid) {
     SelPrcSegPnt_2D nearest(point);
     SelectedComp best;
-    Select(grid.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+    Select(grid.GetRootCell(), nearest, {.Best = &best});
     return static_cast<KylSeg2D*>(best.m_Comp);
 }
 
 std::vector<KylSeg2D*> FirstHits(KylSeg2D& ray, const VoxBaseSegment2D& grid) {
     SelPrcSegLin_2D crossing(&ray, 1);
     SelectedComp best;
-    Select(grid.GetRootCell(), crossing, nullptr, nullptr, &best, nullptr);
+    Select(grid.GetRootCell(), crossing, {.Best = &best});
     return std::move(crossing.m_NearestSegs);
 }
 

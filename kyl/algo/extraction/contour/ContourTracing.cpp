@@ -18,6 +18,7 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/selection/segment/SelPrcSegCnt_2D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -199,7 +200,7 @@ private:
     std::vector<KylSeg2D*> SegmentsWithin(VoxBaseSegment2D& ringGrid, std::uint32_t ringSize) const {
         SelPrcSegCnt_2D within(&ringGrid, nullptr, ringSize, 0);
         SelectedList found;
-        if (Select(m_Grid.GetRootCell(), within, &found, nullptr, nullptr, nullptr) == SelectResult::RootIn)
+        if (Select(m_Grid.GetRootCell(), within, {.Selected = &found}) == SelectResult::RootIn)
             return {m_Segments.begin(), m_Segments.end()};
         std::vector<KylSeg2D*> segments;
         for (const SelectedComp& comp : found) segments.push_back(static_cast<KylSeg2D*>(comp.m_Comp));

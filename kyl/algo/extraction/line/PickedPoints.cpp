@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcCyl.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
@@ -55,7 +56,7 @@ template <class Shape>
 PickedPoints Pick(const PointCloud& cloud, const Shape& shape) {
     if (cloud.IsEmpty()) return {};
     Picking<Shape> picking(shape);
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), picking, nullptr, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), picking);
     std::ranges::sort(picking.Points, IsBefore);
     return std::move(picking.Points);
 }

@@ -19,6 +19,7 @@
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/segment/SelPrcSegSegInt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Algo::Extraction::Details {
 
@@ -98,7 +99,7 @@ std::vector<KylSeg3D*> SegmentsMeeting(KylSeg3D& segment, const VoxBaseSegment3D
     SelPrcSegSegInt_3D meeting;
     meeting.Init(&segment, tolerance);
     found.Clear();
-    Select(grid.GetRootCell(), meeting, &found, nullptr, nullptr, nullptr);
+    Select(grid.GetRootCell(), meeting, {.Selected = &found});
 
     std::vector<std::pair<double, KylSeg3D*>> crossings;
     for (const SelectedComp& comp : found) {

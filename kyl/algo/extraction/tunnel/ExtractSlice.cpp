@@ -16,6 +16,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/CompressedVector32Bits.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Algo::Extraction::TunnelExtractorInternal {
@@ -69,7 +70,7 @@ bool ExtractSlice::Init(Thermometer* progress) {
     root.Initialize(m_Octree->GetRoot(), false, m_Octree->rootCentre, m_Octree->rootSide);
 
     SelPrcTunnelExtract procedure(m_Center, m_Direction, m_MatrixWorld2Local);
-    Partition::Selection::Select(root, procedure, nullptr, nullptr, nullptr, progress);
+    Partition::Selection::Select(root, procedure, {.Progress = progress});
     const double radius = procedure.ComputeMaxRho();
     if (procedure.GetNbPointsInSlab() == 0 || !(radius > 0.0)) return false;
     m_MaxRho = radius;
@@ -79,7 +80,7 @@ bool ExtractSlice::Init(Thermometer* progress) {
                                                       m_Parameters->ComputationMethod);
     procedure.StartAccumulation(m_NbAngularSections * m_Parameters->NbPointsPerAngularSection, m_AveragePoints.get());
     Partition::Selection::SelectedComp bound;
-    Partition::Selection::Select(root, procedure, nullptr, nullptr, &bound, progress);
+    Partition::Selection::Select(root, procedure, {.Best = &bound, .Progress = progress});
     procedure.FinishAccumulation();
     return true;
 }

@@ -7,6 +7,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/TriangleIntersection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -146,7 +147,7 @@ Triangle* FindIntersectedTriangle(const Mesh& mesh, const Triangle& t, bool keep
     const auto cornersOf = [](const Triangle& of) { return std::array{of.Corner(0), of.Corner(1), of.Corner(2)}; };
     SelPrcTriTri around(&t);
     SelectedList candidates;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, &candidates, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, {.Selected = &candidates});
     for (const SelectedComp& candidate : candidates) {
         auto* const other = static_cast<Triangle*>(candidate.m_Comp);
         if (keepTriangleOrientation && Dot(t.GetNormal(0), std::as_const(*other).GetNormal(0)) < 0.0) continue;

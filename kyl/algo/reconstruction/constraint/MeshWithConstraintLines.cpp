@@ -22,6 +22,7 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/CombineSelection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcMulti.h"
 
@@ -65,7 +66,7 @@ bool ForEachPointAtLines(const PointCloud& cloud, const std::vector<Multiline>& 
             return SelProc_CompIgnore;
         });
         CombineSelection both(cells, points);
-        Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both, nullptr, nullptr, nullptr, nullptr);
+        Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both);
     }
     return true;
 }

@@ -17,6 +17,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Angles.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/platform/Progress.h"
@@ -216,7 +217,7 @@ bool FillHoleVolumic_internal_helper::CrossesMesh(const Triangle& face, Mesh& me
     if (!mesh.Convert().OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait)) return false;
     SelPrcTriTri around(&face);
     SelectedList near;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, &near, nullptr, nullptr, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, {.Selected = &near});
     for (std::size_t i = 0; i < near.size(); ++i) {
         const auto* const t = static_cast<const Triangle*>(near[i].m_Comp);
         if (Crosses(face, *t) && !isIgnored(t)) return true;

@@ -15,6 +15,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/Tolerances.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 
@@ -136,7 +137,7 @@ void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::
             SelPrcSph ball(radius, crater.Position, false);
             SelectedList points;
             // A ball around the whole octree is answered without a list.
-            if (Select(root, ball, &points, nullptr, nullptr, nullptr) == SelectResult::RootIn)
+            if (Select(root, ball, {.Selected = &points}) == SelectResult::RootIn)
                 Partition::Selection::Details::AddAllCompsInList<SelPrcSph>(*root.voxel, points);
             for (const SelectedComp& point : points) excluded.insert(point.m_Comp);
             if (!(radius > 0.0 && radius < wholeCloud)) break;

@@ -8,6 +8,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/solver/MeanPlane.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Algo::Surveying {
@@ -58,7 +59,7 @@ struct SelPrcGroundNoise : SelectProc3D {
 SelPrcLowestPoints::SelPrcLowestPoints(const SelPrcGroundGrid& grid)
     : m_Points(grid.m_Nodes.size()), m_Heights(grid.m_ColumnCount, grid.m_RowCount), m_Grid(grid) {}
 
-void SelPrcLowestPoints::Walk(const VoxOcExplo3D& root) { Select(root, *this, nullptr, nullptr, nullptr, nullptr); }
+void SelPrcLowestPoints::Walk(const VoxOcExplo3D& root) { Select(root, *this); }
 
 SelProc_VoxSelectedOutput SelPrcLowestPoints::VoxSelected(VoxOcExplo3D* cell) const {
     const auto mayBeLowered = [&](GridIndex at) { return m_Heights.At(at.i, at.j) > BottomOf(*cell); };
@@ -76,9 +77,7 @@ SelProc_CompSelectedOutput SelPrcLowestPoints::CompSelected(void* point, const G
     return SelProc_CompIgnore;
 }
 
-void SelPrcGroundCellExtract::Walk(const VoxOcExplo3D& root) {
-    Select(root, *this, nullptr, nullptr, nullptr, nullptr);
-}
+void SelPrcGroundCellExtract::Walk(const VoxOcExplo3D& root) { Select(root, *this); }
 
 SelProc_VoxSelectedOutput SelPrcGroundCellExtract::VoxSelected(VoxOcExplo3D* cell) {
     const auto reachesCell = [&, bottom = BottomOf(*cell)](GridIndex at) {
@@ -119,7 +118,7 @@ CellNoise MeasureCellNoise(const SelPrcGroundGrid& grid, GridIndex cell, bool by
     }
     cube.m_Centre = corners.GetCenter();
     cube.m_HalfSize = grid.m_Step / 2.0;
-    Select(root, cube, nullptr, nullptr, nullptr, nullptr);
+    Select(root, cube);
 
     Data::Feature::FPlane plane;
     Math::Utility::MeanPlane(cube.m_Points, plane);

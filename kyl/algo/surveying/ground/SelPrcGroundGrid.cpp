@@ -9,6 +9,7 @@
 
 #include "kyl/algo/surveying/ground/SelPrcGroundGrid_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
 namespace kyl::Algo::Surveying {
@@ -116,7 +117,7 @@ void SelPrcGroundGrid::Walk(const VoxOcExplo3D& root, const Craters* craters) {
     m_Craters = craters;
     m_OpenedCells = 0;
     m_ProgressTerm = 1.0;
-    Select(root, *this, nullptr, nullptr, nullptr, nullptr);
+    Select(root, *this);
     m_Craters = nullptr;
 }
 

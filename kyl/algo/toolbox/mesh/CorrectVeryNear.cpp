@@ -19,6 +19,7 @@
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
 namespace kyl::Algo::MeshToolbox {
@@ -53,7 +54,7 @@ const Segment3D* FindNearestSegment(const VoxBaseSegment3D& grid, const GPointDo
     SelPrcSegPnt_3D nearest(p);
     nearest.m_SqDist = 2.0 * reach * reach;  // with a margin: the caller decides
     SelectedComp best;
-    Select(grid.GetRootCell(), nearest, nullptr, nullptr, &best, nullptr);
+    Select(grid.GetRootCell(), nearest, {.Best = &best});
     return static_cast<const Segment3D*>(best.m_Comp);
 }
 

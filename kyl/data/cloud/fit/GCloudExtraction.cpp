@@ -17,6 +17,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcExtractPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -77,7 +78,7 @@ public:
         SelectedList joined;
         if (m_Others->GetRoot()) {
             const VoxOcExplo3D root{m_Others->rootSide, 0.0, m_Others->rootCentre, m_Others->GetRoot()};
-            Select(root, procedure, &joined, nullptr, nullptr, nullptr);
+            Select(root, procedure, {.Selected = &joined});
         }
         m_Others->DeleteRemovedVoxels();
         for (const SelectedComp& point : joined)

@@ -15,6 +15,7 @@
 #include "kyl/partition/selection/point/SelPrcLnPnt.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/selection/GCompSel.h"
 #include "kyl/selection/GCompSelRect.h"
@@ -135,7 +136,7 @@ Search::SelectedComp Walk(const GCloud& cloud, const Procedure& procedure) {
     });
     Search::CombineSelection both(isShown, procedure);
     Search::SelectedComp best;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both, nullptr, nullptr, &best, nullptr);
+    Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), both, {.Best = &best});
     return best;
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -37,7 +38,7 @@ Place FirstHit(TriangleSearchOctree& octree, const GPointDouble& p, const GVecto
                         0.0);
     SelectedComp best;
     const VoxOcExplo3D root{octree.GetSize(), 0.0, octree.GetCenter(), octree.GetFirstVoxel()};
-    Select(root, first, nullptr, nullptr, &best, nullptr);
+    Select(root, first, {.Best = &best});
     const auto* const t = static_cast<const Triangle*>(best.m_Comp);
     GPointDouble hit;
     return t && Math::Projection::ProjPtPlane(hit, t->Corner(0), t->GetNormal(0), p, ray) == 0 ? Place(hit)

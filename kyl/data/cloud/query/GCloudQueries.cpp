@@ -15,6 +15,7 @@
 #include "kyl/partition/selection/point/SelPrcPntDir.h"
 #include "kyl/partition/selection/point/SelPrcPntVect.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcInfCone.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -37,7 +38,7 @@ constexpr std::uint64_t NoIndex = -1;
 template <class Procedure>
 SelectedComp FindBest(const Partition::Octree3D::VoxOcExplo3D& root, Procedure procedure) {
     SelectedComp best;
-    Select(root, procedure, nullptr, nullptr, &best, nullptr);
+    Select(root, procedure, {.Best = &best});
     return best;
 }
 
@@ -156,8 +157,7 @@ std::uint64_t GCloud::GetPointAvr(const GPointDouble& centre, double radius, GPo
     if (GetNumber() == 0) return 0;
     Partition::Selection::SelPrcSph ball(radius, centre, false);
     SelectedList points;
-    const bool isWhole =
-        Select(ConstructVoxOcExplo3D(*this), ball, &points, nullptr, nullptr, nullptr) == SelectResult::RootIn;
+    const bool isWhole = Select(ConstructVoxOcExplo3D(*this), ball, {.Selected = &points}) == SelectResult::RootIn;
     const std::uint64_t count = isWhole ? GetNumber() : points.size();
     if (count == 0) return 0;
     if (isWhole) {
@@ -183,12 +183,12 @@ std::uint64_t GCloud::GetPointAvr(const GPointDouble& centre, double radius, GPo
 short GCloud::IsPointCloseTo(double distance, const GPointDouble& point) const {
     if (!GetOctree(true)) return 0;
     Partition::Selection::SelPrcPnt2 near(distance, point);
-    return Select(ConstructVoxOcExplo3D(*this), near, nullptr, nullptr, nullptr, nullptr) == SelectResult::Found;
+    return Select(ConstructVoxOcExplo3D(*this), near) == SelectResult::Found;
 }
 
 short GCloud::IsPointInCones(const GPointDouble& place, const GVector3&, double angle) const {
     Partition::Selection::SelPrcInfCones cones(place, GVector3::ZDir, angle);
-    return Select(ConstructVoxOcExplo3D(*this), cones, nullptr, nullptr, nullptr, nullptr) == SelectResult::Found;
+    return Select(ConstructVoxOcExplo3D(*this), cones) == SelectResult::Found;
 }
 
 short GCloud::RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3&, double angle) {
@@ -196,7 +196,7 @@ short GCloud::RemovePtsInsideInfCone(const GPointDouble& apex, const GVector3&, 
     try {
         Partition::Selection::SelPrcInfCone cone(apex, GVector3::ZDir, angle);
         SelectedList points;
-        switch (Select(ConstructVoxOcExplo3D(*this), cone, &points, nullptr, nullptr, nullptr)) {
+        switch (Select(ConstructVoxOcExplo3D(*this), cone, {.Selected = &points})) {
             case SelectResult::Found:
             case SelectResult::RootIn:
             case SelectResult::AllIn:

@@ -8,6 +8,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/point/SelPrcPntProjRay.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriCubeDist.h"
 
 namespace kyl::Data::Surface {
@@ -19,7 +20,7 @@ short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVec
     Partition::Selection::SelPrcPntProjRay nearest(origin, direction.Normalized(), 0.0);
     nearest.m_ClippingPlane = planes;
     Partition::Selection::SelectedComp best;
-    const int result = Select(ConstructVoxOcExplo3D(*this), nearest, nullptr, nullptr, &best, nullptr);
+    const int result = Select(ConstructVoxOcExplo3D(*this), nearest, {.Best = &best});
     if (result != Partition::Selection::SelectResult::Found || !best.m_Comp) return 1;
     hit = nearest.m_BestPoint;
     triangle = static_cast<Triangle*>(best.m_Comp);
@@ -29,14 +30,13 @@ short GPolyhedron::GetClosestRayProjPoint(const GPointDouble& origin, const GVec
 bool GPolyhedron::DistanceToCubeLoT(const GPointDouble& centre, double size, double distance) {
     const auto root = Partition::Octree3D::ConstructVoxOcExplo3D(*this);
     Partition::Selection::SelPrcTriCubeDist near(size, centre, distance);
-    return Partition::Selection::Select(root, near, nullptr, nullptr, nullptr, nullptr) ==
-           Partition::Selection::SelectResult::Found;
+    return Partition::Selection::Select(root, near) == Partition::Selection::SelectResult::Found;
 }
 
 MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) const {
     if (OptimStruct(Operation::Get, WaitMode::NoWait)) {
         Partition::Selection::SelPrcPnt3 search(distance, p);
-        Select(ConstructVoxOcExplo3D(*this), search, nullptr, nullptr, nullptr, nullptr);
+        Select(ConstructVoxOcExplo3D(*this), search);
         return search.m_Found;
     }
     double limit = distance == 0.0 ? 1e38 : distance * distance;

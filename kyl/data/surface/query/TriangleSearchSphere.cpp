@@ -12,6 +12,7 @@
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/segment/SelPrcVtx2D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 
 namespace kyl::Data::Primitive {
 
@@ -83,7 +84,7 @@ Triangle* TriangleSearchSphere::FindSeed(const GPointDouble& p, double& distance
     const GPointDouble angles = FastCartesianToSpherical(p - m_Centre);
     SelPrcVtx2D nearest(angles, 1e200, nullptr, false);
     SelectedComp best;
-    Select(m_Index, nearest, nullptr, nullptr, &best, nullptr);
+    Select(m_Index, nearest, {.Best = &best});
     if (best.m_Comp) {
         const MeshVertex* const v = m_Mesh->Vertices.GetElm(static_cast<const MeshVertex*>(best.m_Comp)->TableIndex);
         if (v && v->TriUsing) return v->TriUsing;

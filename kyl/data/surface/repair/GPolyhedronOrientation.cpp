@@ -10,6 +10,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriLin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -82,8 +83,7 @@ public:
         Partition::Selection::SelPrcTriLin search(t.Corner(edge), t.Corner(NextCorner(edge)), false, nullptr, 0,
                                                   t.Owner, m_Tolerance);
         Partition::Selection::SelectedComp best;
-        Select({m_Octree.GetSize(), 0.0, m_Octree.GetCenter(), m_Octree.GetFirstVoxel()}, search, nullptr, nullptr,
-               &best, nullptr);
+        Select({m_Octree.GetSize(), 0.0, m_Octree.GetCenter(), m_Octree.GetFirstVoxel()}, search, {.Best = &best});
         return static_cast<const Triangle*>(best.m_Comp);
     }
 

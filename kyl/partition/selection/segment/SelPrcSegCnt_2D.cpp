@@ -7,6 +7,7 @@
 #include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegLin_2D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectProcHelper.h"
 
 namespace kyl::Partition::Selection {
@@ -42,7 +43,7 @@ KylSeg2D* SelPrcSegCnt_2D::FirstCrossedBy(KylSeg2D& segment) const {
     SelPrcSegLin_2D crossing(&segment, 1);
     SelectedComp first;
     if (m_Grid) {
-        Select(m_Grid->GetRootCell(), crossing, nullptr, nullptr, &first, nullptr);
+        Select(m_Grid->GetRootCell(), crossing, {.Best = &first});
     } else if (m_Segs) {
         for (std::size_t i = 0; i < std::min<std::size_t>(m_SegCount, m_Segs->size()); ++i)
             crossing.CompSelected((*m_Segs)[i].get(), &first);

@@ -6,6 +6,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/segment/VoxBaseSegment2D.h"
 #include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectProcHelper.h"
 
 namespace kyl::Partition::Selection {
@@ -59,7 +60,7 @@ SelProc_CompSelectedOutput SelPrcSegPnt_2D::CompSelected(void* segment, Selected
 
 int SelPrcSegPnt_2D::WhereCont(Segment::VoxBaseSegment2D& grid, double* sqDist, KylSeg2D** nearest) {
     SelectedComp best;
-    if (Select(grid.GetRootCell(), *this, nullptr, nullptr, &best, nullptr) != SelectResult::Found) return Undecided;
+    if (Select(grid.GetRootCell(), *this, {.Best = &best}) != SelectResult::Found) return Undecided;
     KylSeg2D& found = *static_cast<KylSeg2D*>(best.m_Comp);
     if (nearest) *nearest = &found;
     if (sqDist) *sqDist = best.m_Score;

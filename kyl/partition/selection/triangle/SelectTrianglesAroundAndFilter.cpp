@@ -3,6 +3,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/selection/CombineSelection.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/SelectProcTri.h"
 
@@ -24,7 +25,7 @@ std::vector<const Triangle*> SelectTrianglesAroundAndFilter(const Mesh& mesh, st
         return found.size() < maxCount ? SelProc_CompIn : SelProc_CompStopIn;
     });
     CombineSelection<SelPrcTriSph&, decltype(take)&> takeInBall(ball, take);
-    Select(Octree3D::ConstructVoxOcExplo3D(mesh), takeInBall, nullptr, nullptr, nullptr, nullptr);
+    Select(Octree3D::ConstructVoxOcExplo3D(mesh), takeInBall);
     return found;
 }
 

@@ -15,6 +15,7 @@
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcSph.h"
 #include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -178,7 +179,7 @@ GVector3 SelPrcTunnelExtractFinalCloud::normalAround(const GPointDouble& point) 
 
     SelPrcSph ball(2.0 * quarter, point, false);  // as wide as the point's leaf
     m_Found.Clear();
-    Select(root, ball, &m_Found, nullptr, nullptr, nullptr);
+    Select(root, ball, {.Selected = &m_Found});
     std::vector<std::pair<double, GPointDouble>> neighbours;
     for (const SelectedComp& found : m_Found) {
         const GPointDouble q = WorldPoint(found.m_Comp, found.m_Subset);
@@ -220,7 +221,7 @@ bool SelPrcTunnelExtractFinalCloud::processIntermediateVoxel(const GVector3& nor
         const bool isLast = !(squareReach > 0.0 && squareReach < limit);
         SelPrcTriPnt4 ball(foot.Point, isLast ? limit : squareReach, false, false);
         m_Found.Clear();
-        Select(m_MeshRoot, ball, &m_Found, nullptr, nullptr, nullptr);
+        Select(m_MeshRoot, ball, {.Selected = &m_Found});
         vertices.clear();
         for (const SelectedComp& found : m_Found)
             for (MeshVertex* const v : static_cast<Triangle*>(found.m_Comp)->Vertex)
