@@ -42,6 +42,14 @@ GPointDouble CentreOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
+// The triangle under the centre of another one. The walk there ends as near as a hundredth of an edge, since most of
+// the time would go into making sure that no neighbour is nearer.
+Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
+    constexpr double GoodEnough = 0.01;
+    const double edge = (start->Corner(1) - start->Corner(0)).SquareLength();
+    return ClosestTriangleWalkInRegion(CentreOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
+}
+
 // ---- What belongs to whole meshes
 
 // Textures and the scale of values, as the target has them and as its sources have.
@@ -149,7 +157,7 @@ std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
 void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Triangle*& below) {
     const bool isTheSame = HasSamePlace(near, t);
     double square = 0.0;
-    below = isTheSame ? &near : ClosestTriangleWalkInRegion(CentreOf(t), &near, nullptr, square);
+    below = isTheSame ? &near : WalkUnder(t, &near, square);
     if (!below) below = &near;
     t.Texture = terms.TextureOf(*below);
     if (!TextureCoordinatesOf(*below) && terms.IsTextured(*below))
@@ -158,14 +166,14 @@ void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Tria
     ExtraData::TriangleUVCoords* const coordinates = TextureCoordinatesOf(*below) ? TextureCoordinatesOf(t) : nullptr;
     if (isTheSame || !coordinates) return;
     for (unsigned short k = 0; k < 3; ++k) {
-        const Triangle* const there = ClosestTriangleWalkInRegion(t.Corner(k), below, IsSeam, square);
+        const Triangle* const there = ClosestTriangleWalkInRegion(t.Corner(k), below, 0.0, IsSeam, square);
         if (const auto place = TextureNear(there ? *there : *below, t.Corner(k))) coordinates->SetCoords(k, *place);
     }
 }
 
 void CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
     double square = 0.0;
-    const Triangle* const below = ClosestTriangleWalkInRegion(v.Position, &near, nullptr, square);
+    const Triangle* const below = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, square);
     terms.CarryToVertex(below ? *below : near, v);
 }
 
@@ -219,7 +227,7 @@ public:
         double square = 0.0;
         if (hint) {
             constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
-            Triangle* const found = ClosestTriangleWalkInRegion(centre, hint, nullptr, square);
+            Triangle* const found = WalkUnder(t, hint, square);
             if (found && square <= Near * Near * size * size &&
                 (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0))
                 return found;

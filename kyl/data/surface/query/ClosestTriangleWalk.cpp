@@ -23,8 +23,8 @@ using EdgeTest = std::function<bool(const Triangle&, int)>;
 class Walk {
 public:
     Walk(const GPointDouble& p, double goodEnough) : m_Point(p), m_GoodEnough(goodEnough) {}
-    Walk(const GPointDouble& p, const EdgeTest* isClosed)
-        : m_Point(p), m_GoodEnough(0.0), m_IsClosed(isClosed), m_IsThorough(true) {}
+    Walk(const GPointDouble& p, double goodEnough, const EdgeTest* isClosed)
+        : m_Point(p), m_GoodEnough(goodEnough), m_IsClosed(isClosed), m_IsThorough(true) {}
 
     // These tell whether they came closer.
     bool Try(Triangle* t) {
@@ -135,10 +135,10 @@ Triangle* ClosestTriangleWalkFromTriangle(const GPointDouble& p, Triangle* start
     return walk.Finish(alongBorders, where, squareDistance);
 }
 
-Triangle* ClosestTriangleWalkInRegion(const GPointDouble& p, Triangle* start, const EdgeTest& isClosed,
-                                      double& squareDistance) {
+Triangle* ClosestTriangleWalkInRegion(const GPointDouble& p, Triangle* start, double goodEnough,
+                                      const EdgeTest& isClosed, double& squareDistance) {
     int where = 0;
-    Walk walk(p, isClosed ? &isClosed : nullptr);
+    Walk walk(p, goodEnough, isClosed ? &isClosed : nullptr);
     walk.Try(start);
     return walk.Finish(false, where, squareDistance);
 }

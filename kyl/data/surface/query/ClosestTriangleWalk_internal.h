@@ -23,6 +23,7 @@ Primitive::Triangle* ClosestTriangleWalkFromTriangle(const Math::Algebra::GPoint
 
 // Keeps to a region: it never crosses an edge for which isClosed(triangle, edge) is true. Null: all are open.
 Primitive::Triangle* ClosestTriangleWalkInRegion(const Math::Algebra::GPointDouble& p, Primitive::Triangle* start,
+                                                 double goodEnough,
                                                  const std::function<bool(const Primitive::Triangle&, int)>& isClosed,
                                                  double& squareDistance);
 
