@@ -37,7 +37,9 @@ struct SwitchResult {
         BrokenLinks = 4,  // around a corner
     };
 };
-// Replaces the edge between two triangles by the one between their opposite corners.
+// Replaces the edge between two triangles by the one between their opposite corners, where nothing speaks against it.
+// GPolyhedron::FlipEdge also flips marked edges, and doesn't look at the result. With both, textures stay in their
+// place.
 int SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags);
 
 struct BorderWalkMode {  // what to do about one-sided links

@@ -200,18 +200,7 @@ private:
 
     // All but what the triangles around know.
     void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
-        if (m_Old1.TextureCoordinates || m_Old2.TextureCoordinates) Data::Surface::FlipTextureCoordinates(t1, e, t2, j);
-        const int mark1 = t1.GetAttribEdge(e1), mark2 = t2.GetAttribEdge(j1);
-        t1.Vertex[e1] = &b;
-        t2.Vertex[j1] = &a;
-        t1.Neighbor[e] = m_Old2.Neighbor[j1];
-        t2.Neighbor[j] = m_Old1.Neighbor[e1];
-        t1.Neighbor[e1] = &t2;
-        t2.Neighbor[j1] = &t1;
-        t1.SetAttribEdge(e, mark2);
-        t2.SetAttribEdge(j, mark1);
-        t1.SetAttribEdge(e1, 0);
-        t2.SetAttribEdge(j1, 0);
+        Data::Surface::TurnEdge(t1, e, t2, j);
         LinkVertices();
 
         r1.Normal = normal1;

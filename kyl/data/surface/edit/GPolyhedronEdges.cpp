@@ -42,26 +42,12 @@ bool HaveCommonEdge(const Triangle& t1, int edge1, const Triangle& t2, int edge2
     return t1.Vertex[NextCorner(edge1)] == t2.Vertex[edge2] && t2.Vertex[NextCorner(edge2)] == t1.Vertex[edge1];
 }
 
-// From (a, b, c) and (b, a, d), seen from the edge, to (a, d, c) and (b, c, d).
-void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
-    MeshVertex *const a = t1.Vertex[edge1], *const b = t2.Vertex[edge2];
-    MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
-    const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
-    Triangle **const back1 = LinkBack(t1, next1), **const back2 = LinkBack(t2, next2);
-    FlipTextureCoordinates(t1, edge1, t2, edge2);
-    t1.Vertex[next1] = d;
-    t2.Vertex[next2] = c;
-    t1.Neighbor[edge1] = std::exchange(t2.Neighbor[next2], &t1);
-    t2.Neighbor[edge2] = std::exchange(t1.Neighbor[next1], &t2);
+// Also tells the triangles around.
+void Turn(Triangle& t1, int edge1, Triangle& t2, int edge2) {
+    Triangle **const back1 = LinkBack(t1, NextCorner(edge1)), **const back2 = LinkBack(t2, NextCorner(edge2));
+    TurnEdge(t1, edge1, t2, edge2);
     if (back2) *back2 = &t1;
     if (back1) *back1 = &t2;
-    a->TriUsing = d->TriUsing = &t1;
-    b->TriUsing = c->TriUsing = &t2;
-
-    t1.SetAttribEdge(edge1, t2.GetAttribEdge(next2));
-    t2.SetAttribEdge(edge2, t1.GetAttribEdge(next1));
-    t1.SetAttribEdge(next1, 0);
-    t2.SetAttribEdge(next2, 0);
 }
 
 }  // namespace
@@ -118,7 +104,7 @@ bool MeshCore::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     Triangle* const changed[] = {&t1, &t2};
     const MeshEdit edit(*this, {changed, 2});
 
-    TurnEdge(t1, edge1, t2, edge2);
+    Turn(t1, edge1, t2, edge2);
     RefreshFreeEdge(t1, edge1);
     RefreshFreeEdge(t2, edge2);
     if (outer2) t1.SetAttribEdge(edge1, mark2);
@@ -167,7 +153,7 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
     };
     for (Triangle* const t : {t1, t2})
         if (isInOctree(t)) octree->RemoveTriangle(t);
-    TurnEdge(*t1, edge1, *t2, edge2);
+    Turn(*t1, edge1, *t2, edge2);
     std::vector<Triangle*>* const list = mesh && flags & SwitchFlag::ListAsInserted ? mesh->Inserted : nullptr;
     for (Triangle* const t : {t1, t2}) {
         if (isInOctree(t)) octree->InsertTriangle(t);

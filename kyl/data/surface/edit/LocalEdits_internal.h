@@ -201,6 +201,11 @@ std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::
                                                Primitive::MeshVertex& v, const Math::Algebra::Matrix3x3* frame,
                                                int depth, double tolerance, int attrib);
 
+// The flip of the edge between two triangles: from (a, b, c) and (b, a, d), seen from the edge, to (a, d, c) and
+// (b, c, d). Each keeps its extra data, and the textures stay where they are. Those behind the outer edges still have
+// their old links.
+void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
+
 // Which mark the edge gets that two edges of a vanishing triangle become.
 enum class CollapseMarks { OfKeptVertex, OfEither };
 
