@@ -87,6 +87,14 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
          }},
         {"PLY", [&](Thermometer* gauge) { read("terrain.ply", IO::MeshImport::MeshImportFormat::Ply, gauge); }},
         {"OBJ", [&](Thermometer* gauge) { read("terrain.obj", IO::MeshImport::MeshImportFormat::Obj, gauge); }},
+        {"STL, reduced while it is read",
+         [&](Thermometer* gauge) {
+             int leftOut = 0;
+             GPolyhedron::ReadExplodedPolyAndReduce(file, "", leftOut, gauge,
+                                                    unsigned(IO::MeshImport::MeshImportFormat::Stl), 0.0, 1e-3, 0,
+                                                    nullptr, nullptr);
+         },
+         0.5},
         {"KylJoinContour",
          [&](Thermometer* gauge) {
              using Deformation::KylJoinContour;

@@ -2,6 +2,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/MeshLineParser.h"
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 
@@ -15,7 +16,10 @@ void GCloud::LoadCloudSTL(const KylString& path, Thermometer* progress, int opti
     const auto meshes = Surface::GPolyhedron::ReadExplodedPoly(
         path, {}, leftOut, progress, unsigned(IO::MeshImport::MeshImportFormat::Stl), 0.0, true);
     if (!meshes) return;
-    for (const Surface::GPolyhedron* const mesh : *meshes) mesh->Sample(0.0, *this, options, 0, nullptr);
+    for (const Surface::GPolyhedron* const mesh : *meshes) {
+        ThrowIfStopped(progress);
+        mesh->Sample(0.0, *this, options, 0, nullptr);
+    }
 }
 
 int GCloud::LoadCloudPLY(const KylString& path, Thermometer* progress, unsigned maxPoints) {

@@ -68,6 +68,7 @@ public:
     }
 
     LoadResult Run(General::Thermometer* progress) {
+        m_Progress = progress;
         if (MayBuildAtOnce()) {
             ProgressStages stages(progress, {1, 1});
             TriangleSoup soup;
@@ -412,6 +413,7 @@ private:
             .CheckInversion = (flags & OrientPieces) != 0,
             .Options = ReduceOptions::UseSelection | (flags & MoveVertices ? ReduceOptions::MoveVertices : 0u) |
                        (flags & RemeshLocally ? ReduceOptions::RemeshLocally : 0u),
+            .ProgressBar = m_Progress,
         };
         ReducePoly(input, m_Reduction, m_Result.Mesh, m_Result.Min, m_Result.Max);
     }
@@ -420,6 +422,7 @@ private:
     MeshLineParser& m_Source;
     MeshReport& m_Report;
     Cloud::GCloud* m_Cloud;
+    General::Thermometer* m_Progress = nullptr;
 
     LoadResult m_Result;
     ReduceTmpData m_Reduction;  // its last piece grows; without reduction that is the only one

@@ -51,13 +51,14 @@ double FindDeviation(const KylString& path, void* memory, unsigned format, int f
 }
 
 void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, const double* sharpEdgeDeviation,
-            const double* sharpEdgeAngle) {
+            const double* sharpEdgeAngle, Thermometer* progress) {
     using Algo::Deformation::ReduceDeviation;
     ReduceDeviation::Input input;
     input.Deviation = deviation;
     input.RemeshLocally = flags & Helper::PolyLoadHelper::RemeshLocally;
     input.MoveVertices = flags & Helper::PolyLoadHelper::MoveVertices;
     input.UseSelection = onlySelection;
+    input.ProgressBar = progress;
     if (sharpEdgeDeviation) input.SharpEdgeDeviation = *sharpEdgeDeviation;
     if (sharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*sharpEdgeAngle * DegreesToRadians};
     Mesh handle(&mesh, Conversion::DontTakeOwnership());
@@ -92,13 +93,17 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
     if (!(parameters.Flags & SkipOrientation)) {
         if (!loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
+        ThrowIfStopped(progress);
         if (parameters.Format < MeshImportFormat::GlArrays) FaceOutwards(*mesh, loaded.IsOnePiece);
     }
+    ThrowIfStopped(progress);
     if (isReduced) {
         if (deviation == 0.0 && loaded.IsReduced)
             deviation = (loaded.Max - loaded.Min).Length() / parameters.DeviationDivisor;
+        Thermometer reducing(1.0, ThermoShare::OfRest, &finishing);
         Reduce(*mesh, deviation, loaded.IsReduced, int(parameters.Flags), parameters.SharpEdgeDeviation,
-               parameters.SharpEdgeAngle);
+               parameters.SharpEdgeAngle, progress ? &reducing : nullptr);
+        ThrowIfStopped(progress);
     }
     if (parameters.Flags & Explode && !loaded.IsOnePiece) return Details::ExplodePoly(*mesh);  // selects all, too
     mesh->ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);

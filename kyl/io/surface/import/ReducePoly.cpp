@@ -5,6 +5,8 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 
@@ -31,9 +33,12 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     input.UseSelection = in.Options & ReduceOptions::UseSelection;
     if (in.SharpEdgeDeviation) input.SharpEdgeDeviation = *in.SharpEdgeDeviation;
     if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * DegreesToRadians};
+    Thermometer onlyForStop(0.0, in.ProgressBar);
+    input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
     Mesh handle(&piece, Conversion::DontTakeOwnership());
     Algo::Deformation::ReduceDeviation::InOut inOut{handle};
     Algo::Deformation::ReduceDeviation::Compute(input, inOut);
+    ThrowIfStopped(in.ProgressBar);
 }
 
 // All pieces are of one mesh, and have its value type and textures.

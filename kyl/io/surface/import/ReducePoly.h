@@ -31,6 +31,7 @@ struct ReduceInput {
     const double* SharpEdgeAngle = nullptr;  // in degrees
     bool CheckInversion = false;             // first orients the triangles of each piece alike
     unsigned Options = ReduceOptions::UseSelection;
+    Thermometer* ProgressBar = nullptr;  // only asked for a stop, which throws Exception::E_Escape
 };
 
 struct ReduceTmpData {
