@@ -224,11 +224,8 @@ struct Twist {
     TwistKind Kind;
 };
 
-// As the triangles around it were. A fold isn't excused by a crossing that was there: it is another fault, which the
-// operation has made of it.
-bool Excuses(TwistKind former, TwistKind kind) {
-    return former == kind || (former == TwistKind::Fold && kind == TwistKind::Crossing);
-}
+// Only by one of its own kind that was there: any other is a new fault, which the operation has made of it.
+bool Excuses(TwistKind former, TwistKind kind) { return former == kind; }
 
 int CountCommonCorners(const MeshShape& shape, std::uint32_t a, std::uint32_t b) {
     const auto& others = shape.Corners[b];
