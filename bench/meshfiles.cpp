@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/io/surface/MSD.h"

@@ -4,9 +4,9 @@
 
 #include <cmath>
 
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/platform/File.h"
 
 namespace {

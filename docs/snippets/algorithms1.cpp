@@ -7,9 +7,7 @@
 #include "kyl/algo/analysis/GeodesicDistance.h"
 #include "kyl/algo/analysis/MeshCubature.h"
 #include "kyl/algo/analysis/MeshCurvature.h"
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/algo/analysis/VolumeFromElevation.h"
-#include "kyl/algo/approximation/ApproxPlaneFromRange.h"
 #include "kyl/algo/approximation/PolynomialFit.h"
 #include "kyl/algo/approximation/PolynomialFitCalculator1D.h"
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
@@ -46,7 +44,9 @@
 #include "kyl/algo/extraction/shape/ExtractSphereFromMesh.h"
 #include "kyl/algo/extraction/shape/PlanarGroups.h"
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/fit/ApproxPlaneFromRange.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/line/MultilineArea.h"
 
 namespace kyl::Snippets {
 namespace {
@@ -88,7 +88,7 @@ TEST(Snippets, Analysis) {
     }
     {
         const Multiline outline = Polylines::Rectangle(2.0, 3.0);
-#include "snippets/kyl/algo/analysis/MultilineArea.h"
+#include "snippets/kyl/data/line/MultilineArea.h"
         EXPECT_NEAR(enclosed, 6.0, 1e-9);
     }
     {
@@ -106,7 +106,7 @@ TEST(Snippets, Approximation) {
     const UVPlane plane({}, GVector3::ZDir, GVector3::XDir);
     {
         const int first = 0, last = 50;
-#include "snippets/kyl/algo/approximation/ApproxPlaneFromRange.h"
+#include "snippets/kyl/data/cloud/fit/ApproxPlaneFromRange.h"
         ExpectSuccess(exitCode);
     }
     {

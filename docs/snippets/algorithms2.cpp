@@ -1,9 +1,6 @@
 // The examples in the headers of algorithms, from features to surveying.
 #include "docs/snippets/Samples.h"
 
-#include "kyl/algo/analysis/MultilineArea.h"
-#include "kyl/algo/feature/DiscretizeToMesh.h"
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
 #include "kyl/algo/feature/RANSACBestCircle.h"
 #include "kyl/algo/fieldremesher/IAlgorithm.h"
 #include "kyl/algo/filter/CloudReduceNeighborhood.h"
@@ -29,7 +26,6 @@
 #include "kyl/algo/projection/InfoMultiLine.h"
 #include "kyl/algo/projection/ProjectMultilineOnMesh.h"
 #include "kyl/algo/projection/ProjectMultilineOnMeshAlongDirection.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/cloud/BorderImprovement.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
@@ -56,9 +52,13 @@
 #include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
 #include "kyl/algo/toolbox/mesh/SampleMesh.h"
 #include "kyl/algo/toolbox/mesh/VerticesSelector.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/GComp.h"
+#include "kyl/data/line/MultilineArea.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/graphics/Camera.h"
 
 namespace kyl::Snippets {
@@ -72,12 +72,12 @@ TEST(Snippets, Features) {
     using namespace Data::Feature;
     {
         const FSphere sphere({}, 5.0);
-#include "snippets/kyl/algo/feature/DiscretizeToMesh.h"
+#include "snippets/kyl/data/feature/DiscretizeToMesh.h"
         ExpectSuccess(code);
     }
     {
         const FCircle circle({}, GVector3::ZDir, 5.0);
-#include "snippets/kyl/algo/feature/DiscretizeToMultiline.h"
+#include "snippets/kyl/data/feature/DiscretizeToMultiline.h"
         ExpectSuccess(code);
     }
     {
@@ -237,7 +237,7 @@ TEST(Snippets, Projection) {
     }
     {
         const GPointDouble p(10, 10, 5);
-#include "snippets/kyl/algo/projection/ProjectPointOnMesh.h"
+#include "snippets/kyl/data/surface/query/ProjectPointOnMesh.h"
         ExpectSuccess(code);
     }
     {

@@ -34,7 +34,6 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/constraint/TrianglesToRemoveForPath.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
@@ -49,8 +48,9 @@
 #include "kyl/algo/surveying/axis/NeutralAxis.h"
 #include "kyl/algo/surveying/axis/NeutralAxisAndHelpLine.h"
 #include "kyl/algo/surveying/ExtractTargetCenter.h"
-#include "kyl/algo/toolbox/mesh/CloseContourOnMesh.h"
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
+#include "kyl/data/surface/insertion/CloseContourOnMesh.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Snippets {
@@ -215,7 +215,7 @@ void InsertEdges(Data::Surface::GPolyVolum& volume,
 void InsertTriangles(Data::Surface::GPolyVolum& volume, const std::vector<MeshVertex*>& corners,
                      const std::vector<const Triangle*>& triangles) {
     using namespace Algo::Reconstruction;
-#include "snippets/kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
+#include "snippets/kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 }
 
 void ClearPath(const std::vector<Data::Primitive::GTetFace*>& faces) {
@@ -288,7 +288,7 @@ void CloseContour(Mesh& mesh, Multiline& line, const std::vector<Triangle*>& tri
     using namespace Algo::MeshToolbox;
     SegmentMap segments;
     UnmatchedSegments unmatched;
-#include "snippets/kyl/algo/toolbox/mesh/CloseContourOnMesh.h"
+#include "snippets/kyl/data/surface/insertion/CloseContourOnMesh.h"
 }
 
 void DeleteLarge(Mesh& mesh, std::vector<Algo::Reconstruction::MeshHole>& holes) {

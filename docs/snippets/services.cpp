@@ -21,6 +21,7 @@
 #include "docs/snippets/Samples.h"
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor.h"
 #include "kyl/algo/selection/SeparatePointsWithMultiline.h"
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
@@ -43,7 +44,6 @@
 #include "kyl/data/surface/MeshExtraDataSection.h"
 #include "kyl/data/surface/MeshRange.h"
 #include "kyl/data/surface/ScratchOf.h"
-#include "kyl/data/surface/volume/ConstraintLinesExtractor.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
@@ -200,7 +200,7 @@ void KeepScratch(GPolyhedron& mesh, MeshVertex* v, MeshVertex* other, double pla
 void MeshWithLines(Data::Surface::GPolyVolum* volume, const std::vector<Multiline>& lines, PointCloud& cloud,
                    double spacing) {
     using namespace Data::Surface;
-#include "snippets/kyl/data/surface/volume/ConstraintLinesExtractor.h"
+#include "snippets/kyl/algo/reconstruction/constraint/ConstraintLinesExtractor.h"
 }
 
 void FindSurface(Data::Surface::GPolyVolum* volume) {

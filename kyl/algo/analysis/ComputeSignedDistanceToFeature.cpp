@@ -7,8 +7,6 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -16,6 +14,8 @@
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
+#include "kyl/data/line/Curvilinear.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"

@@ -9,14 +9,14 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/toolbox/mesh/SampleMesh.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 

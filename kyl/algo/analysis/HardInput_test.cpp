@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/analysis/MultilineArea.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Polylines.h"
 

@@ -1,7 +1,7 @@
 // The plane of a few neighbouring points, as flatness and slope take it.
 #pragma once
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Algo::Analysis::Details {

@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "kyl/algo/analysis/TriangleMeasures_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 

@@ -3,9 +3,9 @@
 #include "kyl/algo/analysis/TriangleMeasures_internal.h"
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 
 namespace kyl::Algo::Analysis::Details {
 

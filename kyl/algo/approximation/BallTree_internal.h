@@ -17,11 +17,11 @@
 #include <span>
 #include <vector>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 
 namespace kyl::Algo::Approximation::Details {
 

@@ -2,8 +2,8 @@
 // that count, not the distances from it.
 #pragma once
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/platform/Span.h"
 
 class BestPlaneAlongZDirection {

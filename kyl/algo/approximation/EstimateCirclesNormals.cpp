@@ -1,7 +1,7 @@
 #include "kyl/algo/approximation/EstimateCirclesNormals.h"
 
 #include "kyl/algo/approximation/NormalsNearLines_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Approximation {

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
-#include "kyl/algo/approximation/BestLineFromCloud.h"
-#include "kyl/algo/approximation/FitLineToCloud.h"
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/approximation/PolynomialSmoothing.h"
+#include "kyl/data/cloud/fit/ApproxPlaneFromCloud.h"
+#include "kyl/data/cloud/fit/BestLineFromCloud.h"
+#include "kyl/data/cloud/fit/FitLineToCloud.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/Matrix3x4.h"

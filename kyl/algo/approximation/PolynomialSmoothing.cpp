@@ -6,10 +6,10 @@
 #include <numbers>
 #include <vector>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/math/GPointSimple.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/selection/SelectInto_internal.h"

@@ -12,9 +12,9 @@
 
 #include "kyl/algo/reconstruction/ContourStitching_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 
 namespace kyl::Algo::Deformation {
 

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/deformation/MeshOffset.h"
-#include "kyl/algo/deformation/MultilineStraightenRightAngle.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MultilineStraightenRightAngle.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Polylines.h"
 

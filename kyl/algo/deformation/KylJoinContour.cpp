@@ -11,12 +11,12 @@
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fusion/UJoinLine.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"

@@ -10,12 +10,12 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/algo/deformation/OffsetBands_internal.h"
 #include "kyl/algo/deformation/OffsetJoins_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MultilineArea.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"

@@ -7,11 +7,11 @@
 #include <cmath>
 
 #include "kyl/algo/deformation/MultilineRemoveSmallSegment.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/math/geometry/RoundIntersection.h"
 #include "kyl/platform/Exception.h"
 

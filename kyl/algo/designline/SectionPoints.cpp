@@ -6,9 +6,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Intersection.h"
 
 namespace kyl::Algo::DesignLine {

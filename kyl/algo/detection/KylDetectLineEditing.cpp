@@ -7,10 +7,10 @@
 
 #include "kyl/algo/detection/DetectionGraph_internal.h"
 #include "kyl/algo/detection/KylDetectLine.h"
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
-#include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/platform/Exception.h"
 

@@ -10,9 +10,9 @@
 #include <numbers>
 
 #include "kyl/algo/approximation/MatrixFit.h"
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/data/cloud/split/PointMarks_internal.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"

@@ -7,10 +7,10 @@
 #include <optional>
 #include <set>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"

@@ -2,9 +2,9 @@
 // which were rounded from it.
 #include "kyl/algo/extraction/ExtractThresholdLines.h"
 
-#include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/section/GradientColVal.h"
 #include "kyl/algo/section/GradientLines.h"
+#include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"

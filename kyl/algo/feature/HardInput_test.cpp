@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"

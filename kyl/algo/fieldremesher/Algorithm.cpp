@@ -3,7 +3,6 @@
 #include "kyl/algo/fieldremesher/Algorithm.h"
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/fieldremesher/Algorithm_internal.h"
 #include "kyl/algo/fieldremesher/field/FieldOptimizer_internal.h"
 #include "kyl/algo/fieldremesher/field/NormalSides_internal.h"
@@ -13,6 +12,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"

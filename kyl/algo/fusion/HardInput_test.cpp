@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/fusion/ChainMultilines.h"
-#include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/algo/fusion/RemoveDuplicatedVertex.h"
+#include "kyl/data/line/ChainMultilines.h"
+#include "kyl/data/line/MergeMultilines.h"
+#include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/testing/HardTrials.h"
 
 namespace kyl::Algo::Fusion {

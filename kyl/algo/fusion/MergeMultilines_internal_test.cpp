@@ -1,4 +1,4 @@
-#include "kyl/algo/fusion/MergeMultilines_internal.h"
+#include "kyl/data/line/MergeMultilines_internal.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // Meshes that stand for features in inspections.
 #include <algorithm>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FPlane.h"

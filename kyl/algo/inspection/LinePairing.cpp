@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
+#include "kyl/data/line/Curvilinear.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/algo/inspection/LinePairing_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Algo::Inspection::LinePairing {

@@ -8,10 +8,10 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/intersection/ClearCrossings_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
+#include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/primitive/ContourProjection.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"

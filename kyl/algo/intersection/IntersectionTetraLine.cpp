@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/TriangleInsertionHelpers_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Intersection {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 
 namespace kyl::Algo::Intersection::Details {
 

@@ -9,11 +9,11 @@
 #include <cstdint>
 
 #include "kyl/algo/meshhealing/Retreat_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 

@@ -9,8 +9,8 @@
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 

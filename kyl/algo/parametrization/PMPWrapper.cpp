@@ -4,10 +4,10 @@
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 

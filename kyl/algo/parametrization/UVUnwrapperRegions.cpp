@@ -7,8 +7,8 @@
 #include "kyl/algo/analysis/GeodesicDistance.h"
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/parametrization/UVUnwrapper.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Parametrization::Details {

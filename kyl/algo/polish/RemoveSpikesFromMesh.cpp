@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "kyl/algo/deformation/reduction/GPCritere_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/edit/GPCritere_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"

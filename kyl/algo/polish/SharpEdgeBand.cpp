@@ -7,15 +7,15 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"

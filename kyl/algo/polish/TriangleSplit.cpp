@@ -13,12 +13,12 @@
 #include <optional>
 
 #include "kyl/algo/polish/FlatTriangles_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/Cells.h"

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/projection/ProjectMultilineOnPlane.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/ProjectMultilineOnPlane.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/testing/Grid.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Polylines.h"

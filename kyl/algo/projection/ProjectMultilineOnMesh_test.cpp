@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/projection/ProjectMultilineOnTriangle.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Polylines.h"

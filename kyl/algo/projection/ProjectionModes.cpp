@@ -8,10 +8,10 @@
 #include <stdexcept>
 #include <utility>
 
-#include "kyl/algo/fusion/MergeMultilines.h"
 #include "kyl/algo/projection/InfoMultiLine.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MergeMultilines.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"

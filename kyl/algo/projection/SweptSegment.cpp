@@ -6,9 +6,9 @@
 #include <tuple>
 
 #include "kyl/algo/projection/SweptSegment.h"
-#include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 
 namespace kyl::Algo::Projection::Details {
 

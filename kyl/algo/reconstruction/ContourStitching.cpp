@@ -7,11 +7,11 @@
 #include <cmath>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
-#include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/data/line/GMultiLineOrientation_internal.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
+#include "kyl/data/line/ShapeMeasures.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/partition/VoxBaseAccur.h"
 
 namespace kyl::Algo::Reconstruction {

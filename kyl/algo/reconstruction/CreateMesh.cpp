@@ -2,8 +2,8 @@
 
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"

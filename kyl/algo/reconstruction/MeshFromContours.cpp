@@ -4,15 +4,15 @@
 
 #include <algorithm>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/reconstruction/ContourStitching_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 

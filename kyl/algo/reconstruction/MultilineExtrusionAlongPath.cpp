@@ -8,12 +8,12 @@
 #include <deque>
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/reconstruction/MeshFromMultilines.h"
-#include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ShapeMeasures.h"
 #include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"

@@ -11,9 +11,9 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/projection/PolylineFeet_internal.h"
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
+#include "kyl/data/line/PolylineFeet_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Registration {

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "kyl/algo/section/MeshSection_internal.h"
-#include "kyl/algo/toolbox/TriangleToolbox.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/Logger_internal.h"

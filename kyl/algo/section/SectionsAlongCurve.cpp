@@ -3,14 +3,14 @@
 
 #include <cmath>
 
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
-#include "kyl/algo/fusion/ChainMultilines.h"
-#include "kyl/algo/projection/ProjectMultilineOnPlane.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/line/ChainMultilines.h"
+#include "kyl/data/line/Curvilinear.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/line/ProjectMultilineOnPlane.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"

@@ -1,6 +1,6 @@
 #include "kyl/algo/selection/SelectTrianglesByEdgeLength.h"
 
-#include "kyl/algo/toolbox/TriangleToolbox.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"

@@ -12,10 +12,10 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/partition/RemainingPoints.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/LineVertex.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 
 namespace kyl::Algo::Stretch {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/extraction/shape/ExtractPlaneFromCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Surveying {

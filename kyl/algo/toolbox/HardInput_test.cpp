@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/toolbox/CloudToolbox.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/testing/HardTrials.h"
 
 namespace kyl::Algo {

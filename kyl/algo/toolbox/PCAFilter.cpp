@@ -8,11 +8,11 @@
 #include <limits>
 
 #include "kyl/algo/approximation/BallTree_internal.h"
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Toolbox {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <unordered_map>
 
-#include "kyl/algo/toolbox/BestChoice.h"
+#include "kyl/data/cloud/BestChoice.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"

@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "kyl/algo/toolbox/BestChoice.h"
+#include "kyl/data/cloud/BestChoice.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"

@@ -8,13 +8,13 @@
 #include <mutex>
 #include <vector>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/algo/experimental/ExperimentalRefineSteps.h"
 #include "kyl/algo/extraction/tunnel/legacy/iS3_Normals.h"
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/extradata/SurfProjPointExtraData.h"
 #include "kyl/data/extradata/TriangleExtraLegacyID.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"

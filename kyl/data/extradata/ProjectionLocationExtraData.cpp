@@ -1,7 +1,7 @@
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 
-#include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/extradata/PrimitiveExtraData.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 
 namespace kyl::Data::ExtraData {
 

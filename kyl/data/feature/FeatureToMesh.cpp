@@ -1,4 +1,4 @@
-#include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"

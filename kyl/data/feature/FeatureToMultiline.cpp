@@ -1,4 +1,4 @@
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FLine.h"

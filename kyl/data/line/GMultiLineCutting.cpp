@@ -2,7 +2,7 @@
 // on which they lie. Crossings of a polyline with itself are found with a tree of boxes over its segments.
 #include <algorithm>
 
-#include "kyl/algo/fusion/ChainMultilines.h"
+#include "kyl/data/line/ChainMultilines.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"

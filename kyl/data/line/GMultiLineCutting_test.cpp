@@ -5,9 +5,9 @@
 #include <random>
 #include <sstream>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/testing/LineTexts.h"
 

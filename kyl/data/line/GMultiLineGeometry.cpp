@@ -2,10 +2,10 @@
 // by least squares, without the closing point, which would count twice.
 #include <algorithm>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/solver/MeanPlane.h"
 

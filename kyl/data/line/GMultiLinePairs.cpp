@@ -3,11 +3,11 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Projection.h"
 

@@ -3,9 +3,9 @@
 // an end is, or if it passes a side.
 #include <algorithm>
 
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/primitive/GPointComp.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"

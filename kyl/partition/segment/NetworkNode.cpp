@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 

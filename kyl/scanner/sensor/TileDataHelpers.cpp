@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <numeric>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/scanner/sensor/PatchGrouping_internal.h"

@@ -10,8 +10,8 @@
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/deformation/KylJoinContour.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/Progress.h"
 

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Deformation {

@@ -9,8 +9,8 @@
 
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
-#include "kyl/algo/fusion/MergeMultilines_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/MergeMultilines_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"

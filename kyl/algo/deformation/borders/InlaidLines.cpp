@@ -16,12 +16,12 @@
 #include <unordered_set>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/projection/SurfaceWalk_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/Angles.h"
 
 namespace kyl::Algo::Deformation {

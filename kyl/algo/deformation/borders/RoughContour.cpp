@@ -14,15 +14,15 @@
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/algo/section/MeshPipeSection.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"

@@ -9,7 +9,7 @@
 #include <cmath>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 

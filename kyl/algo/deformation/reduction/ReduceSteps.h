@@ -8,7 +8,7 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/math/geometry/Distance.h"
 
 namespace kyl::Algo::Deformation {

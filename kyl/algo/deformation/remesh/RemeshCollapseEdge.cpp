@@ -4,8 +4,8 @@
 #include <deque>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
-#include "kyl/algo/deformation/reduction/ReduceExtraData.h"
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"

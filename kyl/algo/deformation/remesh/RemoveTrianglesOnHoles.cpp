@@ -5,13 +5,13 @@
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/SelectInto_internal.h"

@@ -1,7 +1,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshClosestContour.h"
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 

@@ -4,7 +4,7 @@
 
 #include <numbers>
 
-#include "kyl/algo/analysis/MultilineArea.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Shapes.h"

@@ -5,14 +5,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/analysis/MultilineArea.h"
-#include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
-#include "kyl/algo/projection/ProjectMultilineOnPlane.h"
-#include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
+#include "kyl/data/cloud/fit/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/MultilineArea.h"
+#include "kyl/data/line/ProjectMultilineOnPlane.h"
+#include "kyl/data/line/ShapeMeasures.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x4.h"

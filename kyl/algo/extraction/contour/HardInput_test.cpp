@@ -3,7 +3,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshClosestContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshSingleFreeContour.h"
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/HardTrials.h"

@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <optional>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/extraction/line/PickedPoints.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 
 namespace kyl::Algo::Extraction {
 

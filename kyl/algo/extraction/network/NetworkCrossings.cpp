@@ -13,8 +13,8 @@
 
 #include "kyl/algo/extraction/network/Network_internal.h"
 #include "kyl/algo/intersection/SegmentContacts.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"

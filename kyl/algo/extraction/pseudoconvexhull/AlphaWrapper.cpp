@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "kyl/algo/extraction/pseudoconvexhull/TetraReach_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 
 namespace kyl::Algo::Extraction::Details {

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "kyl/algo/extraction/shape/Fits_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Extraction {

@@ -3,8 +3,8 @@
 #include "kyl/algo/extraction/shape/ExtractCircleFromMultiline.h"
 
 #include "kyl/algo/extraction/shape/Fits_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Extraction {

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/extraction/shape/PlanarGroups.h"
 #include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenPlanes.h"
 #include "kyl/data/cloud/PointCloudExt.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {

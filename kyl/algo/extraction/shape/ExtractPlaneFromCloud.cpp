@@ -5,7 +5,7 @@
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/PlaneGrowth.h"
 #include "kyl/algo/extraction/shape/SeedNeighbourhood.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"

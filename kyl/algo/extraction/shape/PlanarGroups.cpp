@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <numbers>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/platform/Progress.h"
 

@@ -11,11 +11,11 @@
 #include <algorithm>
 #include <span>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kyl/algo/extraction/tunnel/ExtractTunnel.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudCore.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
 

@@ -7,8 +7,8 @@
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/extraction/tunnel/legacy/ExtractSlice.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger.h"

@@ -9,10 +9,10 @@
 
 #include "kyl/algo/extraction/whiteline/WhiteLineExtractor.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/platform/Exception.h"

@@ -3,10 +3,10 @@
 
 #include "kyl/algo/extraction/whiteline/WhiteLineExtractor.h"
 #include "kyl/algo/intersection/IntersectionMultilineLine.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::Extraction::WhiteLineExtractor {

@@ -9,8 +9,8 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/selection/SelectTrianglesWithBadAspect.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Exception.h"
 

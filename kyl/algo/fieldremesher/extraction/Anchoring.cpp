@@ -4,15 +4,15 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fieldremesher/extraction/Surface_internal.h"
-#include "kyl/algo/fusion/MergeMultilines.h"
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/MergeMultilines.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
 namespace kyl::Algo::FieldRemesher {

@@ -8,10 +8,10 @@
 
 #include "kyl/algo/fieldremesher/extraction/Surface_internal.h"
 #include "kyl/algo/intersection/IntersectionMultilinePlane.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
 

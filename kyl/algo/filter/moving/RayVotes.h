@@ -16,8 +16,8 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Filter::Details {

@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/TriangleIntersection.h"
 #include "kyl/partition/selection/SelectInto_internal.h"

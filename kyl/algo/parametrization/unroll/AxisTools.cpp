@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/extraction/contour/ExtractMeshHighestVertex.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
@@ -15,11 +14,12 @@
 #include "kyl/algo/reconstruction/MultilineExtrusionAlongPath.h"
 #include "kyl/algo/section/CloudPlaneSection.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/MultilineTables.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"

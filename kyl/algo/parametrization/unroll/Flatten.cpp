@@ -12,12 +12,12 @@
 #include <tuple>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
-#include "kyl/algo/fusion/RemoveDuplicatedVertex.h"
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"

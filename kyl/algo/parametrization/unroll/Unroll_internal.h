@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "kyl/algo/parametrization/unroll/AlgoUnroll.h"
-#include "kyl/algo/projection/PolylineFeet_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/PolylineFeet_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 

@@ -8,10 +8,10 @@
 #include <numeric>
 
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Util1.h"
 

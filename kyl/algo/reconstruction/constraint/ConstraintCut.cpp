@@ -8,13 +8,13 @@
 #include <cmath>
 #include <string>
 
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 #include "kyl/algo/toolbox/mesh/RepresentedSegments.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

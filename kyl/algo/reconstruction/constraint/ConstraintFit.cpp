@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "kyl/algo/deformation/ResampleMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"

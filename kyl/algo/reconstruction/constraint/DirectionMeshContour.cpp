@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/insertion/MeshPointsAlongDirection_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 

@@ -9,8 +9,8 @@
 #include <set>
 
 #include "kyl/algo/approximation/NormalsNearLines_internal.h"
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
@@ -18,7 +18,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/volume/ConstraintLinesExtractor.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/CombineSelection.h"

@@ -4,8 +4,8 @@
 
 #include <numbers>
 
+#include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/volume/ConstraintLinesExtractor_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/OrientedClouds.h"

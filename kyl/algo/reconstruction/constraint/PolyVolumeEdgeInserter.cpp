@@ -10,9 +10,9 @@
 #include <algorithm>
 
 #include "kyl/algo/intersection/IntersectionTetraLine.h"
-#include "kyl/algo/reconstruction/constraint/TriangleInsertionHelpers_internal.h"
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/TriangleInsertionHelpers_internal.h"
 #include "kyl/math/geometry/Predicates.h"
 
 namespace kyl::Algo::Reconstruction {

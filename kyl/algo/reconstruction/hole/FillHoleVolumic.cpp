@@ -5,7 +5,6 @@
 
 #include <set>
 
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -13,6 +12,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 

@@ -5,12 +5,12 @@
 #include <map>
 #include <set>
 
-#include "kyl/algo/reconstruction/constraint/TriangleMap.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/volume/TriangleMap.h"
 #include "kyl/foundation/Dump.h"
 
 namespace kyl::Algo::Reconstruction::FillHoleVolumic_internal_helper {

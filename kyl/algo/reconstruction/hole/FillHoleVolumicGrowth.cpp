@@ -7,12 +7,12 @@
 #include <map>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/Tetrahedrisation.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"

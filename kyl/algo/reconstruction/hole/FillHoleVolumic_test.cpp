@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"

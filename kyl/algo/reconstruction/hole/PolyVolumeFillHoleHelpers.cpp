@@ -6,12 +6,12 @@
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "kyl/algo/segmentation/cloud/ConnectedParts_internal.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/cloud/split/PointGroups_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"

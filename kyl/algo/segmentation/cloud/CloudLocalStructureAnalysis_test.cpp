@@ -4,9 +4,9 @@
 
 #include <limits>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Grid.h"
 #include "kyl/testing/HardTrials.h"

@@ -8,8 +8,8 @@
 #include <memory>
 #include <unordered_map>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 
 namespace kyl::Algo::Segmentation::Details {
 

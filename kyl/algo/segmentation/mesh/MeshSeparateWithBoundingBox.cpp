@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "kyl/algo/toolbox/mesh/GetSubMesh.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Segmentation::Details {

@@ -11,18 +11,18 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/approximation/BestLineFromCloud.h"
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
-#include "kyl/algo/extraction/contour/ExtractMultilineClosestVertex.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestLineFromCloud.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
+#include "kyl/data/line/ExtractMultilineClosestVertex.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/Progress.h"

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "kyl/algo/section/SectionsAlongCurve.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/toolbox/TriangleToolbox.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/TBBHelper.h"
 

@@ -1,8 +1,8 @@
 #include "kyl/algo/toolbox/mesh/SuggestedParameters.h"
 
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 
 namespace kyl::Algo::MeshToolbox {
 

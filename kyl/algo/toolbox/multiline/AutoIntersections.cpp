@@ -12,7 +12,7 @@
 #include <optional>
 #include <set>
 
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Intersection.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "kyl/algo/toolbox/multiline/Curvilinear.h"
+#include "kyl/data/line/Curvilinear.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::MultilineToolbox {

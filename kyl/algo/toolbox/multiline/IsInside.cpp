@@ -4,9 +4,9 @@
 // the other: there the winding number decides.
 #include "kyl/algo/toolbox/multiline/IsInside.h"
 
-#include "kyl/algo/analysis/MultilineArea.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/MultilineArea.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"

@@ -21,8 +21,6 @@
 #include <numbers>
 #include <utility>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
-#include "kyl/algo/toolbox/CloudToolbox.h"
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -30,10 +28,12 @@
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"

@@ -13,13 +13,13 @@
 #include <numbers>
 #include <span>
 
-#include "kyl/algo/approximation/CovarianceAccumulator.h"
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 
 namespace kyl::Data::Cloud {

@@ -5,9 +5,9 @@
 
 #include <random>
 
-#include "kyl/algo/approximation/BestElementShared.h"
 #include "kyl/algo/approximation/MatrixFit.h"
-#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/BestElementShared.h"
+#include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/solver/MeanPlane.h"

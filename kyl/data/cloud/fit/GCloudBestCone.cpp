@@ -7,9 +7,9 @@
 #include <optional>
 #include <utility>
 
-#include "kyl/algo/approximation/BestElementShared.h"
-#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
+#include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 

@@ -2,8 +2,8 @@
 // sides lie half a size from the origin.
 #include <cmath>
 
-#include "kyl/algo/approximation/BestN_Polygon.h"
-#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/BestN_Polygon.h"
+#include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"

@@ -1,7 +1,7 @@
 // The oblong cylinder nearest to the points: an outline for PrismFit.cpp. Inside the fit, its length is the distance
 // between the centres of the two arcs.
-#include "kyl/algo/approximation/BestOblongCylinder.h"
-#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/BestOblongCylinder.h"
+#include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kyl/algo/approximation/BestOblongCylinder.h"
+#include "kyl/data/cloud/fit/BestOblongCylinder.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"

@@ -2,7 +2,7 @@
 // the centre that it found, beginning with that of the least squares.
 #include <optional>
 
-#include "kyl/algo/approximation/ExtremeCircles.h"
+#include "kyl/data/cloud/fit/ExtremeCircles.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"

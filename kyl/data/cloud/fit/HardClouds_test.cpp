@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
+#include "kyl/data/cloud/fit/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"

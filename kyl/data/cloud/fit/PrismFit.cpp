@@ -6,8 +6,8 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/approximation/BestElementShared.h"
-#include "kyl/algo/approximation/NormalEquations_internal.h"
+#include "kyl/data/cloud/fit/BestElementShared.h"
+#include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 
 namespace kyl::Data::Cloud::Fit::Prism {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <functional>
 
-#include "kyl/algo/approximation/BestLineFromCloud.h"
+#include "kyl/data/cloud/fit/BestLineFromCloud.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/testing/Scans.h"
 

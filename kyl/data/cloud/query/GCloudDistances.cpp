@@ -6,8 +6,8 @@
 #include <limits>
 #include <vector>
 
-#include "kyl/algo/approximation/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/ApproxPlaneFromCloud.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCone.h"

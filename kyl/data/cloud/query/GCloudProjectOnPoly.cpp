@@ -2,11 +2,11 @@
 // cores, but only one thread may write them: the two take turns, batch by batch.
 #include <optional>
 
-#include "kyl/algo/projection/ProjectPointOnMeshDetails.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/SelectInto_internal.h"

@@ -5,11 +5,11 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
-#include "kyl/algo/projection/ProjectPointOnMultiline.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/geometry/RoundIntersection.h"

@@ -6,7 +6,7 @@
 #include <limits>
 #include <numbers>
 
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/Outline_internal.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/Outline_internal.h"

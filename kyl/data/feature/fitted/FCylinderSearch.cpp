@@ -5,12 +5,12 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/algo/projection/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/foundation/OrNull_internal.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"

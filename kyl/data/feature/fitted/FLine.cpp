@@ -2,8 +2,8 @@
 // squares, and reaches as far as they do.
 #include "kyl/data/feature/fitted/FLine.h"
 
-#include "kyl/algo/approximation/BestLineFromCloud.h"
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/cloud/fit/BestLineFromCloud.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/Outline_internal.h"

@@ -7,7 +7,7 @@
 #include <numbers>
 #include <optional>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/feature/SurfaceGrid_internal.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/DiscretizeToMultiline.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/Matrix3x4.h"

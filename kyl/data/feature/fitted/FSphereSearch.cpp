@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "kyl/algo/feature/DiscretizeToMesh.h"
+#include "kyl/data/feature/DiscretizeToMesh.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/Outline_internal.h"

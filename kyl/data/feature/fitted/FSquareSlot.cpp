@@ -2,13 +2,13 @@
 // quadrant only.
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 
-#include "kyl/algo/deformation/ResampleMultiline.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/SlotShared_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
+#include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSelRect.h"

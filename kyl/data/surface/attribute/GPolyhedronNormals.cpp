@@ -1,4 +1,4 @@
-#include "kyl/algo/toolbox/PolyhedronToolbox.h"
+#include "kyl/data/surface/attribute/PolyhedronToolbox.h"
 #include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface {

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "kyl/algo/toolbox/mesh/CloseContourOnMesh.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/CloseContourOnMesh.h"
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"

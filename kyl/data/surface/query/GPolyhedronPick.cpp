@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/selection/GCompSelRect.h"

@@ -6,9 +6,9 @@
 #include <cmath>
 #include <limits>
 
-#include "kyl/algo/reconstruction/constraint/TriangleMap.h"
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
+#include "kyl/data/surface/volume/TriangleMap.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/math/Angles.h"
 

@@ -10,11 +10,11 @@
 #include <algorithm>
 #include <cassert>
 
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
-#include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 #include "kyl/data/primitive/tetra/GContTri.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
+#include "kyl/data/surface/volume/Tetrahedrisation.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 
 namespace kyl::Data::Surface {

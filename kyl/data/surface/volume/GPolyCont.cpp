@@ -8,11 +8,11 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "kyl/algo/reconstruction/constraint/TriangleMap.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/TriangleMap.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/math/geometry/Circles.h"
 

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <memory>
 
-#include "kyl/algo/reconstruction/constraint/PolyVolumeTriangleInserter.h"
-#include "kyl/algo/reconstruction/constraint/Tetrahedrisation.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
+#include "kyl/data/surface/volume/Tetrahedrisation.h"
 #include "kyl/testing/SurfacePoints.h"
 #include "kyl/testing/Threads.h"
 

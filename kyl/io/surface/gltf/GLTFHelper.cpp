@@ -12,10 +12,10 @@
 #include <optional>
 
 #include "kyl/algo/fusion/MergeMeshes.h"
-#include "kyl/algo/fusion/RemoveDuplicatedVertex.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshTables.h"
+#include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"

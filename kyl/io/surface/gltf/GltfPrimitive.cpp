@@ -8,9 +8,9 @@
 #include <limits>
 #include <numeric>
 
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"

@@ -1,6 +1,6 @@
 #include "kyl/io/surface/grow/GrowMesh.h"
 
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/grow/MeshTopology.h"

@@ -3,7 +3,7 @@
 #include <numeric>
 #include <vector>
 
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
 
 namespace kyl::IO::Surface::Experimental {

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/algo/reconstruction/MeshFromArrays.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"

@@ -7,10 +7,10 @@
 #include <limits>
 #include <tuple>
 
-#include "kyl/algo/analysis/MultilineArea.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/MultilineArea.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
 #include "kyl/partition/selection/EyeDirection_internal.h"

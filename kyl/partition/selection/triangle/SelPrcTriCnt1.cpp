@@ -6,9 +6,9 @@
 #include <cmath>
 #include <utility>
 
-#include "kyl/algo/toolbox/multiline/ShapeMeasures.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/ShapeMeasures.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Side2D.h"

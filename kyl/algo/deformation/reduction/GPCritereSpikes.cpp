@@ -1,0 +1,236 @@
+// The removal of spikes. Each vertex is judged by the angles and heights in its record. A spike goes as in the
+// decimation, and its neighbours, which were measured anew, may be judged at once. One that can't go may be moved to
+// the mean plane of its neighbours. The thresholds are from experience; angles are in radians.
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+
+#include "kyl/algo/deformation/reduction/GPCritere_internal.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/math/Angles.h"
+#include "kyl/math/solver/MeanPlane.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Surface {
+
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Primitive::TriangleSearch;
+using Type = GPCritere::SpikeType;
+
+namespace {
+
+constexpr double SharpAngle = 1.4;   // between normals: such an edge is flipped
+constexpr double RoughRatio = 0.15;  // see GPCritereData::DihedralRatio
+constexpr int FlipDepth = 4;
+constexpr std::size_t SmallestFan = 3;
+
+GPCritereData& Record(const MeshVertex& v) { return *GPCritere::RecordOf(v); }
+
+void Remeasure(MeshVertex* v) {
+    if (v->GetCompressedNormalType() == MeshVertex::NormalKind::FromTriangles) v->ResetCompressedNormal();
+    if (Record(*v).State != GPCritereData::Fixed) GPCritere::CalculCriterePoint(*v);
+}
+
+// The triangles are out of the search, which may be null, while it lives.
+class OutOfSearch {
+public:
+    OutOfSearch(TriangleSearch* search, std::vector<Triangle*> triangles)
+        : m_Search(search), m_Triangles(search ? std::move(triangles) : std::vector<Triangle*>()) {
+        for (Triangle* const t : m_Triangles) m_Search->RemoveTriangle(t);
+    }
+    ~OutOfSearch() {
+        for (Triangle* const t : m_Triangles) m_Search->InsertTriangle(t);
+    }
+    OutOfSearch(const OutOfSearch&) = delete;
+    OutOfSearch& operator=(const OutOfSearch&) = delete;
+
+private:
+    TriangleSearch* m_Search;
+    std::vector<Triangle*> m_Triangles;
+};
+
+// A spike is creased all around and stands out of its neighbours' plane; or it is pointed, by its angle deficit.
+struct SpikeLimits {
+    double DihedralRatio, Flatness, DihedralSum, TotalAngle, Criterion;
+
+    bool StandsOut(const GPCritereData& r) const { return r.DihedralRatio > DihedralRatio && r.Flatness < Flatness; }
+    bool IsCreased(const GPCritereData& r) const { return r.DihedralSum > DihedralSum; }
+    bool IsNarrow(const GPCritereData& r) const { return r.TotalAngle < TotalAngle; }
+    bool IsPointed(const GPCritereData& r) const { return r.Criterion > Criterion; }
+};
+constexpr SpikeLimits LowLimits{
+    .DihedralRatio = 0.2, .Flatness = 0.1, .DihedralSum = 3.5, .TotalAngle = 6.1, .Criterion = 0.1};
+constexpr SpikeLimits IntermediateLimits{
+    .DihedralRatio = 0.12, .Flatness = 0.15, .DihedralSum = 4.0, .TotalAngle = 5.0, .Criterion = 0.25};
+constexpr SpikeLimits HighLimits{
+    .DihedralRatio = 0.09, .Flatness = 0.2, .DihedralSum = 3.75, .TotalAngle = 5.8, .Criterion = 0.2};
+
+bool IsRough(const GPCritereData& r) { return r.DihedralRatio > RoughRatio; }
+
+bool IsSharpSpike(const GPCritereData& r) {
+    return (LowLimits.StandsOut(r) && LowLimits.IsCreased(r) && LowLimits.IsNarrow(r)) ||
+           (LowLimits.IsPointed(r) && IsRough(r));
+}
+
+bool IsBluntSpike(const GPCritereData& r, const SpikeLimits& limits) {
+    return (limits.StandsOut(r) && (limits.IsCreased(r) || limits.IsNarrow(r))) || limits.IsPointed(r);
+}
+
+bool IsSpike(const GPCritereData& r, int type) {
+    if (type == Type::High) return IsSharpSpike(r) || IsBluntSpike(r, HighLimits);
+    if (type == Type::Intermediate) return IsSharpSpike(r) || IsBluntSpike(r, IntermediateLimits);
+    return type == Type::Low && IsSharpSpike(r);
+}
+
+// A flat vertex has little bend at its edges, and angles that add up to a full turn.
+struct FlatLimits {
+    double DihedralSum, LeastAngle, MostAngle;
+
+    bool IsSmooth(const GPCritereData& r) const { return r.DihedralSum < DihedralSum; }
+    bool IsFullTurn(const GPCritereData& r) const { return r.TotalAngle > LeastAngle && r.TotalAngle < MostAngle; }
+};
+constexpr FlatLimits Flat{.DihedralSum = 0.6, .LeastAngle = 6.28, .MostAngle = 6.28637};
+constexpr FlatLimits NearlyFlat{.DihedralSum = 0.25, .LeastAngle = 6.28, .MostAngle = 6.28637};
+constexpr FlatLimits RoughlyFlat{.DihedralSum = 0.3, .LeastAngle = 6.278, .MostAngle = 6.28837};
+
+bool IsFlat(const GPCritereData& r, int type) {
+    if (type == Type::RoughlyFlat) return RoughlyFlat.IsSmooth(r) || RoughlyFlat.IsFullTurn(r);
+    if (type == Type::NearlyFlat) return NearlyFlat.IsSmooth(r) || NearlyFlat.IsFullTurn(r);
+    return type == Type::Flat && Flat.IsSmooth(r) && Flat.IsFullTurn(r);
+}
+
+// Rough, but neither standing out nor pointed: it is the edges that lie badly.
+bool WantsFlips(const GPCritereData& r) { return IsRough(r) && r.Flatness > 0.0 && r.Criterion < HighLimits.Criterion; }
+
+// The edge from v to w, between the triangles (v, w, u) and (w, v, x), becomes the one from u to x.
+struct Flip {
+    MeshVertex *w = nullptr, *u = nullptr, *x = nullptr;
+};
+
+// Without a sharp edge that can be flipped, the vertices are null.
+Flip FlipFirstSharpEdge(MeshVertex& v, double threshold, TriangleSearch* search) {
+    if (Record(v).Fan.size() <= SmallestFan) return {};
+    for (Triangle* const t : Record(v).Fan) {
+        const int corner = t->FindVertexIndex(&v);
+        Triangle* const n = corner < 0 ? nullptr : t->Neighbor[corner];
+        const int there = n ? n->FindVertexIndex(&v) : -1;
+        if (there < 0) continue;
+        const Flip flip{t->Vertex[NextCorner(corner)], t->Vertex[PreviousCorner(corner)], n->Vertex[NextCorner(there)]};
+        if (flip.x == flip.w || Record(*flip.w).Fan.size() <= SmallestFan) continue;
+        if (!(Math::Trigo::Angle(t->GetNormal(0), n->GetNormal(0)) > threshold)) continue;
+        const OutOfSearch out(search, {t, n});
+        if (GPolyhedron2::SwitchEdge(t, n, 0) != GPolyhedron2::SwitchResult::Done) continue;
+
+        std::erase(Record(*flip.w).Fan, t);
+        std::erase(Record(*flip.w).Neighbours, &v);
+        std::erase(Record(v).Fan, n);
+        std::erase(Record(v).Neighbours, flip.w);
+        GPCritere::AddTriangleToPoint(*n, *flip.u, GPCritere::Borders::Ignore);
+        GPCritere::AddTriangleToPoint(*t, *flip.x, GPCritere::Borders::Ignore);
+        for (MeshVertex* const each : {&v, flip.w, flip.u, flip.x}) Remeasure(each);
+        return flip;
+    }
+    return {};
+}
+
+}  // namespace
+
+GPCritere::Action GPCritere::ClassifyPoint(const MeshVertex& v, const SpikeOptions& options) {
+    const GPCritereData& r = Record(v);
+    if (r.State == GPCritereData::Fixed) return Action::Keep;
+    if (options.Flip && WantsFlips(r)) return Action::Flip;
+    if (options.Type == Type::All || IsSpike(r, options.Type)) return Action::RemoveAndSpread;
+    const double limit = options.PlaneThreshold;
+    const bool isBeyondLimit = limit > 0.0 ? r.PlaneDistance > limit : r.PlaneDistance < -limit;
+    return IsFlat(r, options.Type) || isBeyondLimit ? Action::Remove : Action::Keep;
+}
+
+void GPCritere::FlipAroundPoint(MeshVertex& v, double threshold, int depth, TriangleSearch* search) {
+    const Flip flip = FlipFirstSharpEdge(v, threshold, search);
+    if (!flip.x || depth <= 1) return;
+    for (MeshVertex* const next : {flip.w, flip.u, flip.x}) FlipAroundPoint(*next, threshold, depth - 1, search);
+}
+
+bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, TriangleSearch* search) {
+    GPCritereData& record = Record(v);
+    if (record.Displacement == 0.0 || record.Displacement == maximum) return false;
+    struct Plane {
+        GPointDouble Centre;
+        GVector3 Normal;
+    } plane{};
+    Math::Utility::MeanPlane(record.Neighbours, plane);
+    double travel = Dot(plane.Normal, plane.Centre - v.Position) * (factor == 0.0 ? 1.0 : factor);
+    if (plane.Normal.SquareLength() == 0.0 || !std::isfinite(travel)) return false;
+    if (maximum > 0.0) {
+        const double reached = std::clamp(record.Displacement + travel, 0.0, maximum);
+        travel = reached - std::exchange(record.Displacement, reached);
+    }
+
+    const OutOfSearch out(search, record.Fan);
+    v.Position += travel * plane.Normal;
+    Remeasure(&v);
+    std::ranges::for_each(record.Neighbours, Remeasure);
+    return true;
+}
+
+void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch* search, const SpikeOptions& options,
+                           SpikeCounts& counts) {
+    struct Removed : std::vector<MeshVertex*> {  // live to the end, since they may still be waiting
+        ~Removed() {
+            for (MeshVertex* const v : *this) delete v;
+        }
+    } removed;
+    // Depth first, on a stack of its own: the spread may cover the whole mesh.
+    std::vector<std::pair<MeshVertex*, int>> waiting{{&first, options.Propagation}};
+    while (!waiting.empty()) {
+        const auto [v, propagation] = waiting.back();
+        waiting.pop_back();
+        if (!RecordOf(*v) || Record(*v).Fan.empty()) continue;
+        const Action action = ClassifyPoint(*v, options);
+        if (action == Action::Flip) FlipAroundPoint(*v, SharpAngle, FlipDepth, search);
+        if (action == Action::Flip || action == Action::Keep) continue;
+
+        std::vector<MeshVertex*> neighbours;
+        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search) == 1;
+        counts.Removed += isGone;
+        if (action != Action::RemoveAndSpread) continue;
+        if (!isGone && options.Relax) counts.Moved += RelaxPoint(*v, options.MaximumDisplacement, 0.0, search);
+        if (isGone && propagation > 0)
+            for (auto w = neighbours.rbegin(); w != neighbours.rend(); ++w) waiting.emplace_back(*w, propagation - 1);
+    }
+}
+
+GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options,
+                                               General::ThermProgress* progress) {
+    MeshEdit edit(mesh, Collection::Span<Triangle* const>());
+    const SearchDuringEdit octree(edit, mesh);
+    TriangleSearch* const search = octree.Get();
+    if (progress) progress->RecalculateRatio(1.1 * options.Passes * mesh.Vertices.size());
+    // A vertex beside a spike may look like one until that is gone. Those on the seams of a texture come last: without
+    // them, a triangle would reach from one piece of the image to another.
+    std::unordered_set<const MeshVertex*> onSeams;
+    for (const auto& ends : SeamsToKeep(mesh))
+        for (const std::uint32_t end : ends) onSeams.insert(mesh.Vertices[end]);
+    SpikeCounts counts;
+    for (int pass = 0; pass < options.Passes; ++pass) {
+        const SpikeCounts before = counts;
+        // A removal moves the last vertex into a place that has been passed: it waits for the next pass.
+        const auto treat = [&](bool areOnSeams) {
+            for (std::size_t i = 0; i < mesh.Vertices.size(); ++i) {
+                if (onSeams.contains(mesh.Vertices[i]) != areOnSeams) continue;
+                TreatPoint(*mesh.Vertices[i], mesh, search, options, counts);
+                if (progress) progress->Progress(1.0, ProgressMode::Increment);
+            }
+        };
+        treat(false);
+        if (!onSeams.empty()) treat(true);
+        if (counts == before && !options.Flip) break;  // further passes would find nothing either
+    }
+    return counts;
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,120 @@
+// The front door of contour meshing. With a direction, points and lines go into a 2.5D triangulation
+// (MeshPointsAlongDirection); without, into the curved mesh near them (Tolerance3DMeshContour). Either leaves numbers
+// of zones in the triangles, if asked, by which the mesh is then taken apart. Neither keeps textures: these
+// are carried over from a copy of the mesh as it was.
+#include <algorithm>
+
+#include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHole2D.h"
+#include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
+#include "kyl/algo/toolbox/mesh/SuggestedParameters.h"
+#include "kyl/data/cloud/CloudCore.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/Exceptions.h"
+
+namespace kyl::Data::Surface {
+
+namespace {
+
+// Stored points are floats: a millionth of the cloud's diagonal is about what they can tell apart. 0: no change.
+double AccuracyFor(const PointCloud& cloud) {
+    if (cloud.IsEmpty()) return 0.0;
+    const double accuracy = (CoreOf(cloud).GetUpperPoint() - CoreOf(cloud).GetLowerPoint()).Length() / 1e6;
+    return accuracy > Math::Utility::s_AbsoluteAccuracy && std::isfinite(accuracy) ? accuracy : 0.0;
+}
+
+bool Faces(const GPolyhedron& mesh, const GVector3& direction) {
+    return std::ranges::all_of(mesh.Triangles, [&](const Triangle* t) {
+        double dot = 0.0;
+        return !GVector3::ProdScalPerp(dot, direction, t->GetNormal(0)) && dot >= 0.0;
+    });
+}
+
+// Fills holes and bays with internal triangles, so that a straight walk gets from any place to any other. They take no
+// points, and go in the end; so it does no harm when a hole stays open.
+void MakeConvex(Mesh& mesh, const GVector3& direction) {
+    using namespace Algo::Reconstruction;
+    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
+        FillHole2DExt::Compute({.ViewDirection = direction, .DoConvexContour = true, .SetInternalAttribute = true},
+                               {&mesh, &hole, nullptr});
+}
+
+// The mesh keeps its largest zone, and comes first. Empty when nothing is left of it.
+std::vector<Mesh> Divide(Mesh mesh, bool deleteUnmarked) {
+    auto whole = std::make_unique<GPolyhedron>();
+    GPolyhedron::Swap(*whole, mesh.Convert());
+    auto zones = GPolyhedron::DivideZones(std::move(whole), deleteUnmarked);
+    if (zones.empty()) return {};
+    GPolyhedron::Swap(mesh.Convert(), *zones[0]);
+    std::vector<Mesh> pieces{mesh};
+    for (std::size_t i = 1; i < zones.size(); ++i) pieces.emplace_back(std::move(zones[i]));
+    return pieces;
+}
+
+}  // namespace
+
+std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVector3& direction, Mesh& mesh,
+                                           const std::vector<Multiline>& lines, double tolerance, short edgeSplitMode,
+                                           short zoneMode, Thermometer* progress, short vertexPassMode,
+                                           double angleLimit) {
+    const bool isGiven = !mesh.IsEmpty(), divides = zoneMode == MeshContourDivide;
+    const short contourZone =
+        zoneMode == MeshContourNumber ? short(ContourZone::Number) : short(zoneMode + ContourZone::Trim);
+    GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
+    for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;
+    if (isGiven && !lines.empty()) {
+        Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};
+        Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
+    }
+    const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(AccuracyFor(cloud));
+
+    std::vector<Mesh> result;
+    if (direction.x == 0.0 && direction.y == 0.0 && direction.z == 0.0) {
+        if (!isGiven) return {};
+        Line::GMultiLine::MultiLineList contours;
+        for (Multiline line : lines) contours.Add(&line.Convert());
+        PointCloud points = cloud;
+        Tolerance3DMeshContour(cloud.IsEmpty() ? nullptr : &points.Convert(), mesh.Convert(), &contours, tolerance,
+                               edgeSplitMode, vertexPassMode, contourZone, /*cleanUp=*/1, /*interleave=*/1, angleLimit,
+                               progress, nullptr);
+        result = divides ? Divide(mesh, false) : std::vector{mesh.Clone()};
+        if (!divides && zoneMode == MeshContourNumber)  // a copy comes without the numbers
+            for (const Triangle* const t : mesh.Convert().Triangles)
+                result[0].GetTriangle(t->TableIndex).Scratch = t->Scratch;
+    } else {
+        if (!isGiven && mesh.GetVertexCount() > 0) throw Exception::FreePoly();
+        GVector3 view = direction;
+        if (isGiven) {
+            if (Dot(view, std::as_const(mesh).GetTriangle(0).GetNormal(0)) < 0.0) view = -view;
+            if (Faces(mesh.Convert(), view)) MakeConvex(mesh, view);
+        }
+        Mesh work = isGiven ? mesh : Mesh();
+        MeshPointsAlongDirection(cloud, view, work, lines, tolerance, edgeSplitMode,
+                                 vertexPassMode & ToleranceVertexPassMask, contourZone, AlongDirection::RemoveFrame,
+                                 progress);
+        if (divides)
+            result = Divide(work, true);
+        else if (isGiven || !work.IsEmpty())
+            result = {work};
+    }
+    for (Mesh& each : result) each.Convert().UpdateTriUsing();
+    return result;
+}
+
+void GPolyhedron::GetDirect3DMeshParameters(const PointCloud& cloud, double* fineGridSize, double* fineGridSizeX3,
+                                            double* coarseGridSize, double* coarseGridSizeX3, double* meanDistance,
+                                            double* meanDistanceX3) {
+    const Algo::MeshToolbox::ComputedParameters suggested = Algo::MeshToolbox::ComputeSuggestedParameters(cloud);
+    *fineGridSize = suggested.FineGridSize;
+    *fineGridSizeX3 = suggested.FineGridSizeX3;
+    *coarseGridSize = suggested.CoarseGridSize;
+    *coarseGridSizeX3 = suggested.CoarseGridSizeX3;
+    *meanDistance = suggested.MeanDistance;
+    *meanDistanceX3 = suggested.MeanDistanceX3;
+}
+
+}  // namespace kyl::Data::Surface

@@ -1,0 +1,269 @@
+// Greedy insertion into a curved mesh: a point goes in (AddPointVoro3D) only if the mesh, as it is by then, is farther
+// from it than the tolerance. So the mesh gains detail where the points ask for it. Points come in random order, or
+// from coarse to fine: in their own order each insertion would rework a long fan.
+#include <algorithm>
+#include <memory>
+#include <numeric>
+
+#include "kyl/algo/fusion/MergeMeshes.h"
+#include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/ScanFeature.h"
+#include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Surface {
+
+using General::ThermProgress;
+using Math::Utility::s_AbsoluteAccuracySquare;
+using Primitive::TriangleSearchOctree;
+using BorderMode = GPolyhedron::BorderMode;
+using Location = Triangle::Location;
+using Voro3D = GPolyhedron::Voro3D;
+
+namespace {
+
+constexpr double NoLimit = 1e30;  // of a squared distance
+// Cosines between the normals of triangles that are made anew together, see AddPointVoro3D.
+constexpr double LineAngleLimit = 0.866;           // 30 degrees: lines spare the creases of the mesh
+constexpr double WideAngleLimit = double(0.001f);  // just under 90 degrees
+constexpr double FlatAngleLimit = 0.999999;        // points that lie on the mesh must not change its shape
+
+// An edit of the mesh by insertions, with the mesh's own octree if it has one, else with one that is built for it.
+class Insertions {
+public:
+    struct Rules {
+        double MinimumSquare = 0.0, MaximumSquare = NoLimit, BorderDistance = 0.0;
+        short Border = BorderMode::Never;
+        int Reorganise = 0;
+        double AngleLimit = 0.0;
+        bool MaySplit = false;  // see SplitAt
+    };
+
+    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr)
+        : m_Mesh(mesh), m_Edit(mesh, Collection::Span<Triangle* const>()), m_Search(m_Edit.BorrowOctree()) {
+        GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+        if (m_Search) return;
+        m_Built = std::make_unique<TriangleSearchOctree>(mesh, progress);
+        m_Search = m_Built.get();
+    }
+
+    TriangleSearchOctree& GetSearch() const { return *m_Search; }
+    int Insert(const GPointDouble& p, const Rules& rules) {
+        if (!p.IsValid()) return Voro3D::NotFound;
+        MeshVertex v(p);
+        return m_Mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, rules.MinimumSquare, rules.MaximumSquare,
+                                     rules.BorderDistance, m_Search, rules.Border, rules.Reorganise, nullptr,
+                                     GPolyhedron::FrameMode::Surroundings, rules.AngleLimit, nullptr);
+    }
+
+    // For a point on the surface that no view of its surroundings suits, as on a sharp crease: the edge or the triangle
+    // under it is just split. False when it is off the surface.
+    bool SplitAt(const GPointDouble& p) {
+        int where = Location::Inside;
+        double least = 0.0;
+        Triangle* const t =
+            m_Search->GetTriangle(p, 0.0, where, least, Math::Utility::s_AbsoluteAccuracy, nullptr, 0.0);
+        if (!t || least > s_AbsoluteAccuracySquare || t->FindVertexIndexAt(p) >= 0) return false;
+        int edge = -1;
+        least = s_AbsoluteAccuracySquare;
+        for (int k = 0; k < 3; ++k) {
+            const double square =
+                Math::Distance::SquareDistPtLine3D(p, t->Corner(k), t->Corner(Primitive::NextCorner(k)));
+            if (square < least) least = square, edge = k;
+        }
+        if (edge >= 0 && t->Neighbor[edge] && EdgeBack(*t, edge) < 0) return false;
+        auto* const v = new MeshVertex(p);
+        m_Mesh.Vertices.RecordNewElm(v);
+        TrackedMesh tracked(m_Mesh, m_Search);
+        if (edge < 0)
+            FanFromCorners(tracked, t, *v);
+        else
+            SplitEdge(tracked, t, edge, *v);
+        return true;
+    }
+
+private:
+    GPolyhedron& m_Mesh;
+    MeshEdit m_Edit;
+    TriangleSearchOctree* m_Search;
+    std::unique_ptr<TriangleSearchOctree> m_Built;
+};
+
+// ---- Choosing the points of a cloud that refine a mesh
+
+struct Choice {
+    double MinimumDistance = 0.0, MaximumDistance = 0.0, MaximumSquare = 0.0;
+    short Border = BorderMode::Never;
+    bool TestsPlace = false;  // against the maximum distance and the border
+    bool TestsScanDirection = false;
+    double FarthestSquare = -1.0;  // of the points whose place was tested so far
+
+    bool Takes(const Cloud::PointInfo& point, const GPointDouble& p, TriangleSearchOctree& search) {
+        if (!TestsPlace && !TestsScanDirection && MinimumDistance <= 0.0) return true;
+        int where = Location::Inside;
+        double square = 0.0;
+        const Triangle* const t = search.GetTriangle(p, 0.0, where, square, MaximumDistance, nullptr, 0.0);
+        if (MinimumDistance > 0.0 && (!t || square <= MinimumDistance * MinimumDistance)) return false;
+        if (TestsPlace) {
+            if (!t || square > MaximumSquare) return false;
+            if (square < s_AbsoluteAccuracySquare && where >= Location::FirstCorner) return false;
+            FarthestSquare = std::max(FarthestSquare, square);
+            if (Border == BorderMode::Never && IsAtBorder(*t, where)) return false;
+            if (Border == BorderMode::OnlyGrow && !IsAtBorder(*t, where)) return false;
+        }
+        if (!TestsScanDirection || !t) return true;
+        const GVector3 scanned =
+            Cloud::GCloudSubset::GetScanningDirectionOfPoint(point, true, Cloud::ScanFeatureStorage::None);
+        return !(Dot(scanned, t->GetNormal(0)) < 0.0);
+    }
+
+    static bool IsAtBorder(const Triangle& t, int where) {
+        if (where < Location::FirstCorner) return where >= 0 && !t.Neighbor[where];
+        return t.IsOnFreeBorder(unsigned(where - Location::FirstCorner)) != Triangle::FreeBorder::None;
+    }
+};
+
+// From coarse to fine; "sparse" looks at one point for each cube of the spacing.
+std::vector<GPointDouble> ChoosePoints(const GCloud& cloud, double spacing, bool sparse, Choice& choice,
+                                       TriangleSearchOctree& search, Thermometer* progress) {
+    using namespace Partition::Octree3D;
+    const double cell = spacing != 0.0 ? spacing : std::min(cloud.GetMaxDimension() / 200.0, 0.001);
+    std::unique_ptr<VoxBaseMulti> octree;
+    {
+        Thermometer building(0.2, progress);
+        octree.reset(cloud.OctreeCreate(cell, 0, 0, 1, 0.0, &building, nullptr));
+    }
+    if (!octree) throw Exception::ImpossibleOperation();
+
+    ThermProgress steps(progress, double(cloud.GetNumber()));
+    std::vector<GPointDouble> chosen;
+    for (VoxBaseMultiPointCursor at(octree.get(), !sparse, nullptr, nullptr, false); !at.IsAtEnd(); at.Next()) {
+        const Cloud::PointInfo& point = at.GetCurrent();
+        const GPointDouble p = Partition::Selection::WorldPoint(point.Point, point.Subset);
+        if (p.IsValid() && choice.Takes(point, p, search)) chosen.push_back(p);
+        steps.Progress(1.0, ProgressMode::Increment);
+    }
+    return chosen;
+}
+
+}  // namespace
+
+bool WeldAnew(GPolyhedron& mesh, Thermometer* progress) {
+    using Algo::Fusion::MergeMeshes;
+    Mesh handle(&mesh, Conversion::DontTakeOwnership());
+    Thermometer merging(1.0, progress);
+    auto [merged, code] = MergeMeshes::Compute({.MeshToMerge = {handle}, .ProgressBar = &merging});
+    if (code != MergeMeshes::ExitCode::Success) return false;
+    mesh.Clear();
+    handle.AddMesh(std::move(merged.Meshes), /*orient=*/false, nullptr);
+    return true;
+}
+
+void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
+                                         const Collection::TableSimpleOf<Line::GMultiLine>* lines, double tolerance,
+                                         short edgeSplitMode, short options, short zoneMode, short cleanUp,
+                                         short interleave, double angleLimit, Thermometer* progress,
+                                         std::vector<GPointDouble>* refused) {
+    const ScopeBase carried = KeepCarriedData(mesh);
+    std::vector<GPointDouble> cloudPoints, linePoints;
+    if (cloud) {
+        const PointCloud handle(cloud, Conversion::DontTakeOwnership());
+        for (const auto& p : handle) cloudPoints.push_back(p);
+    }
+    Line::GMultiLine::MultiLineList contours = lines ? *lines : Line::GMultiLine::MultiLineList();
+    for (const Line::GMultiLine* const line : contours)
+        for (const auto* const v : line->GetVertices()) linePoints.push_back(v->Position);
+    Shuffle(cloudPoints);
+    Shuffle(linePoints);
+
+    Insertions::Rules ofCloud{.MinimumSquare = tolerance * tolerance, .AngleLimit = angleLimit};
+    Insertions::Rules ofLines{.AngleLimit = angleLimit != 0.0 ? angleLimit : LineAngleLimit, .MaySplit = true};
+    if (interleave) {
+        ofCloud.Border = options & ToleranceCloudGrowsBorders ? BorderMode::Grow : BorderMode::Never;
+        ofLines.Border = options & ToleranceLinesGrowBorders ? BorderMode::Grow : BorderMode::SplitEdges;
+        ofLines.BorderDistance = NoLimit;
+    }
+    {
+        Insertions insertions(mesh);
+        ThermProgress steps(progress, double(cloudPoints.size() + linePoints.size()));
+        const auto insert = [&](const GPointDouble& p, const Insertions::Rules& rules) {
+            int code = insertions.Insert(p, rules);
+            const bool lacksView =
+                code == Voro3D::NoRegion || code == Voro3D::NotUnderneath || code == Voro3D::OnTwoEdges;
+            if (lacksView && rules.MaySplit && insertions.SplitAt(p)) code = Voro3D::Done;
+            if (refused && code != Voro3D::Done && code != Voro3D::AtVertex && code != Voro3D::NotAtBorder)
+                refused->push_back(p);
+            steps.Progress(1.0, ProgressMode::Increment);
+        };
+        std::size_t next = 0;  // of the cloud's points
+        for (std::size_t i = 0; i < linePoints.size(); ++i) {
+            if (interleave && i > 0 && next < cloudPoints.size()) insert(cloudPoints[next++], ofCloud);
+            insert(linePoints[i], ofLines);
+        }
+        if (!linePoints.empty())
+            mesh.FillContourHoles_Private(contours, nullptr, &insertions.GetSearch(), edgeSplitMode,
+                                          options & ToleranceVertexPassMask,
+                                          zoneMode == ContourZone::Number ? short(ContourZone::None) : zoneMode);
+        while (next < cloudPoints.size()) insert(cloudPoints[next++], ofCloud);
+    }
+
+    if (zoneMode == ContourZone::Number) {
+        mesh.OptimStruct(Operation::Delete, WaitMode::Wait);
+        mesh.MarkContourTriangles_Private(ZoneMarking::Number);
+    } else if (cleanUp && zoneMode != ContourZone::None) {
+        RemoveFrameAndMarkedTriangles(mesh, /*withZone=*/1, nullptr);
+    }
+}
+
+int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double maximumDistance, double borderDistance,
+                                 short reorganise, short borderMode, short sparse, short, unsigned short passes,
+                                 GPolyhedron& mesh, Thermometer* progress, char*, double minimumDistance,
+                                 bool checkScanDirection) try {
+    if (cloud.GetNumber() == 0) return ToleranceMeshDone;
+    const ScopeBase carried = KeepCarriedData(mesh);
+    Choice choice{.MinimumDistance = minimumDistance,
+                  .MaximumDistance = maximumDistance,
+                  .MaximumSquare = maximumDistance >= 1e15 ? NoLimit : maximumDistance * maximumDistance,
+                  .Border = borderMode,
+                  .TestsPlace = borderMode != BorderMode::Grow || mesh.GetMaxDimension() > maximumDistance,
+                  .TestsScanDirection = checkScanDirection};
+
+    Thermometer stage(0.05, progress);
+    Insertions insertions(mesh, &stage);
+    stage.ReInitChild(0.35, ThermoShare::OfWhole);
+    const std::vector<GPointDouble> points =
+        ChoosePoints(cloud, spacing, sparse, choice, insertions.GetSearch(), &stage);
+
+    stage.ReInitChild(1.0, ThermoShare::OfRest);
+    const bool allLieOnMesh = choice.FarthestSquare >= 0.0 && choice.FarthestSquare < s_AbsoluteAccuracySquare;
+    const Insertions::Rules rules{spacing * spacing, choice.MaximumSquare,
+                                  borderDistance,    borderMode,
+                                  reorganise,        allLieOnMesh ? FlatAngleLimit : WideAngleLimit};
+    ThermProgress steps(&stage, double(passes) * double(points.size()));
+    for (unsigned pass = 0; pass < passes; ++pass) {
+        for (const GPointDouble& p : points) {
+            insertions.Insert(p, rules);
+            steps.Progress(1.0, ProgressMode::Increment);
+        }
+    }
+    return ToleranceMeshDone;
+} catch (...) {
+    HandleException();
+    return WeldAnew(mesh, progress) ? ToleranceMeshRebuilt : ToleranceMeshBroken;
+}
+
+}  // namespace kyl::Data::Surface
