@@ -1,3 +1,4 @@
+// The ways in which two triangles of a mesh can meet where they shouldn't.
 #pragma once
 
 #include <cstdint>

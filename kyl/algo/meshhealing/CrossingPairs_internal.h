@@ -1,3 +1,4 @@
+// Finds the triangles of a mesh that cross each other.
 #pragma once
 
 #include <cstdint>

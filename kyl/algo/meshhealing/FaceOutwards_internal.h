@@ -1,3 +1,4 @@
+// Orients solids so that their normals point outwards.
 #pragma once
 
 #include "kyl/Fwd.h"

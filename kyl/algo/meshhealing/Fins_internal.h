@@ -1,3 +1,4 @@
+// Finds sheets that stick out of a surface.
 #pragma once
 
 #include <vector>

@@ -1,3 +1,4 @@
+// Triangles that lie in a mesh twice, once for each side.
 #pragma once
 
 #include <vector>

@@ -1,3 +1,4 @@
+// Finds folds: neighbouring triangles that lie on each other.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// What lies between solids that touch: walls within their union, and edges that they share.
 #pragma once
 
 #include <vector>

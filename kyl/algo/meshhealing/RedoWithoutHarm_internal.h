@@ -1,3 +1,4 @@
+// Does work on a mesh again until it does no harm, with fewer vertices to touch each time.
 #pragma once
 
 #include <functional>

@@ -1,3 +1,4 @@
+// Parts surfaces that cross only a little, by moving vertices.
 #pragma once
 
 #include <cstddef>

@@ -1,3 +1,4 @@
+// Undoes moves of vertices where they made a mesh cross itself.
 #pragma once
 
 #include <vector>

@@ -1,3 +1,4 @@
+// Holds a mesh whose vertices have moved to the surface from which it came.
 #pragma once
 
 #include <vector>

@@ -1,3 +1,4 @@
+// The search for defects, for other repairs that need it.
 #pragma once
 
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"

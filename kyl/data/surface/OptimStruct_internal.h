@@ -1,3 +1,4 @@
+// The search octree of a mesh for algorithms that report their progress.
 #pragma once
 
 #include "kyl/data/surface/MeshCore.h"

@@ -1,3 +1,4 @@
+// The way back for work on a mesh that failed, was stopped, or did harm.
 #pragma once
 
 #include "kyl/Fwd.h"

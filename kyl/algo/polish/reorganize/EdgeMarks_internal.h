@@ -1,3 +1,4 @@
+// Edges that flips must leave as they are.
 #pragma once
 
 #include <algorithm>

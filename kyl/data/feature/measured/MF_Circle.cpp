@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_Circle.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 
 namespace kyl::Data::Feature {
@@ -83,6 +84,11 @@ int MF_Circle::UpdateNominalFeature() {
         nominal.SetRadius(radius);
         return result;
     });
+}
+
+unsigned MF_Circle::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, OutlineMeasuredOn(Kind::Circle), NominalOutline(Kind::Circle));
 }
 
 StoredForm MF_Circle::GetStoredForm() const { return StoredForm::PassingErrorsOn(StoredType::MeasuredCircle); }

@@ -29,7 +29,7 @@ public:
     void SetRadius(MF_ELEMENT element, double size) { SetSize(element, &FCircle::Radius, size); }
 
     // Made from polylines, points and circles; measured also on meshes, clouds and measured circles.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0xE19D, 0xA18C); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // the circle fitted to the members

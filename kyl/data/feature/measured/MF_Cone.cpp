@@ -6,6 +6,7 @@
 
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -94,6 +95,11 @@ int MF_Cone::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) 
 int MF_Cone::UpdateNominalFeature() {
     const FCone* const cone = GetOnlyNominal<FCone>(*this);
     return cone ? SetNominal(*cone) : MeasureNominal(*this, MF_Cone());
+}
+
+unsigned MF_Cone::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, SurfaceMeasuredOn, NominalSurface(Kind::Cone));
 }
 
 StoredForm MF_Cone::GetStoredForm() const { return StoredForm::PassingErrorsOn(StoredType::MeasuredCone); }

@@ -30,7 +30,7 @@ public:
     void SetAngleDegree(MF_ELEMENT element, double degrees);
 
     // Measured on clouds; made from cones.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0xE10, 0x202E00); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single cone, or the one fitted to the members

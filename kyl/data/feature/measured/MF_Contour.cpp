@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_Contour.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/KeyedData_internal.h"
 
 namespace kyl::Data::Feature {
@@ -52,6 +53,11 @@ void MF_Contour::UndoAlignOnOutputData(const GVector3& translation) {
             contour->SetOutputData(type, {point + translation, vector});
         }
     }
+}
+
+unsigned MF_Contour::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, PointMeasuredOn | Kind::Polyline, Kind::FittedFeature | UnusedOfContours);
 }
 
 StoredForm MF_Contour::GetStoredForm() const { return {.Type = StoredType::MeasuredContour}; }

@@ -34,7 +34,7 @@ public:
     void UndoAlignOnOutputData(const GVector3& translation);
 
     // Measured on meshes, polylines and clouds. No kind of component passes for its nominal table.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4015, 0x20002000); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
 
     // Runs MA, MB, MC, MD or NA. (MF_ContourProcessing.cpp)
     int LauchQMProcessing(QZMM::InputParameter& params, QZMM::OutputInformation& output) override;

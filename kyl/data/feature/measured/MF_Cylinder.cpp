@@ -3,6 +3,7 @@
 #include "kyl/data/feature/measured/MF_Cylinder.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -103,6 +104,11 @@ int MF_Cylinder::UpdateNominalFeature() {
     NominalFeature.reset();
     const FCylinder* const cylinder = GetOnlyNominal<FCylinder>(*this);
     return cylinder ? SetNominal(FCylinder(cylinder->Center, cylinder->Normal, cylinder->Radius, cylinder->Length)) : 1;
+}
+
+unsigned MF_Cylinder::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, SurfaceMeasuredOn | Kind::Mesh, NominalSurface(Kind::Cylinder));
 }
 
 StoredForm MF_Cylinder::GetStoredForm() const { return {.Type = StoredType::MeasuredCylinder}; }

@@ -25,7 +25,7 @@ public:
     void SetLength(MF_ELEMENT element, double size) { SetSize(element, &FCylinder::Length, size); }
 
     // Measured on meshes and clouds; made from cylinders.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0xE11, 0x12E00); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single cylinder, and nothing else

@@ -3,6 +3,7 @@
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/KeyedData_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 
@@ -84,6 +85,11 @@ void MF_ExtendedSurfacePoint::UndoAlignOnOutputData(const GVector3& translation)
 }
 
 // ---- Files
+
+unsigned MF_ExtendedSurfacePoint::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, PointMeasuredOn, NominalPoint);
+}
 
 StoredForm MF_ExtendedSurfacePoint::GetStoredForm() const { return {.Type = StoredType::MeasuredExtendedSurfacePoint}; }
 

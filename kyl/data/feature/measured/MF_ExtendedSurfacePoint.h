@@ -41,7 +41,7 @@ public:
     void UndoAlignOnOutputData(const GVector3& translation);  // moves only the computed points
 
     using MFeature::SetNominal;  // which takes no element, not even a surface point
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4011, 0x2002000); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;  // all points, however few; 2 without MeasuredOnTable
 
     // ---- The automotive processing (qzmm/point). Each code measures its input points in a fixed order, and after

@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_Plane.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -67,6 +68,11 @@ int MF_Plane::UpdateNominalFeature() {
     const FPlane* const plane = GetOnlyNominal<FPlane>(*this);
     if (!plane) return MeasureNominal(*this, MF_Plane());
     return SetNominal(FPlane(plane->Center, plane->Normal, plane->XDir, plane->Length, plane->Width));
+}
+
+unsigned MF_Plane::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, SurfaceMeasuredOn, NominalSurface(Kind::Plane));
 }
 
 StoredForm MF_Plane::GetStoredForm() const { return StoredForm::PassingErrorsOn(StoredType::MeasuredPlane); }

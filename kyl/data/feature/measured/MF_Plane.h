@@ -25,7 +25,7 @@ public:
     void SetWidth(MF_ELEMENT element, double size) { SetSize(element, &FPlane::Width, size); }
 
     // Measured on clouds; made from planes.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0xE10, 0x82E00); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single plane, or the one fitted to the members

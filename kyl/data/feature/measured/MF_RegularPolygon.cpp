@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_RegularPolygon.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 
 namespace kyl::Data::Feature {
@@ -56,6 +57,11 @@ int MF_RegularPolygon::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* 
 int MF_RegularPolygon::UpdateNominalFeature() {
     PointCloud points;
     return GatherNominalPoints(*this, false, points);
+}
+
+unsigned MF_RegularPolygon::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, OutlineMeasuredOn(Kind::SquareSlot), NominalOutline(Kind::SquareSlot));
 }
 
 StoredForm MF_RegularPolygon::GetStoredForm() const { return {.Type = StoredType::MeasuredRegularPolygon}; }

@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_RoundSlot.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -35,6 +36,11 @@ int MF_RoundSlot::UpdateNominalFeature() {
     PointCloud points;
     if (const int failed = GatherNominalPoints(*this, false, points)) return failed;
     return Refit<FRoundSlot>(NominalFeature, [](FRoundSlot&) { return 0; });
+}
+
+unsigned MF_RoundSlot::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, OutlineMeasuredOn(Kind::RoundSlot), NominalOutline(Kind::RoundSlot));
 }
 
 StoredForm MF_RoundSlot::GetStoredForm() const { return {.Type = StoredType::MeasuredRoundSlot}; }

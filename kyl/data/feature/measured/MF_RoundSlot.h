@@ -26,7 +26,7 @@ public:
     void SetWidth(MF_ELEMENT element, double size) { SetSize(element, &FRoundSlot::Width, size); }
 
     // Made from polylines, points and round slots; measured also on meshes and clouds.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x2619D, 0x2218C); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // one without geometry, when the members give three points

@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_Sphere.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -56,6 +57,11 @@ int MF_Sphere::UpdateNominalFeature() {
     NominalFeature.reset();
     const FSphere* const sphere = GetOnlyNominal<FSphere>(*this);
     return sphere ? SetNominal(FSphere(sphere->Center, sphere->Radius)) : 1;
+}
+
+unsigned MF_Sphere::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, SurfaceMeasuredOn, NominalSurface(Kind::Sphere));
 }
 
 StoredForm MF_Sphere::GetStoredForm() const { return {.Type = StoredType::MeasuredSphere}; }

@@ -19,7 +19,7 @@ public:
     void SetRadius(MF_ELEMENT element, double size) { SetSize(element, &FSphere::Radius, size); }
 
     // Measured on clouds; made from spheres.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0xE10, 0x102E00); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // a single sphere, and nothing else

@@ -1,6 +1,7 @@
 #include "kyl/data/feature/measured/MF_SquareSlot.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"
+#include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 
 namespace kyl::Data::Feature {
@@ -53,6 +54,11 @@ int MF_SquareSlot::UpdateMeasuredFeature(PointCloud* rejected, Thermometer* prog
 int MF_SquareSlot::UpdateNominalFeature() {
     PointCloud points;
     return GatherNominalPoints(*this, false, points);
+}
+
+unsigned MF_SquareSlot::GetAcceptedKinds(unsigned selector) const {
+    using namespace AcceptedKinds;
+    return MaskFor(selector, OutlineMeasuredOn(Kind::SquareSlot), NominalOutline(Kind::SquareSlot));
 }
 
 StoredForm MF_SquareSlot::GetStoredForm() const { return {.Type = StoredType::MeasuredSquareSlot}; }

@@ -36,7 +36,7 @@ public:
     void SetWidth(MF_ELEMENT element, double size) { SetSize(element, &FSquareSlot::Width, size); }
 
     // Made from polylines, points and square slots; measured also on meshes and clouds.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4619D, 0x4218C); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;
     int UpdateMeasuredFeature(PointCloud* rejected, Thermometer* progress) override;
     int UpdateNominalFeature() override;  // keeps it, when the members give three points

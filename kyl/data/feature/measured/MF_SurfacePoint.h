@@ -19,7 +19,7 @@ public:
     }
 
     // Measured on meshes and clouds; made from surface points.
-    unsigned GetAcceptedKinds(unsigned selector) const override { return MaskFor(selector, 0x4011, 0x2002000); }
+    unsigned GetAcceptedKinds(unsigned selector) const override;
 
     // QZ_PROCESSING_AA (qzmm/point/SurfacePoint.cpp). Meshes the points around the nearest place where the nominal
     // normal, either way, meets the data, and takes that place on the mesh. With a nominal plane normal, the direction

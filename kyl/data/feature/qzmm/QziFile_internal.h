@@ -1,3 +1,4 @@
+// Reads the components that the files of sheet-metal features hold.
 #pragma once
 
 #include <memory>

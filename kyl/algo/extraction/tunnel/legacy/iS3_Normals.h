@@ -1,3 +1,4 @@
+// The normals that the older tunnel extraction keeps with a vertex.
 #pragma once
 
 #include <string>
