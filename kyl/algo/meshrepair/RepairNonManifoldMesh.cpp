@@ -18,6 +18,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::MeshRepair {
 
@@ -167,3 +168,31 @@ Result<RepairNonManifoldMesh::Output, ExitCode> RepairNonManifoldMesh::Compute(c
 }
 
 }  // namespace kyl::Algo::MeshRepair
+
+// The entry to it for those who hold the mesh itself.
+namespace kyl::Data::Surface {
+
+short GPolyhedron::ManifoldCheck(bool checkOnly, int* repairs, Thermometer* progress, bool oldMethod) try {
+    if (oldMethod) return OldManifoldCheck(nullptr, checkOnly, repairs, progress);
+    if (checkOnly) {
+        const ExitCodeManifold code = IsManifold(progress);
+        return code == ExitCodeManifold::NotManifold ? ManifoldResult::NotManifold
+               : code == ExitCodeManifold::Failure   ? ManifoldResult::Failure
+                                                     : ManifoldResult::Manifold;
+    }
+
+    using Repair = Algo::MeshRepair::RepairNonManifoldMesh;
+    Mesh mesh(this, Conversion::DontTakeOwnership());
+    Repair::InOut inOut{&mesh};
+    const auto result = Repair::Compute({.TheThermometer = progress}, inOut);
+    if (result.ExitCode == Repair::ExitCode::UnexpectedError) return ManifoldResult::Failure;
+    if (result.ExitCode != Repair::ExitCode::NothingToRepair && repairs)
+        *repairs = int(result.Output.ChangedVertexCount);
+    // A mesh that has been opened isn't repaired, though nothing contradicts itself any more.
+    return result.ExitCode == Repair::ExitCode::NotAllFilled ? ManifoldResult::NotManifold : ManifoldResult::Manifold;
+} catch (...) {
+    HandleException();
+    return ManifoldResult::Failure;
+}
+
+}  // namespace kyl::Data::Surface

@@ -3,6 +3,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -56,3 +57,14 @@ Result<Mesh, ExitCode> CreateMesh::Compute(const Input& iParam) {
 }
 
 }  // namespace kyl::Algo::Reconstruction
+
+// The constructor that does the same.
+namespace kyl::Data::Surface {
+
+Mesh::Mesh(const std::vector<GPointDouble>& points, const std::vector<unsigned>& indices, bool addIndexExtraData,
+           bool mergeVertices)
+    : Mesh(
+          Algo::Reconstruction::CreateMesh::Compute({points, indices, addIndexExtraData, true, mergeVertices}).Output) {
+}
+
+}  // namespace kyl::Data::Surface

@@ -10,6 +10,7 @@
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -108,3 +109,31 @@ SolidResult SelectTrianglesWithSphere::Compute(const Input& iParam) {
 }
 
 }  // namespace kyl::Algo::Selection
+
+// The entry for those who hold the mesh itself.
+namespace kyl::Data::Surface {
+
+int GPolyhedron::GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,
+                                       std::vector<Triangle*>* triangles, int mode, char*) const {
+    using Algo::Selection::SelectTrianglesWithPlanes;
+    using Type = SelectTrianglesWithPlanes::Type;
+    OptimStruct(Operation::Create, WaitMode::Wait);
+    std::vector<Feature::FPlane> planes;
+    for (std::size_t i = 0; i < std::min(points.size(), normals.size()); ++i)
+        planes.emplace_back(points[i], normals[i]);
+
+    Mesh mesh(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // which is only read
+    const Type type = mode == BetweenPlanes::Wholly ? Type::StrictlyInside
+                      : mode == BetweenPlanes::Cut  ? Type::Crossing
+                                                    : Type::Inside;
+    const auto [selection, code] = SelectTrianglesWithPlanes::Compute({.Mesh = mesh, .Planes = planes, .Type = type});
+    if (code != SelectTrianglesWithPlanes::ExitCode::Success) return SearchResult::Failure;
+    if (selection.SelectedTriangles.empty()) return SearchResult::None;
+    if (triangles) {
+        triangles->clear();
+        for (const unsigned i : selection.SelectedTriangles) triangles->push_back(Triangles[i]);
+    }
+    return SearchResult::Found;
+}
+
+}  // namespace kyl::Data::Surface

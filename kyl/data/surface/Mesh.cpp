@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/attribute/SplitEDataContainer.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -37,12 +36,6 @@ Mesh::Mesh(GPolyhedron* mesh) : m_Polyhedron(mesh ? std::shared_ptr<GPolyhedron>
 Mesh::Mesh(std::unique_ptr<GPolyhedron> mesh) : Mesh(mesh.release()) {}
 Mesh::Mesh(GPolyhedron* mesh, Conversion::DontTakeOwnership)
     : m_Polyhedron(mesh ? std::shared_ptr<GPolyhedron>(mesh, [](GPolyhedron*) {}) : Mesh().m_Polyhedron) {}
-
-Mesh::Mesh(const std::vector<GPointDouble>& points, const std::vector<unsigned>& indices, bool addIndexExtraData,
-           bool mergeVertices)
-    : Mesh(
-          Algo::Reconstruction::CreateMesh::Compute({points, indices, addIndexExtraData, true, mergeVertices}).Output) {
-}
 
 Mesh& Mesh::operator=(Mesh&& other) noexcept {
     if (this != &other) m_Polyhedron = std::exchange(other.m_Polyhedron, nullptr);

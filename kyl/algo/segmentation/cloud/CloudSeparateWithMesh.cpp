@@ -1,5 +1,7 @@
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithMesh.h"
 
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -60,3 +62,25 @@ Result<CloudSeparateWithMesh::Output, ExitCode> CloudSeparateWithMesh::Compute(c
 }
 
 }  // namespace kyl::Algo::Segmentation
+
+// The entry for those who hold the cloud itself.
+namespace kyl::Data::Cloud {
+
+int GCloud::SeparatePointWithMesh(const Surface::Mesh& mesh, double distance, GCloud* inside, GCloud* outside,
+                                  Thermometer* progress) {
+    if (GetNumber() == 0 || (!inside && !outside)) return 0;
+    const PointCloud cloud(this, Conversion::DontTakeOwnership());
+    auto parts = Algo::Segmentation::CloudSeparateWithMesh::Compute({.InputCloud = cloud,
+                                                                     .InputMesh = mesh,
+                                                                     .MinDistance = distance > 0.0 ? -distance : -1e17,
+                                                                     .MaxDistance = distance > 0.0 ? distance : 0.0,
+                                                                     .FillInsideCloud = inside != nullptr,
+                                                                     .FillOutsideCloud = outside != nullptr,
+                                                                     .ProgressBar = progress});
+    if (parts.ExitCode != Algo::Segmentation::CloudSeparateWithMesh::ExitCode::Success) return 0;
+    if (inside) *inside = std::move(parts.Output.InsideCloud.Convert());
+    if (outside) *outside = std::move(parts.Output.OutsideCloud.Convert());
+    return 1;
+}
+
+}  // namespace kyl::Data::Cloud

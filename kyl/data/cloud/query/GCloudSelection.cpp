@@ -3,7 +3,6 @@
 #include <memory>
 #include <utility>
 
-#include "kyl/algo/segmentation/cloud/CloudSeparateWithMesh.h"
 #include "kyl/data/cloud/CloudCursor.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
@@ -209,23 +208,6 @@ int GCloud::SeparateCloudAccordingToSelection(std::span<const float> scores, Sco
     const auto rejectedPoints = rejected ? makeOutput(false) : nullptr;
     Deliver(selected, selectedPoints.get(), true);
     Deliver(rejected, rejectedPoints.get(), true);
-    return 1;
-}
-
-int GCloud::SeparatePointWithMesh(const Surface::Mesh& mesh, double distance, GCloud* inside, GCloud* outside,
-                                  Thermometer* progress) {
-    if (GetNumber() == 0 || (!inside && !outside)) return 0;
-    const PointCloud cloud(this, Conversion::DontTakeOwnership());
-    auto parts = Algo::Segmentation::CloudSeparateWithMesh::Compute({.InputCloud = cloud,
-                                                                     .InputMesh = mesh,
-                                                                     .MinDistance = distance > 0.0 ? -distance : -1e17,
-                                                                     .MaxDistance = distance > 0.0 ? distance : 0.0,
-                                                                     .FillInsideCloud = inside != nullptr,
-                                                                     .FillOutsideCloud = outside != nullptr,
-                                                                     .ProgressBar = progress});
-    if (parts.ExitCode != Algo::Segmentation::CloudSeparateWithMesh::ExitCode::Success) return 0;
-    if (inside) *inside = std::move(parts.Output.InsideCloud.Convert());
-    if (outside) *outside = std::move(parts.Output.OutsideCloud.Convert());
     return 1;
 }
 

@@ -2,8 +2,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "kyl/algo/selection/SelectTrianglesWithPlanes.h"
-#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
@@ -50,29 +48,6 @@ MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) c
         if (distance > 0.0 || square == 0.0) break;
     }
     return nearest;
-}
-
-int GPolyhedron::GetTriInBetweenPlanes(const std::vector<GPointDouble>& points, const std::vector<GVector3>& normals,
-                                       std::vector<Triangle*>* triangles, int mode, char*) const {
-    using Algo::Selection::SelectTrianglesWithPlanes;
-    using Type = SelectTrianglesWithPlanes::Type;
-    OptimStruct(Operation::Create, WaitMode::Wait);
-    std::vector<Feature::FPlane> planes;
-    for (std::size_t i = 0; i < std::min(points.size(), normals.size()); ++i)
-        planes.emplace_back(points[i], normals[i]);
-
-    Mesh mesh(const_cast<GPolyhedron*>(this), Conversion::DontTakeOwnership());  // which is only read
-    const Type type = mode == BetweenPlanes::Wholly ? Type::StrictlyInside
-                      : mode == BetweenPlanes::Cut  ? Type::Crossing
-                                                    : Type::Inside;
-    const auto [selection, code] = SelectTrianglesWithPlanes::Compute({.Mesh = mesh, .Planes = planes, .Type = type});
-    if (code != SelectTrianglesWithPlanes::ExitCode::Success) return SearchResult::Failure;
-    if (selection.SelectedTriangles.empty()) return SearchResult::None;
-    if (triangles) {
-        triangles->clear();
-        for (const unsigned i : selection.SelectedTriangles) triangles->push_back(Triangles[i]);
-    }
-    return SearchResult::Found;
 }
 
 }  // namespace kyl::Data::Surface

@@ -11,7 +11,6 @@
 #include <span>
 #include <vector>
 
-#include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -250,29 +249,6 @@ GPolyhedron::ExitCodeTopologicalError GPolyhedron::HasTopologicalError(std::vect
 GPolyhedron::ExitCodeTopologicalError GPolyhedron::HasTopologicalError(Thermometer* progress) const {
     std::vector<const Triangle*> faulty;
     return HasTopologicalError(faulty, progress);
-}
-
-short GPolyhedron::ManifoldCheck(bool checkOnly, int* repairs, Thermometer* progress, bool oldMethod) try {
-    if (oldMethod) return OldManifoldCheck(nullptr, checkOnly, repairs, progress);
-    if (checkOnly) {
-        const ExitCodeManifold code = IsManifold(progress);
-        return code == ExitCodeManifold::NotManifold ? ManifoldResult::NotManifold
-               : code == ExitCodeManifold::Failure   ? ManifoldResult::Failure
-                                                     : ManifoldResult::Manifold;
-    }
-
-    using Repair = Algo::MeshRepair::RepairNonManifoldMesh;
-    Mesh mesh(this, Conversion::DontTakeOwnership());
-    Repair::InOut inOut{&mesh};
-    const auto result = Repair::Compute({.TheThermometer = progress}, inOut);
-    if (result.ExitCode == Repair::ExitCode::UnexpectedError) return ManifoldResult::Failure;
-    if (result.ExitCode != Repair::ExitCode::NothingToRepair && repairs)
-        *repairs = int(result.Output.ChangedVertexCount);
-    // A mesh that has been opened isn't repaired, though nothing contradicts itself any more.
-    return result.ExitCode == Repair::ExitCode::NotAllFilled ? ManifoldResult::NotManifold : ManifoldResult::Manifold;
-} catch (...) {
-    HandleException();
-    return ManifoldResult::Failure;
 }
 
 }  // namespace kyl::Data::Surface
