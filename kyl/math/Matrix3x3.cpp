@@ -128,7 +128,7 @@ int Matrix3x3::InitRot(const GVector3& u, const GVector3& w) {
         if (Dot(u, w) >= 0.0) return 0;
         axis = Cross(u, GVector3::YDir);
         if (axis.SquareLength() < ZERO_DBLE) axis = Cross(u, GVector3::XDir);
-        return InitRot(axis, 180.0, 1);
+        return InitRot(axis, 180.0, AngleUnit::Degrees);
     }
     // Between nearly opposite vectors the cross product is short and imprecise: keep what is truly across.
     Matrix3x3 frame, turn;
@@ -338,7 +338,7 @@ void Matrix3x3::Interpolate(double t, const Matrix3x3& a, const Matrix3x3& b) {
         double angle = 0.0;
         b.TimesTranspose(a).ToAxisAngle(axis, angle);
         Matrix3x3 part;
-        part.InitRot(axis, t * angle, 0);
+        part.InitRot(axis, t * angle, AngleUnit::Radians);
         *this = part * a;
     }
 }

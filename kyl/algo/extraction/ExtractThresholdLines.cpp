@@ -39,9 +39,10 @@ Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines:
         reference.Colour.SetValueFloat(threshold);
 
     std::vector<const MeshVertex*> isolated;
-    const auto lines = Section::GradientLines(mesh, Section::GradientColVal(isCompressed, min, max), reference, 1, 0.0,
-                                              0, 0, Section::ChainingMode::NoChaining, 0.0, iParam.Thermo, 0.0, 0.0,
-                                              iParam.ReturnThresholdVertices ? &isolated : nullptr);
+    const auto lines = Section::GradientLines(
+        mesh, Section::GradientColVal(isCompressed, min, max), reference, /*count=*/1,
+        /*step=*/0.0, /*minClosed=*/0, /*minOpen=*/0, Section::ChainingMode::NoChaining, /*offset=*/0.0, iParam.Thermo,
+        /*accuracy=*/0.0, /*period=*/0.0, iParam.ReturnThresholdVertices ? &isolated : nullptr);
 
     ExtractThresholdLines::Output output;
     if (lines && !lines->empty()) {

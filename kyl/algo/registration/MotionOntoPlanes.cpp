@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <Eigen/Dense>
 #include <Eigen/SparseCholesky>
@@ -256,12 +257,95 @@ GPointDouble CentreOf(std::span<const PointsOnPlanes> contacts, std::size_t coun
     return origin + sum / double(count);
 }
 
+using Contacts = std::span<const PointsOnPlanes>;
+using Motions = std::vector<Matrix3x4>;            // of each body
+using Heights = std::vector<std::vector<double>>;  // of each contact: how far each plane lies above its point
+
+Heights MeasureHeights(Contacts contacts, const Motions& motions) {
+    Heights heights;
+    for (const auto& [pointBody, planeBody, points, places, normals, ownNormals] : contacts) {
+        assert(places.size() == points.size() && normals.size() == points.size());
+        const Matrix3x4 toPlanes = motions[planeBody].Inverse() * motions[pointBody];
+        std::vector<double>& ofContact = heights.emplace_back(points.size());
+        for (std::size_t i = 0; i < points.size(); ++i)
+            ofContact[i] = Dot(places[i] - toPlanes * points[i], normals[i]);
+    }
+    return heights;
+}
+
+std::vector<double> DistancesOf(const Heights& heights) {
+    std::vector<double> distances;
+    for (const std::vector<double>& ofContact : heights)
+        for (const double height : ofContact) distances.push_back(std::abs(height));
+    return distances;
+}
+
+Equations SumUp(const PointsOnPlanes& contact, const std::vector<double>& heights, const Motions& motions,
+                const GPointDouble& centre, double reach) {
+    const Matrix3x4 &ofPoints = motions[contact.PointBody], &ofPlanes = motions[contact.PlaneBody];
+    const auto add = [&](const auto& chunk, Equations sums) {
+        for (const std::size_t i : chunk) {
+            const double height = heights[i], share = height / reach, rest = 1.0 - share * share;
+            if (!(rest > 0.0)) continue;
+            const GVector3 normal = ofPlanes * contact.Normals[i];
+            GVector3 own = contact.PointNormals.empty() ? GVector3() : ofPoints * contact.PointNormals[i];
+            if (!own.IsValid()) own = normal;
+            if (Dot(own, normal) < 0.0) own = -own;
+            sums.Add(ofPoints * contact.Points[i] - centre, normal, own, height, rest * rest);
+        }
+        return sums;
+    };
+    return Multithread::TBBHelper::ParallelDeterministicReduce(
+        Multithread::Indices<std::size_t>(0, contact.Points.size()), Equations(), add,
+        [](Equations a, const Equations& b) { return a += b; });
+}
+
+// The way that the bodies have made since the start, in the order of the whole system.
+Eigen::VectorXd WaySinceStart(const Motions& motions, std::span<const Matrix3x4> sinceStart,
+                              const GPointDouble& centre) {
+    Eigen::VectorXd way(PlaceOf(motions.size()));
+    for (std::size_t body = 1; body < motions.size(); ++body)
+        way.segment<6>(PlaceOf(body)) = TurnAndMove(motions[body] * sinceStart[body], centre);
+    return way;
+}
+
+void Move(Motions& motions, const Eigen::VectorXd& steps, const GPointDouble& centre) {
+    assert(steps.size() == PlaceOf(motions.size()));
+    for (std::size_t body = 1; body < motions.size(); ++body) {
+        const Eigen::Index at = PlaceOf(body);
+        Matrix3x4 step;
+        if (const GVector3 turn(steps[at], steps[at + 1], steps[at + 2]); turn.IsValid())
+            step.InitRot(centre, turn.Normalized(), turn.Length(), 0);
+        step.t += GVector3(steps[at + 3], steps[at + 4], steps[at + 5]);
+        motions[body] = step * motions[body];
+    }
+}
+
+// The squares of how far the points have moved against their planes.
+struct Moved {
+    double Largest = 0.0, Mean = 0.0;
+};
+
+Moved MeasureMoves(Contacts contacts, const Motions& motions, std::size_t count) {
+    Moved moved;
+    double sum = 0.0;
+    for (const PointsOnPlanes& contact : contacts) {
+        const Matrix3x4 &ofPoints = motions[contact.PointBody], &ofPlanes = motions[contact.PlaneBody];
+        for (const GPointDouble& p : contact.Points) {
+            const double square = (ofPoints * p - ofPlanes * p).SquareLength();
+            moved.Largest = std::max(moved.Largest, square);
+            sum += square;
+        }
+    }
+    moved.Mean = sum / double(count);
+    return moved;
+}
+
 }  // namespace
 
 std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contacts,
                                          std::span<const Matrix3x4> sinceStart, Reach& reach) {
-    const std::size_t bodyCount = sinceStart.size();
-    std::vector<Matrix3x4> motions(bodyCount);
+    Motions motions(sinceStart.size());
     std::size_t count = 0;
     for (const PointsOnPlanes& contact : contacts) count += contact.Points.size();
     if (count == 0) return motions;
@@ -269,77 +353,33 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
 
     const double lastReach = reach.Now;
     std::optional<Unheld> unheld;
-    std::vector<double> distances(count);
-    std::vector<std::vector<double>> heights(contacts.size());
     for (int round = 0; round < Rounds; ++round) {
-        auto distance = distances.begin();
-        for (std::size_t k = 0; k < contacts.size(); ++k) {
-            const auto& [pointBody, planeBody, points, places, normals, ownNormals] = contacts[k];
-            const Matrix3x4 toPlanes = motions[planeBody].Inverse() * motions[pointBody];
-            heights[k].resize(points.size());
-            for (std::size_t i = 0; i < points.size(); ++i) {
-                heights[k][i] = Dot(places[i] - toPlanes * points[i], normals[i]);
-                *distance++ = std::abs(heights[k][i]);
-            }
-        }
+        const Heights heights = MeasureHeights(contacts, motions);
+        std::vector<double> distances = DistancesOf(heights);
         reach.Now = NextReach(reach, distances);
         if (!(reach.Now > 0.0)) break;
 
         std::vector<Equations> equations;
-        for (std::size_t k = 0; k < contacts.size(); ++k) {
-            const PointsOnPlanes& contact = contacts[k];
-            const Matrix3x4 &ofPoints = motions[contact.PointBody], &ofPlanes = motions[contact.PlaneBody];
-            const auto add = [&](const auto& chunk, Equations sums) {
-                for (const std::size_t i : chunk) {
-                    const double height = heights[k][i], share = height / reach.Now, rest = 1.0 - share * share;
-                    if (!(rest > 0.0)) continue;
-                    const GVector3 normal = ofPlanes * contact.Normals[i];
-                    GVector3 own = contact.PointNormals.empty() ? GVector3() : ofPoints * contact.PointNormals[i];
-                    if (!own.IsValid()) own = normal;
-                    if (Dot(own, normal) < 0.0) own = -own;
-                    sums.Add(ofPoints * contact.Points[i] - centre, normal, own, height, rest * rest);
-                }
-                return sums;
-            };
-            const auto join = [](Equations a, const Equations& b) { return a += b; };
-            equations.push_back(Multithread::TBBHelper::ParallelDeterministicReduce(
-                Multithread::Indices<std::size_t>(0, contact.Points.size()), Equations(), add, join));
-        }
+        for (std::size_t k = 0; k < contacts.size(); ++k)
+            equations.push_back(SumUp(contacts[k], heights[k], motions, centre, reach.Now));
         const bool seeksUnheld = round == 0 && reach.IsSteady;
         if (seeksUnheld) {
             const double chance = ChanceOfAll(equations);
             for (std::size_t k = 0; k < contacts.size(); ++k)
                 equations[k].Noise = NoiseOfNormals(contacts[k]), equations[k].Chance = chance;
         }
-        const WholeSystem system(contacts, equations, bodyCount);
+        const WholeSystem system(contacts, equations, motions.size());
         if (seeksUnheld) unheld = FindUnheld(system);
-        Eigen::VectorXd way(system.Size());
-        for (std::size_t body = 1; body < bodyCount; ++body)
-            way.segment<6>(PlaceOf(body)) = TurnAndMove(motions[body] * sinceStart[body], centre);
-        const Eigen::VectorXd x = Solve(system, unheld, way);
-        if (x.size() == 0) break;
 
-        for (std::size_t body = 1; body < bodyCount; ++body) {
-            const Eigen::Index at = PlaceOf(body);
-            Matrix3x4 step;
-            if (const GVector3 turn(x[at], x[at + 1], x[at + 2]); turn.IsValid())
-                step.InitRot(centre, turn.Normalized(), turn.Length(), 0);
-            step.t += GVector3(x[at + 3], x[at + 4], x[at + 5]);
-            motions[body] = step * motions[body];
-        }
+        const Eigen::VectorXd steps = Solve(system, unheld, WaySinceStart(motions, sinceStart, centre));
+        if (steps.size() == 0) break;
+        Move(motions, steps, centre);
     }
-    double largestSquare = 0.0, squares = 0.0;
-    for (const PointsOnPlanes& contact : contacts) {
-        const Matrix3x4 &ofPoints = motions[contact.PointBody], &ofPlanes = motions[contact.PlaneBody];
-        for (const GPointDouble& p : contact.Points) {
-            const double square = (ofPoints * p - ofPlanes * p).SquareLength();
-            largestSquare = std::max(largestSquare, square);
-            squares += square;
-        }
-    }
+
+    const Moved moved = MeasureMoves(contacts, motions, count);
     reach.IsSteady |= reach.Now > SteadyShrinkage * lastReach;
-    reach.LastMove = std::sqrt(squares / double(count));
-    reach.LeastNext = std::min(LargestShrinkage * reach.Now, ReachInMotions * std::sqrt(largestSquare));
+    reach.LastMove = std::sqrt(moved.Mean);
+    reach.LeastNext = std::min(LargestShrinkage * reach.Now, ReachInMotions * std::sqrt(moved.Largest));
     return motions;
 }
 

@@ -120,7 +120,8 @@ short KylTriangleSurf::ProjPtTriSurf(const GPointDouble& p, GPointDouble& out, G
     out = m_Base + point;
     if (normal) *normal = Cross(d.a, d.b).Normalized();
     if (bary) bary[0] = place.x, bary[1] = place.y, bary[2] = place.z;
-    return !settled ? 2 : std::min({place.x, place.y, place.z}) >= 0.0 ? 0 : 1;
+    if (!settled) return ProjectionResult::Unsettled;
+    return std::min({place.x, place.y, place.z}) >= 0.0 ? ProjectionResult::Within : ProjectionResult::BeyondEdge;
 }
 
 }  // namespace kyl::Data::Primitive

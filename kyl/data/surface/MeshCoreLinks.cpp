@@ -1,8 +1,9 @@
-// One pass over the triangles counts them for each vertex and mends its link; one over the vertices, from the last
-// down, drops those without a count, so that the vertex which moves into a gap has been seen already.
+// The links of vertices are mended in stages: one pass over the triangles counts them for each vertex and mends its
+// link, and the vertices without a count may then go.
 //
 // Unused vertices may be the ones that hold the kept bounding box (MeshCoreValues.cpp). Those within it can go or
 // stay without harm; when one on its faces goes, the box is given up.
+#include <algorithm>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -28,112 +29,117 @@ bool IsOnFaces(const GBBox& box, const GPointDouble& p) {
     return p.x == low.x || p.y == low.y || p.z == low.z || p.x == high.x || p.y == high.y || p.z == high.z;
 }
 
+// How many triangles use each vertex, by its TableIndex.
+using UseCounts = std::vector<std::uint32_t>;
+
+struct Uses {
+    UseCounts Counts;
+    unsigned Faults = 0;
+};
+
+// Also looks at the links of the used vertices.
+Uses CountUses(MeshCore& mesh, bool mends) {
+    Uses uses{UseCounts(mesh.Vertices.size())};
+    for (Triangle* const t : mesh.Triangles) {
+        if (!t) continue;
+        for (MeshVertex* const v : t->Vertex) {
+            const bool isInTable = v && mesh.Vertices.IsPresent(v);
+            if (!isInTable) uses.Faults |= Fault::CornerNotInTable;
+            if (!v || (isInTable && uses.Counts[v->TableIndex]++ != 0)) continue;
+            if (mesh.Triangles.IsPresent(v->TriUsing) && v->TriUsing->FindVertexIndex(v) >= 0) continue;
+            uses.Faults |= Fault::WrongLink;
+            if (mends) v->TriUsing = t;
+        }
+    }
+    return uses;
+}
+
+unsigned UpdateHolderCounts(MeshCore& mesh, const UseCounts& counts, bool alsoUnused, bool mends) {
+    unsigned faults = 0;
+    for (MeshVertex* const v : mesh.Vertices) {
+        if (!v) continue;
+        const std::uint32_t count = counts[v->TableIndex];
+        if (v->HolderCount == count || (count == 0 && !alsoUnused)) continue;
+        faults = Fault::WrongCount;
+        if (mends) v->HolderCount = count;
+    }
+    return faults;
+}
+
+// The last one comes first: when they go in this order, the table's last vertex, which moves into the gap, is a used
+// one.
+std::vector<MeshVertex*> FindUnused(const MeshCore& mesh, const UseCounts& counts) {
+    std::vector<MeshVertex*> unused;
+    for (std::size_t i = counts.size(); i-- > 0;)
+        if (counts[i] == 0 && mesh.Vertices[i]) unused.push_back(mesh.Vertices[i]);
+    return unused;
+}
+
+GBBox BoxOfUsed(const MeshCore& mesh, const UseCounts& counts) {
+    GBBox box;
+    for (std::size_t i = 0; i < counts.size(); ++i)
+        if (counts[i] != 0) box.Update(mesh.Vertices[i]->Position);
+    return box;
+}
+
+void RemoveVertices(MeshCore& mesh, const std::vector<MeshVertex*>& vertices) {
+    auto* const octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
+    for (MeshVertex* const v : vertices) {
+        if (octree) octree->RemoveVertex(v);
+        mesh.DeleteVertex(v);
+    }
+}
+
 }  // namespace
 
 unsigned MeshCore::UpdateTriUsing(short options) try {
     const bool mends = !(options & CheckOnly);
     const bool deletes = options & DeleteUnused && mends;
     const bool keepsBox = options & KeepBox;
-    unsigned faults = 0;
     // An octree that is being built in the background reads the vertices, and writes the kept box.
-    const bool mayWrite = mends || keepsBox;
-    if (mayWrite) EndBuilding(/*cancel=*/false);
-
-    // What is known of the kept box.
-    enum { Unknown, Good, Rebuilding, GivenUp } boxState = Unknown;
-    GBBox box = mayWrite ? GBBox(m_BoxMin, m_BoxMax) : GBBox();
-    bool storesBox = false;
-    if (keepsBox) {
-        boxState = GetSignature() == m_BoxSignature ? Good : Rebuilding;
-        if (boxState == Rebuilding) {
-            box = GBBox();
-            storesBox = true;
-        }
-    }
-    const auto giveUpBox = [&] {
-        boxState = GivenUp;
-        storesBox = false;
-        m_BoxSignature = 0.0;
-    };
-
+    if (mends || keepsBox) EndBuilding(/*cancel=*/false);
     if (options & RebuildAll && mends) {
         ParallelForEach(MakeBlockedRange(Vertices), [](MeshVertex* v) {
             if (v) v->TriUsing = nullptr;
         });
     }
 
-    std::vector<std::uint32_t> counts(Vertices.size());
-    for (Triangle* const t : Triangles) {
-        if (!t) continue;
-        for (MeshVertex* const v : t->Vertex) {
-            if (!v) {
-                faults |= Fault::CornerNotInTable;
-                continue;
-            }
-            if (Vertices.IsPresent(v)) {
-                if (counts[v->TableIndex]++ != 0) continue;
-                if (boxState == Rebuilding) box.Update(v->Position);
-            } else {
-                faults |= Fault::CornerNotInTable;
-            }
-            if (Triangles.IsPresent(v->TriUsing) && v->TriUsing->FindVertexIndex(v) >= 0) continue;
-            faults |= Fault::WrongLink;
-            if (mends) v->TriUsing = t;
-        }
-    }
+    auto [counts, faults] = CountUses(*this, mends);
+    if (options & CountTriangles)
+        faults |= UpdateHolderCounts(*this, counts, /*alsoUnused=*/!deletes && !keepsBox, mends);
 
-    auto* const octree = mends && (deletes || keepsBox) ? OptimStruct(Operation::Get, WaitMode::Wait) : nullptr;
-    const auto remove = [&](MeshVertex* v) {
-        if (octree) octree->RemoveVertex(v);
-        DeleteVertex(v);
-    };
-    std::vector<MeshVertex*> unused;  // whose fate depends on the others
-    for (std::size_t i = counts.size(); i-- > 0;) {
-        MeshVertex* const v = Vertices[i];
-        if (!v) continue;
-        const bool stays = counts[i] != 0 || (!keepsBox && !deletes);
-        if (options & CountTriangles && stays && v->HolderCount != counts[i]) {
-            faults |= Fault::WrongCount;
-            if (mends) v->HolderCount = counts[i];
-        }
-        if (counts[i] != 0) continue;
-
+    std::vector<MeshVertex*> unused = FindUnused(*this, counts);
+    for (MeshVertex* const v : unused) {
         faults |= Fault::UnusedVertices;
-        if (v->TriUsing) {
-            faults |= Fault::WrongLink;
-            if (mends) v->TriUsing = nullptr;
-        }
-        if (keepsBox) {
-            if (mends) unused.push_back(v);
-            if (boxState == Good) {
-                if (IsOnFaces(box, v->Position)) {
-                    faults |= Fault::UnusedOnBox;
-                    if (mends) giveUpBox();
-                } else if (mends) {
-                    storesBox = true;
-                }
-            } else if (boxState == Rebuilding && !box.Contains(GBBox(v->Position, v->Position))) {
-                faults |= Fault::UnusedOnBox;
-                if (!mends) box.Update(v->Position);
-            }
-        } else if (deletes) {
-            if (boxState == Unknown) boxState = GetSignature() == m_BoxSignature ? Good : GivenUp;
-            if (boxState == Good) {
-                if (IsOnFaces(box, v->Position)) {
-                    faults |= Fault::UnusedOnBox;
-                    giveUpBox();
-                } else {
-                    storesBox = true;
-                }
-            }
-            remove(v);
-        }
+        if (!v->TriUsing) continue;
+        faults |= Fault::WrongLink;
+        if (mends) v->TriUsing = nullptr;
     }
-    if (faults & Fault::UnusedOnBox) {
-        for (; !unused.empty(); unused.pop_back()) remove(unused.back());
-    }
+    if (!keepsBox && (!deletes || unused.empty())) return faults;
 
-    if (storesBox) {
+    // Does the box depend on them?
+    const bool isBoxGood = GetSignature() == m_BoxSignature;
+    if (!isBoxGood && !keepsBox) {
+        RemoveVertices(*this, unused);
+        return faults;
+    }
+    GBBox box = isBoxGood ? GBBox(m_BoxMin, m_BoxMax) : BoxOfUsed(*this, counts);
+    const bool holdBox = std::ranges::any_of(unused, [&](const MeshVertex* v) {
+        return isBoxGood ? IsOnFaces(box, v->Position) : !box.Contains(GBBox(v->Position, v->Position));
+    });
+    if (holdBox) faults |= Fault::UnusedOnBox;
+
+    if (!mends) {
+        for (const MeshVertex* const v : unused) box.Update(v->Position);
+    } else if (!keepsBox) {
+        RemoveVertices(*this, unused);
+    } else if (holdBox) {
+        std::ranges::reverse(unused);  // the order of the other vertices, which callers get to see, follows from it
+        RemoveVertices(*this, unused);
+    }
+    if (isBoxGood && holdBox && mends) {
+        m_BoxSignature = 0.0;
+    } else {
         m_BoxMin = box.GetLowerPt();
         m_BoxMax = box.GetUpperPt();
         m_BoxSignature = GetSignature();

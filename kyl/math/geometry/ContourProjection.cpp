@@ -127,6 +127,76 @@ int InnerCorner(Contour contour, const std::array<End, 2>& ends) {
     return 0;
 }
 
+// The plane of the contour, and how the direction of projection lies to it.
+struct Projector {
+    GPointDouble Origin;
+    GVector3 Normal, Along;  // of length 1
+    double Lean = Dot(Along, Normal);
+    bool IsEdgeOn = std::abs(Lean) < EPSIL_DBLE;  // seen along the direction, the contour is a line
+
+    GPointDouble operator()(const GPointDouble& p) const { return p + Dot(Origin - p, Normal) / Lean * Along; }
+};
+
+// Where the projection of the line starts, and its step from there to the projection of b.
+struct Image {
+    GPointDouble Start;
+    GVector3 Step;
+};
+
+// Of a contour seen edge-on the line meets the plane at one place, and all that is behind or before it projects there.
+std::optional<Image> ProjectLine(const Projector& project, const GPointDouble& a, const GPointDouble& b, bool line) {
+    if (!project.IsEdgeOn) {
+        const GPointDouble start = project(a);
+        return Image{start, project(b) - start};
+    }
+    const GVector3 d = b - a;
+    const double t = Dot(project.Origin - a, project.Normal) / Dot(d, project.Normal);
+    if (!line && !(t >= 0.0 && t <= 1.0)) return {};
+    return Image{a + t * d, project.Along};
+}
+
+// Where the plane through the line, across the unit normal, cuts the contour, in the order along the line.
+std::optional<std::array<End, 2>> EndsOf(Contour contour, const Image& image, const GVector3& across,
+                                         const GPointDouble& a) {
+    auto ends = CutContour(contour, across, a);
+    if (!ends) return {};
+    for (End& end : *ends) end.Parameter = Dot(end.Point - image.Start, image.Step) / image.Step.SquareLength();
+    if ((*ends)[1].Parameter < (*ends)[0].Parameter) std::swap((*ends)[0], (*ends)[1]);
+    return ends;
+}
+
+// Cuts the projection of a segment to its own length; false when nothing is left of it. Without a direction, ends on
+// the contour also go to where it is closest to the line.
+bool AdjustEnds(Contour contour, const Image& image, const GPointDouble& a, const GVector3& d, bool line,
+                bool hasDirection, std::array<End, 2>& ends) {
+    const double slack = Rounding(contour, image.Start) / image.Step.Length();
+    if (!line && (ends[1].Parameter < -slack || ends[0].Parameter > 1.0 + slack)) return false;
+    for (End& end : ends) {
+        const bool isStart = &end == &ends[0];
+        if (!line && (isStart ? end.Parameter < 0.0 : end.Parameter > 1.0)) {
+            end = {isStart ? image.Start : image.Start + image.Step, 0, isStart ? 0.0 : 1.0};
+            end.Code = Snap(contour, end.Point);
+        } else if (!hasDirection && end.Code < 0) {
+            MoveToClosest(contour, a, d, line, isStart, end);
+        }
+        if (!hasDirection && end.Code != 0) {
+            double foot = Dot(end.Point - a, d) / d.SquareLength();
+            if (!line) foot = std::clamp(foot, 0.0, 1.0);
+            end.Parameter = isStart ? std::min(end.Parameter, foot) : std::max(end.Parameter, foot);
+        }
+    }
+    return true;
+}
+
+// Whether the ends are so close that they count as one.
+bool IsPoint(const std::array<End, 2>& ends, const GPointDouble& a, const GPointDouble& b) {
+    const auto& [first, last] = ends;
+    const bool acrossEdges = first.Code < 0 && last.Code < 0 && first.Code != last.Code;
+    const bool wholeInside = first.Code == 0 && last.Code == 0 && Utility::EqualR(first.Point, a) &&
+                             Utility::EqualR(last.Point, b);  // however short
+    return !acrossEdges && !wholeInside && (last.Point - first.Point).SquareLength() < s_AbsoluteAccuracySquare;
+}
+
 }  // namespace
 
 int ProjLineContour(Contour contour, const GVector3* direction, const GPointDouble& a, const GPointDouble& b, bool line,
@@ -137,14 +207,11 @@ int ProjLineContour(Contour contour, const GVector3* direction, const GPointDoub
     const GVector3 normal = UnitNormal(contour);
     if (normal.equals({})) return 0;
 
-    const GVector3 d = b - a, along = direction ? direction->Normalized() : normal;
-    const double lean = Dot(along, normal);
-    const bool edgeOn = std::abs(lean) < EPSIL_DBLE;  // seen along the direction, the contour is a line
-    const auto project = [&](const GPointDouble& p) { return p + Dot(contour[0] - p, normal) / lean * along; };
-
+    const GVector3 d = b - a;
+    const Projector project{contour[0], normal, direction ? direction->Normalized() : normal};
     GVector3 across;  // to the plane of the line and the direction
-    if (across.VectProdParal(along, d)) {
-        if (edgeOn) return 0;
+    if (across.VectProdParal(project.Along, d)) {
+        if (project.IsEdgeOn) return 0;
         GPointDouble point = project(a);
         if (IsOutside(contour, normal, point)) return 0;
         const int code = Snap(contour, point);
@@ -153,53 +220,20 @@ int ProjLineContour(Contour contour, const GVector3* direction, const GPointDoub
         if (inner) *inner = 0;
         return 1;
     }
-    across.Normalize();
 
-    // Where the projection starts, and its step from there to the projection of b. Of a contour seen edge-on the line
-    // meets the plane at one place, and all that is behind or before it projects there.
-    GPointDouble start;
-    GVector3 step;
-    if (edgeOn) {
-        const double t = Dot(contour[0] - a, normal) / Dot(d, normal);
-        if (!line && !(t >= 0.0 && t <= 1.0)) return 0;
-        start = a + t * d;
-        step = along;
-    } else {
-        start = project(a);
-        step = project(b) - start;
-    }
-    auto ends = CutContour(contour, across, a);
+    const auto image = ProjectLine(project, a, b, line);
+    if (!image) return 0;
+    auto ends = EndsOf(contour, *image, across.Normalized(), a);
     if (!ends) return 0;
     auto& [first, last] = *ends;
-    for (End* const end : {&first, &last}) end->Parameter = Dot(end->Point - start, step) / step.SquareLength();
-    if (last.Parameter < first.Parameter) std::swap(first, last);
-    if (edgeOn) {
+    if (project.IsEdgeOn) {
         first.Parameter = 0.0;
         last.Parameter = 1.0;
-    } else {
-        const double slack = Rounding(contour, start) / step.Length();
-        if (!line && (last.Parameter < -slack || first.Parameter > 1.0 + slack)) return 0;
-        for (End* const end : {&first, &last}) {
-            const bool isStart = end == &first;
-            if (!line && (isStart ? end->Parameter < 0.0 : end->Parameter > 1.0)) {
-                *end = {isStart ? start : start + step, 0, isStart ? 0.0 : 1.0};
-                end->Code = Snap(contour, end->Point);
-            } else if (!direction && end->Code < 0) {
-                MoveToClosest(contour, a, d, line, isStart, *end);
-            }
-            if (!direction && end->Code != 0) {
-                double foot = Dot(end->Point - a, d) / d.SquareLength();
-                if (!line) foot = std::clamp(foot, 0.0, 1.0);
-                end->Parameter = isStart ? std::min(end->Parameter, foot) : std::max(end->Parameter, foot);
-            }
-        }
+    } else if (!AdjustEnds(contour, *image, a, d, line, direction != nullptr, *ends)) {
+        return 0;
     }
 
-    const bool acrossEdges = first.Code < 0 && last.Code < 0 && first.Code != last.Code;
-    const bool wholeInside = first.Code == 0 && last.Code == 0 && Utility::EqualR(first.Point, a) &&
-                             Utility::EqualR(last.Point, b);  // however short
-    const bool isPoint =
-        !acrossEdges && !wholeInside && (last.Point - first.Point).SquareLength() < s_AbsoluteAccuracySquare;
+    const bool isPoint = IsPoint(*ends, a, b);
     if (isPoint && first.Code == 0) first = last;
     for (std::size_t i = 0; i < 2; ++i) {
         if (out) out[i] = (*ends)[i].Point;

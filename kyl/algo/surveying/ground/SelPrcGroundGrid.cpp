@@ -143,7 +143,7 @@ SelProc_VoxSelectedOutput SelPrcGroundGrid::VoxSelected(VoxOcExplo3D* cell) {
 
     // The four nodes around the cell's centre are held against the four corners of its bottom.
     bool isOpened = false;
-    double key = std::numbers::pi;
+    double key = std::numbers::pi;  // any start above the 0 of cells that aren't ranked would do
     if (!m_Craters || TouchesCrater(*cell)) {
         const double h = cell->size / 2.0;
         const GridIndex first = NearestCell(cell->centre.x, cell->centre.y);

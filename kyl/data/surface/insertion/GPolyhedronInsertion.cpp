@@ -176,6 +176,78 @@ std::vector<Triangle*> WithTrianglesAt(const MeshVertex& v, std::vector<Triangle
     return region;
 }
 
+// Each one once. The order in which they go decides that of the table, so it must not depend on addresses.
+std::vector<Triangle*> InnerTriangles(const Border& contour) {
+    std::vector<Triangle*> inner;
+    for (const VSommet& record : contour)
+        if (record.InnerTriangle) inner.push_back(record.InnerTriangle);
+    std::ranges::sort(inner, {}, [](const Triangle* t) { return std::pair(t->TableIndex, t); });
+    const auto doubles = std::ranges::unique(inner);
+    inner.erase(doubles.begin(), doubles.end());
+    return inner;
+}
+
+// The edges of new triangles that aren't linked yet. There are few.
+class OpenEdges {
+public:
+    struct Edge {
+        Triangle* t = nullptr;
+        int k = 0;
+        const MeshVertex* From() const { return t->Vertex[k]; }
+        const MeshVertex* To() const { return t->Vertex[NextCorner(k)]; }
+    };
+    void Add(Triangle* t, int k) { m_Edges.push_back({t, k}); }
+    Edge Take(const MeshVertex* from, const MeshVertex* to) {  // without a triangle when there is none
+        const auto found =
+            std::ranges::find_if(m_Edges, [&](const Edge& e) { return e.From() == from && e.To() == to; });
+        if (found == m_Edges.end()) return {};
+        const Edge edge = *found;
+        m_Edges.erase(found);
+        return edge;
+    }
+    bool AllMeet(const MeshVertex& v) const {
+        return std::ranges::all_of(m_Edges, [&v](const Edge& e) { return e.From() == &v || e.To() == &v; });
+    }
+
+private:
+    std::vector<Edge> m_Edges;
+};
+
+// Those of the fan come first. They are linked to each other, and their other edges are left open.
+std::vector<Triangle*> MakeTriangles(const Plan& plan, OpenEdges& open) {
+    std::vector<Triangle*> made;
+    for (const auto* const part : {&plan.fan, &plan.pockets}) {
+        for (const Corners& c : *part) {
+            auto* const t = made.emplace_back(new Triangle(c[0], c[1], c[2]));
+            for (int k = 0; k < 3; ++k) {
+                const OpenEdges::Edge other = open.Take(c[std::size_t(NextCorner(k))], c[std::size_t(k)]);
+                if (other.t)
+                    Link(t, k, other.t, other.k);
+                else
+                    open.Add(t, k);
+            }
+        }
+    }
+    return made;
+}
+
+// The border's edges keep what lies behind them, and their marks.
+void LinkBorder(const Border& contour, const std::vector<Triangle*>& inner, OpenEdges& open) {
+    for (std::size_t i = 0; i + 1 < contour.size(); ++i) {
+        const MeshVertex *const from = contour[i].Vertex, *const to = contour[i + 1].Vertex;
+        const OpenEdges::Edge edge = open.Take(from, to);
+        if (!edge.t) continue;
+        if (contour[i].OuterTriangle) {
+            edge.t->SetNeighbor(edge.k, contour[i].OuterTriangle, true, Triangle::MarkTransfer::Take);
+            continue;
+        }
+        for (const Triangle* const t : inner) {
+            const int k = t->FindVertexIndex(from);
+            if (k >= 0 && t->Vertex[NextCorner(k)] == to) edge.t->SetAttribEdge(edge.k, t->GetAttribEdge(k));
+        }
+    }
+}
+
 }  // namespace
 
 std::vector<Corners> ForeseeRemeshing(const Border& contour, MeshVertex& v, const GVector3* normal) {
@@ -247,68 +319,16 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
     const std::optional<Plan> plan = PlanRemeshing(contour, v, normal);
     if (!plan) throw Exception::ImpossibleOperation();
 
-    std::vector<Triangle*> inner;
-    for (const VSommet& record : contour)
-        if (record.InnerTriangle) inner.push_back(record.InnerTriangle);
-    // The order in which they go decides that of the table, so it must not depend on addresses.
-    std::sort(inner.begin(), inner.end(), [](const Triangle* a, const Triangle* b) {
-        return std::pair(a->TableIndex, a) < std::pair(b->TableIndex, b);
-    });
-    inner.erase(std::unique(inner.begin(), inner.end()), inner.end());
-
+    const std::vector<Triangle*> inner = InnerTriangles(contour);
     RegionHeritage heritage(WithTrianglesAt(v, inner));
     heritage.PlaceOnEdge(v, *contour.front().Vertex, *contour.back().Vertex);
 
-    // What isn't linked yet, by edges. There are few.
-    struct OpenEdge {
-        Triangle* t;
-        int edge;
-    };
-    std::vector<OpenEdge> open;
-    const auto takeOpen = [&open](const MeshVertex* from, const MeshVertex* to) {
-        const auto found = std::find_if(open.begin(), open.end(), [&](const OpenEdge& e) {
-            return e.t->Vertex[e.edge] == from && e.t->Vertex[NextCorner(e.edge)] == to;
-        });
-        if (found == open.end()) return OpenEdge{};
-        const OpenEdge edge = *found;
-        open.erase(found);
-        return edge;
-    };
-    std::vector<Triangle*> made;
-    for (const auto* const part : {&plan->fan, &plan->pockets}) {
-        for (const Corners& c : *part) {
-            auto* const t = made.emplace_back(new Triangle(c[0], c[1], c[2]));
-            for (int k = 0; k < 3; ++k) {
-                const OpenEdge other = takeOpen(c[std::size_t(NextCorner(k))], c[std::size_t(k)]);
-                if (other.t)
-                    Link(t, k, other.t, other.edge);
-                else
-                    open.push_back({t, k});
-            }
-        }
-    }
-
-    // The border's edges keep what lies behind them, and their marks.
-    for (std::size_t i = 0; i + 1 < contour.size(); ++i) {
-        const MeshVertex *const from = contour[i].Vertex, *const to = contour[i + 1].Vertex;
-        const OpenEdge edge = takeOpen(from, to);
-        if (!edge.t) continue;
-        if (contour[i].OuterTriangle) {
-            edge.t->SetNeighbor(edge.edge, contour[i].OuterTriangle, true, Triangle::MarkTransfer::Take);
-            continue;
-        }
-        for (const Triangle* const t : inner) {
-            const int k = t->FindVertexIndex(from);
-            if (k >= 0 && t->Vertex[NextCorner(k)] == to) edge.t->SetAttribEdge(edge.edge, t->GetAttribEdge(k));
-        }
-    }
-
-    // Only the two edges from v to the ends of the contour are left, for the caller to link.
-    assert(std::ranges::all_of(
-        open, [&v](const OpenEdge& e) { return e.t->Vertex[e.edge] == &v || e.t->Vertex[NextCorner(e.edge)] == &v; }));
+    OpenEdges open;
+    const std::vector<Triangle*> made = MakeTriangles(*plan, open);
+    LinkBorder(contour, inner, open);
+    assert(open.AllMeet(v));  // the two edges from v to the ends of the contour are left, for the caller to link
 
     for (Triangle* const t : made) heritage.GiveTo(*t);
-
     TrackedMesh tracked(mesh, search);
     for (Triangle* const t : made) {
         for (MeshVertex* const corner : t->Vertex) corner->TriUsing = t;
@@ -472,6 +492,7 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
         parts = InsertOnEdge(tracked, t, spot.edge, *v, frame, depth, 0.0, attrib);
         if (parts.empty()) {
             const int back = across->GetEdge(t->Vertex[spot.edge], t->Vertex[NextCorner(spot.edge)]);
+            assert(back >= 0);
             const std::vector<Triangle*> far = FanFromCorners(tracked, across, *v, back);
             parts = FanFromCorners(tracked, t, *v, spot.edge);
             Link(parts.back(), 1, far.front(), 2);

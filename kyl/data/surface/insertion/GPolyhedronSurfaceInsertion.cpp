@@ -74,6 +74,11 @@ struct EdgeOf {
     MeshVertex* To() const { return t->Vertex[NextCorner(edge)]; }
 };
 
+struct Surroundings {
+    std::vector<Triangle*> Triangles;
+    GSolidAngle Cone;  // around their normals
+};
+
 class Voro3DInserter {
 public:
     Voro3DInserter(TrackedMesh& tracked, Primitive::TriangleSearch& search, const Request& request)
@@ -88,6 +93,8 @@ private:
     int AtFreeEdge();
     int FindFrame();
     int FindFrameAround();
+    int MoveTo(Triangle& t);
+    std::optional<EdgeOf> FindBorderBefore(const std::vector<Triangle*>& triangles) const;
     int ToOwnFrame();
     int WalkUnderneath();
     bool FindUnderneathAround(const MeshVertex* v);
@@ -349,6 +356,34 @@ int Voro3DInserter::ToOwnFrame() {
     return Code::Done;
 }
 
+// The triangles around the place on t that is nearest to the point, as long as their normals fit into one cone. Those
+// across an edge must fit first, then all that meet its ends.
+Surroundings LookAround(Triangle& t, int where, double widest) {
+    Surroundings around{{&t}, GSolidAngle(NormalOf(t), widest)};
+    const auto extend = [&around](const std::vector<Triangle*>& more) {
+        GSolidAngle wider = around.Cone;
+        for (const Triangle* const n : more)
+            if (wider.Insert(NormalOf(*n)) == GSolidAngle::Fit::No) return false;
+        around.Cone = std::move(wider);
+        for (Triangle* const n : more)
+            if (std::ranges::find(around.Triangles, n) == around.Triangles.end()) around.Triangles.push_back(n);
+        return true;
+    };
+    std::vector<Triangle*> more;
+    const auto addFan = [&](const MeshVertex* v) { WalkFan(&t, v, [&](Triangle& n, int) { more.push_back(&n); }); };
+    if (where < 0) {
+        std::copy_if(t.Neighbor, t.Neighbor + 3, std::back_inserter(more), [](auto* n) { return n; });
+    } else if (where >= Location::FirstCorner) {
+        addFan(t.Vertex[where - Location::FirstCorner]);
+    } else {
+        if (t.Neighbor[where] && !extend({t.Neighbor[where]})) return around;
+        addFan(t.Vertex[where]);
+        addFan(t.Vertex[NextCorner(where)]);
+    }
+    extend(more);
+    return around;
+}
+
 int Voro3DInserter::FindFrameAround() {
     const double limit = m_Request.angleLimit;
     const bool isOnTriangle = m_Square <= s_AbsoluteAccuracySquare;
@@ -357,87 +392,30 @@ int Voro3DInserter::FindFrameAround() {
         const unsigned edges = EdgesAtPoint(true);
         m_Where = edges == 0 ? -1 : edges == 1 ? 0 : edges == 2 ? 1 : 2;
     }
-
-    // The triangles around, as long as their normals fit into one cone.
-    const double widest = limit > 0.0 ? std::cos(2.0 * Math::Trigo::ACos(limit)) : WidestFold;
     const int edge = m_Where < Location::FirstCorner ? m_Where : -1;
-    std::vector<Triangle*> around{m_T};
-    GSolidAngle cone(NormalOf(*m_T), widest);
-    const auto extend = [&](const std::vector<Triangle*>& more) {
-        GSolidAngle wider = cone;
-        for (const Triangle* const t : more)
-            if (wider.Insert(NormalOf(*t)) == Math::Algebra::GSolidAngle::Fit::No) return false;
-        cone = std::move(wider);
-        for (Triangle* const t : more)
-            if (std::find(around.begin(), around.end(), t) == around.end()) around.push_back(t);
-        return true;
-    };
-    Triangle* const across = edge < 0 ? nullptr : m_T->Neighbor[edge];
-    if (!across || extend({across})) {
-        std::vector<Triangle*> more;
-        const auto addFan = [&](const MeshVertex* v) {
-            WalkFan(m_T, v, [&](Triangle& t, int) { more.push_back(&t); });
-        };
-        if (edge >= 0) {
-            addFan(m_T->Vertex[edge]);
-            addFan(m_T->Vertex[NextCorner(edge)]);
-        } else if (m_Where >= Location::FirstCorner) {
-            addFan(m_T->Vertex[m_Where - Location::FirstCorner]);
-        } else {
-            std::copy_if(m_T->Neighbor, m_T->Neighbor + 3, std::back_inserter(more), [](auto* n) { return n; });
-        }
-        extend(more);
-    }
-    SetFrame(cone.GetNormal());
+    const Triangle* const across = edge < 0 ? nullptr : m_T->Neighbor[edge];
 
+    const Surroundings around =
+        LookAround(*m_T, m_Where, limit > 0.0 ? std::cos(2.0 * Math::Trigo::ACos(limit)) : WidestFold);
+    SetFrame(around.Cone.GetNormal());
     if (edge >= 0 && isOnTriangle && limit > 0.0) {
         const GVector3 axis = m_Frame.Row(2);
         if (Cosine(NormalOf(*m_T), axis) < limit || (across && Cosine(NormalOf(*across), axis) < limit))
             return ToOwnFrame();
     }
 
-    const auto underneath =
-        std::find_if(around.begin(), around.end(), [this](const Triangle* t) { return IsUnderneath(*t); });
-    if (underneath != around.end()) {
-        if (*underneath != m_T) {
-            m_T = *underneath;
-            if (m_Where < Location::FirstCorner) m_Where = Location::Inside;
-        }
-        for (const MeshVertex* const v : m_T->Vertex)
-            if ((Image(v) - Point2D()).SquareLength() <= s_AbsoluteAccuracySquare) return Code::NotUnderneath;
-        m_Edges = EdgesAtPoint(isOnTriangle || m_Where >= Location::FirstCorner);
-        m_Where = Location::Inside;
-        return Code::Done;
-    }
-
+    const auto underneath = std::ranges::find_if(around.Triangles, [this](auto* t) { return IsUnderneath(*t); });
+    if (underneath != around.Triangles.end()) return MoveTo(**underneath);
     if (m_Request.borderMode != BorderMode::Never) {
-        if (isOnTriangle && edge >= 0 && !across) {  // on a free edge, and only by rounding seen beyond it
-            m_Edges = 0;
-            return Code::Done;
-        }
-        std::optional<EdgeOf> border;
-        double best = std::numeric_limits<double>::infinity();
-        for (Triangle* const t : around) {
-            for (int k = 0; k < 3; ++k) {
-                if (t->Neighbor[k]) continue;
-                const GPointDouble &a = t->Corner(k), &b = t->Corner(NextCorner(k));
-                const Point2D pa = Image(t->Vertex[k]), pb = Image(t->Vertex[NextCorner(k)]);
-                const double inSpace = Math::Distance::SquareDistPtLine3D(m_Point, a, b);
-                if (Orient(pa, pb, {}) >= 0 || inSpace <= m_Request.minimumSquare || inSpace > m_Request.maximumSquare)
-                    continue;
-                const double square = Math::Distance::SquareDistPtLine2D({}, {pa.x, pa.y, 0.0}, {pb.x, pb.y, 0.0});
-                if (square >= best) continue;
-                best = square;
-                border = {t, k};
-            }
-        }
-        if (border) {
+        // On a free edge, and only by rounding seen beyond it.
+        if (isOnTriangle && edge >= 0 && !across) return Code::Done;
+        if (const std::optional<EdgeOf> border = FindBorderBefore(around.Triangles)) {
             m_T = border->t;
             m_Where = border->edge;
-            m_Edges = 0;
             return Code::Done;
         }
     }
+
     if (m_Where >= Location::FirstCorner) return Code::NotUnderneath;
     if (edge >= 0) {
         const GVector3 side = m_T->Corner(NextCorner(edge)) - m_T->Corner(edge);
@@ -447,6 +425,37 @@ int Voro3DInserter::FindFrameAround() {
     SetFrame(NormalOf(*m_T));
     m_Edges = EdgesAtPoint(isOnTriangle);
     return Code::Done;
+}
+
+// Takes the triangle that was found under the point, unless the point is as good as on one of its corners.
+int Voro3DInserter::MoveTo(Triangle& t) {
+    const bool wasAtCorner = m_Where >= Location::FirstCorner;
+    m_T = &t;
+    for (const MeshVertex* const v : t.Vertex)
+        if ((Image(v) - Point2D()).SquareLength() <= s_AbsoluteAccuracySquare) return Code::NotUnderneath;
+    m_Edges = EdgesAtPoint(m_Square <= s_AbsoluteAccuracySquare || wasAtCorner);
+    m_Where = Location::Inside;
+    return Code::Done;
+}
+
+// The free edge beyond which the point is seen, and not too far away: the nearest one in the frame.
+std::optional<EdgeOf> Voro3DInserter::FindBorderBefore(const std::vector<Triangle*>& triangles) const {
+    std::optional<EdgeOf> border;
+    double best = std::numeric_limits<double>::infinity();
+    for (Triangle* const t : triangles) {
+        for (int k = 0; k < 3; ++k) {
+            if (t->Neighbor[k]) continue;
+            const Point2D a = Image(t->Vertex[k]), b = Image(t->Vertex[NextCorner(k)]);
+            const double inSpace = Math::Distance::SquareDistPtLine3D(m_Point, t->Corner(k), t->Corner(NextCorner(k)));
+            if (Orient(a, b, {}) >= 0 || inSpace <= m_Request.minimumSquare || inSpace > m_Request.maximumSquare)
+                continue;
+            const double square = Math::Distance::SquareDistPtLine2D({}, {a.x, a.y, 0.0}, {b.x, b.y, 0.0});
+            if (square >= best) continue;
+            best = square;
+            border = {t, k};
+        }
+    }
+    return border;
 }
 
 // ---- Putting it there ----

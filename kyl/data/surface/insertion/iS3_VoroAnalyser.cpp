@@ -50,6 +50,18 @@ bool SeesThrough(const Point2D& p, const Point2D& a, const Point2D& b) {
     return sideA * sideB < 0 && Orient(a, b, Origin) * Orient(a, b, p) < 0;
 }
 
+// Whether the circle of a triangle that stays reaches through the side from "corner" to its far corner p, to triangles
+// farther off. A side that starts on the circle, at an end of its edge, enters it when it heads towards the centre. Any
+// other side does when the foot of the perpendicular from the centre lies on it, nearer than the radius.
+bool Reaches(const Point2D& centre, double squareRadius, const Point2D& p, const Point2D& corner, const Point2D& end) {
+    const auto side = p - corner, toCentre = centre - corner;
+    const double along = Dot(side, toCentre), length = side.SquareLength();
+    if (IsSamePlace(corner, end)) return along > 0.0;
+    if (!(along > 0.0 && along < length)) return false;
+    const double across = Cross(side, toCentre);
+    return across * across < squareRadius * length;
+}
+
 }  // namespace
 
 iS3_VoroAnalyser::iS3_VoroAnalyser(const Collection::TableSimpleOf<MeshVertex>* keep, MeshVertex& newVertex,
@@ -171,6 +183,16 @@ bool iS3_VoroAnalyser::IsUsable(Records& out, std::size_t start, const Side& cro
     return isUsable;
 }
 
+iS3_VoroAnalyser::Passage iS3_VoroAnalyser::PassageInto(Triangle& t, int edge) const {
+    const bool isMarked = t.GetAttribEdge(edge) != 0, isInternal = (t.Flags & Triangle::InternalFlag) != 0;
+    if (m_Mode == ContourAttribMode::MarkedEdges && (isMarked || isInternal)) return Passage::Closed;
+    if (m_Mode == ContourAttribMode::InternalFlags && isInternal) return Passage::Closed;
+    if (!m_Direction) return Passage::Open;
+    if (m_Mode == ContourAttribMode::InternalFlags && isMarked) return Passage::OnlyByOrientation;
+    const bool facesDirection = Dot(t.GetNormal(m_MinimumCosine != 0.0), *m_Direction) >= m_MinimumCosine;
+    return facesDirection ? Passage::Open : Passage::OnlyByOrientation;
+}
+
 Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, const Side& crossed, const Ball* given,
                                  bool byOrientation, Records& out) {
     if (!t) return nullptr;
@@ -178,61 +200,53 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
     const int k = t->FindVertexIndex(crossed.b);
     if (k < 0 || t->Vertex[NextCorner(k)] != crossed.a || t == m_Start) return t;
 
-    const bool isMarked = t->GetAttribEdge(k) != 0, isInternal = (t->Flags & Triangle::InternalFlag) != 0;
-    if (m_Direction) {
-        const GVector3 normal = t->GetNormal(m_MinimumCosine != 0.0);
-        const bool turnsAway = !(Dot(normal, *m_Direction) >= m_MinimumCosine);
-        if (turnsAway || (m_Mode == ContourAttribMode::InternalFlags && isMarked)) {
-            if (!byOrientation) return t;
-            depth = 0;
-        }
-    }
-    if (m_Mode == ContourAttribMode::MarkedEdges && (isMarked || isInternal)) return t;
-    if (m_Mode == ContourAttribMode::InternalFlags && isInternal) return t;
+    const Passage passage = PassageInto(*t, k);
+    if (passage == Passage::Closed || (passage == Passage::OnlyByOrientation && !byOrientation)) return t;
+    if (passage == Passage::OnlyByOrientation) depth = 0;
 
     MeshVertex* const c = t->Vertex[PreviousCorner(k)];
     if (c == &m_NewVertex) return t;
-    Triangle *const beyondA = t->Neighbor[NextCorner(k)], *const beyondB = t->Neighbor[PreviousCorner(k)];
-    const Point2D pc = Image(*c);
-    if (!byOrientation && !SeesThrough(pc, crossed.pa, crossed.pb)) return t;
+    const Entered at{t, c, Image(*c), t->Neighbor[NextCorner(k)], t->Neighbor[PreviousCorner(k)]};
+    if (!byOrientation && !SeesThrough(at.pc, crossed.pa, crossed.pb)) return t;
 
     const Ball ball = given ? *given : SetUpBall(*t, first, byOrientation);
-    const bool nextToStart = m_Start && (beyondA == m_Start || beyondB == m_Start);
-    const std::size_t start = out.size();
+    const bool nextToStart = m_Start && (at.beyondA == m_Start || at.beyondB == m_Start);
     // No region reaches across one. Most triangles end the walk by themselves, and it costs more than all else here.
     const auto isBehindSeam = [&] { return !byOrientation && IsSeam(*t, k); };
-
-    if (!IsKept(c) && IsInConflict(*c, pc, crossed, ball, byOrientation) && !nextToStart &&
-        !MustStay(*c, pc, first, ball)) {
-        if (isBehindSeam()) return t;
-        if (depth < 1) {
-            out.push_back({c, Goes, t, beyondB});
-            return beyondA;
-        }
-        Triangle* const end =
-            Walk(depth - 1, beyondA, {first.a, c, first.pa, pc}, {crossed.a, c, crossed.pa, pc}, nullptr, false, out);
-        const std::size_t own = out.size();
-        out.push_back({c, Goes, t, nullptr});
-        Triangle* const outer =
-            Walk(depth - 1, beyondB, {c, first.b, pc, first.pb}, {c, crossed.b, pc, crossed.pb}, nullptr, false, out);
-        out[own].OuterTriangle = outer;
-        return IsUsable(out, start, crossed) ? end : t;
-    }
+    if (!IsKept(c) && IsInConflict(*c, at.pc, crossed, ball, byOrientation) && !nextToStart &&
+        !MustStay(*c, at.pc, first, ball))
+        return isBehindSeam() ? t : GoOnBehind(depth, at, first, crossed, out);
 
     if (depth < 1 || ball.squareRadius < 0.0) return t;
-    // This triangle stays, but the circle may reach through one of its two far sides to others. A side that starts on
-    // the circle enters it when it heads towards the centre. Any other side does when the foot of the perpendicular
-    // from the centre lies on it, nearer than the radius.
-    const auto reaches = [&](const Point2D& corner, const Point2D& end) {
-        const auto side = pc - corner, toCentre = ball.centre - corner;
-        const double along = Dot(side, toCentre), length = side.SquareLength();
-        if (IsSamePlace(corner, end)) return along > 0.0;
-        if (!(along > 0.0 && along < length)) return false;
-        const double across = Cross(side, toCentre);
-        return across * across < ball.squareRadius * length;
-    };
-    const bool reachesA = reaches(crossed.pa, first.pa), reachesB = reaches(crossed.pb, first.pb);
+    const bool reachesA = Reaches(ball.centre, ball.squareRadius, at.pc, crossed.pa, first.pa);
+    const bool reachesB = Reaches(ball.centre, ball.squareRadius, at.pc, crossed.pb, first.pb);
     if ((!reachesA && !reachesB) || isBehindSeam()) return t;
+    return ReachPast(depth, at, first, crossed, ball, reachesA, reachesB, out);
+}
+
+// Its two far sides become edges that the new vertex would be joined to, each with its own circle.
+Triangle* iS3_VoroAnalyser::GoOnBehind(int depth, const Entered& at, const Side& first, const Side& crossed,
+                                       Records& out) {
+    const auto& [t, c, pc, beyondA, beyondB] = at;
+    if (depth < 1) {
+        out.push_back({c, Goes, t, beyondB});
+        return beyondA;
+    }
+    const std::size_t start = out.size();
+    Triangle* const end =
+        Walk(depth - 1, beyondA, {first.a, c, first.pa, pc}, {crossed.a, c, crossed.pa, pc}, nullptr, false, out);
+    const std::size_t own = out.size();
+    out.push_back({c, Goes, t, nullptr});
+    Triangle* const outer =
+        Walk(depth - 1, beyondB, {c, first.b, pc, first.pb}, {c, crossed.b, pc, crossed.pb}, nullptr, false, out);
+    out[own].OuterTriangle = outer;
+    return IsUsable(out, start, crossed) ? end : t;
+}
+
+Triangle* iS3_VoroAnalyser::ReachPast(int depth, const Entered& at, const Side& first, const Side& crossed,
+                                      const Ball& ball, bool reachesA, bool reachesB, Records& out) {
+    const auto& [t, c, pc, beyondA, beyondB] = at;
+    const std::size_t start = out.size();
     Triangle* end = beyondA;
     if (reachesA) end = Walk(depth - 1, beyondA, first, {crossed.a, c, crossed.pa, pc}, &ball, false, out);
     const std::size_t own = out.size();
@@ -241,7 +255,16 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
         Triangle* const outer = Walk(depth - 1, beyondB, first, {c, crossed.b, pc, crossed.pb}, &ball, false, out);
         out[own].OuterTriangle = outer;
     }
+    // The walks on both sides of c may have met behind it, and would enclose it.
+    const bool haveMet = own > start && own + 1 < out.size() && out[own + 1].Kind == Goes &&
+                         out[own - 1].Kind == Goes && out[own - 1].OuterTriangle == out[own].OuterTriangle;
+    if (haveMet && !KeepNearerSide(out, start, own, beyondB)) end = beyondA;
+    return IsUsable(out, start, crossed) ? end : t;
+}
 
+// Of the records before and behind c's own, keeps those with the vertex that is nearer to the new one. Tells whether
+// these are the ones before it.
+bool iS3_VoroAnalyser::KeepNearerSide(Records& out, std::size_t start, std::size_t own, Triangle* beyondB) const {
     const auto nearest = [&](std::size_t from, std::size_t to) {
         double best = std::numeric_limits<double>::infinity();
         for (std::size_t i = from; i < to; ++i)
@@ -249,20 +272,13 @@ Triangle* iS3_VoroAnalyser::Walk(int depth, Triangle* t, const Side& first, cons
                 best = std::min(best, (out[i].Vertex->Position - m_NewVertex.Position).SquareLength());
         return best;
     };
-    // The walks on both sides of c may have met behind it, and would enclose it. The one with the nearer vertex is
-    // kept.
-    if (own > start && own + 1 < out.size() && out[own + 1].Kind == Goes && out[own - 1].Kind == Goes &&
-        out[own - 1].OuterTriangle == out[own].OuterTriangle) {
-        if (nearest(start, own) < nearest(own + 1, out.size())) {
-            out.resize(own + 1);
-            out[own].OuterTriangle = beyondB;
-        } else {
-            out.erase(out.begin() + std::ptrdiff_t(start), out.begin() + std::ptrdiff_t(own));
-            end = beyondA;
-        }
+    if (nearest(start, own) < nearest(own + 1, out.size())) {
+        out.resize(own + 1);
+        out[own].OuterTriangle = beyondB;
+        return true;
     }
-
-    return IsUsable(out, start, crossed) ? end : t;
+    out.erase(out.begin() + std::ptrdiff_t(start), out.begin() + std::ptrdiff_t(own));
+    return false;
 }
 
 VDoublet iS3_VoroAnalyser::AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, const GPointDouble* p0,

@@ -70,10 +70,24 @@ private:
         bool aroundNewVertex = false;
     };
     using Records = std::vector<Primitive::VSommet>;
+    // A triangle that was entered across an edge from a to b: its far corner, and what lies behind its other two sides.
+    struct Entered {
+        Triangle* t;
+        MeshVertex* c;
+        Point2D pc;
+        Triangle *beyondA, *beyondB;
+    };
+    enum class Passage { Open, OnlyByOrientation, Closed };
 
     // Appends the records behind one edge, and gives the triangle where the region ends on the first side.
     Triangle* Walk(int depth, Triangle* t, const Side& first, const Side& crossed, const Ball* ball, bool byOrientation,
                    Records& out);
+    Passage PassageInto(Triangle& t, int edge) const;
+    // The two ways on: the triangle goes, or it stays, and the circle reaches past c on one side or both.
+    Triangle* GoOnBehind(int depth, const Entered& at, const Side& first, const Side& crossed, Records& out);
+    Triangle* ReachPast(int depth, const Entered& at, const Side& first, const Side& crossed, const Ball& ball,
+                        bool reachesA, bool reachesB, Records& out);
+    bool KeepNearerSide(Records& out, std::size_t start, std::size_t own, Triangle* beyondB) const;
     static bool IsUsable(Records& out, std::size_t start, const Side& crossed);
     Ball SetUpBall(const Triangle& t, const Side& first, bool byOrientation);
     bool IsInConflict(const MeshVertex& c, const Point2D& pc, const Side& crossed, const Ball& ball,

@@ -77,6 +77,10 @@ struct PrepareTriangleParams {
     void CalculateParameters(const TetraVertex* v);
 };
 
+// The faces from which the fan around a vertex is chosen, and those that the surface has beside its gap there. The
+// first serves FindSurface, the old extraction, which callers may still ask for; the other FindSurface_New and the
+// extraction along constraint lines. They differ in what they take over: the new one never takes a face that has a
+// triangle on its back, and closes gaps at vertices that the surface passes several times.
 CurrentExtraction PrepareTriangleList(const TetraVertex* v, const ExtractionOptions& options);
 CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const ExtractionOptions& options);
 // Turns a face over, if the border of the surface runs against it.

@@ -22,7 +22,7 @@ public:
         Thermometer* ProgressBar = nullptr;
     };
     using ExitCodeLoad = IO::Details::GLTFHelper::ExitCodeLoad;
-    static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);
+    static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);  // (GLTFHelper.cpp)
 
     // Each mesh becomes a node. Positions have single precision; a mesh that reaches beyond 100,000 is stored relative
     // to its centroid, which becomes the node's translation. Normals and colours aren't written. Nor are the
