@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <tuple>
@@ -120,6 +121,7 @@ public:
         const unsigned axis = FindLongSide(first, last, cell);
         Box lower = cell, upper = cell;
         const std::size_t split = Split(first, last, axis, cell, lower, upper);
+        assert(first < split && split < last);  // so the halves get smaller
 
         const std::size_t place = part.Nodes.size();
         part.Nodes.emplace_back();
@@ -284,6 +286,7 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
         for (std::int32_t& half : node.Halves)
             if (half < 0) half = Pack(~std::int32_t(tree.Leaves[std::uint32_t(~Unpack(half))].Place), half & 1);
     SummarizeNodes();
+    assert(SummaryOf(m_Nodes.empty() ? ~0 : 0).Count == count);
 }
 
 void KDTree::SummarizeNodes() {

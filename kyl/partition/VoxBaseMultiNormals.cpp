@@ -9,6 +9,7 @@
 // spanning tree: where two normals agree best, one of them tells the other first.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <queue>
@@ -524,6 +525,8 @@ void VoxBaseMulti::NormalOrientRec(VoxOctree3D& node, const GPointDouble& centre
         front.Start(*leaf);
         front.Run();
     }
+    assert(std::ranges::all_of(
+        unknown, [](const VoxOctree3D* leaf) { return leaf->orientationState == VoxOctree3D::Oriented; }));
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -8,6 +8,7 @@
 #include "kyl/algo/analysis/GeodesicDistance.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -18,6 +19,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Invariants_internal.h"
 
 namespace kyl::Algo::Analysis {
 
@@ -46,6 +48,7 @@ public:
         std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
         m_Triangles.resize(m_First.back());
         forEach([this](const Triangle* t, std::size_t& end) { m_Triangles[--end] = t; });
+        assert(AreOffsets(m_First, m_Triangles.size()));
     }
 
     // visit(triangle, corner of the vertex), by falling indices of the triangles
@@ -352,6 +355,9 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
     march.Seed(iParam.StartVertices);
     march.Run();
     GeodesicDistance::Output output = march.TakeOutput();
+    assert(std::ranges::equal(output.Distances, output.NearestStartVertices, [](double distance, std::uint32_t start) {
+        return (distance == Unreached) == (start == GeodesicDistance::UnreachedMark);
+    }));
     if (std::ranges::find(output.Distances, Unreached) != output.Distances.end()) WarnOfUnreachedVertices(mesh);
     return {std::move(output), ExitCode::Success};
 }

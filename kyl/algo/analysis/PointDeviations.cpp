@@ -2,6 +2,7 @@
 // a coarse grid, since their searches then pass through the same part of an octree while it is in the cache.
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 
+#include <cassert>
 #include <numeric>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
@@ -87,6 +89,7 @@ ValueRange MeasureByPlace(const GCloud& cloud, std::size_t first, std::size_t la
     for (const std::uint32_t cell : cells) ++starts[cell + 1];
     std::partial_sum(starts.begin(), starts.end(), starts.begin());
     for (std::uint32_t i = 0; i < cells.size(); ++i) order[starts[cells[i]]++] = i;
+    assert(IsPermutation(order, points.size()));
 
     const auto measureChunk = [&](const auto& chunk, ValueRange range) {
         for (const std::uint32_t i : chunk)

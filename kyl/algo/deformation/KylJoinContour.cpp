@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -20,6 +21,7 @@
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -286,6 +288,7 @@ void KylJoinContour::PairPoints() {
         return;
     }
     for (const Rung& rung : PairFacingPoints(a, b)) onA.push_back(rung.OnFirst), onB.push_back(rung.OnSecond);
+    assert(AllBelow(onA, lastOfA + 1) && AllBelow(onB, lastOfB + 1));
 }
 
 // ---- Points across the band

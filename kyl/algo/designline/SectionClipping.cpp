@@ -4,6 +4,7 @@
 #include "kyl/algo/designline/SectionClipping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/deformation/MultilineRemoveSmallSegment.h"
@@ -210,6 +211,7 @@ int FilterSharpSides(GMultiLine& filtered, const GMultiLine& section, const GPoi
     if (!foot) return Code::Failed;
     const auto isMeasured = [&](std::uint32_t i) { return line[i].IsEqual(foot->Point); };
     std::erase_if(sharp, isMeasured);  // the very edge in question
+    assert(std::ranges::is_sorted(sharp));
     const auto after = std::ranges::upper_bound(sharp, foot->Segment);
     margin = std::max(margin, 0.0);
     if (after != sharp.end()) {

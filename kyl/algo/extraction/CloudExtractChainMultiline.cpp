@@ -9,6 +9,7 @@
 // All distances are squared. Chains hold pointers into one copy of the points.
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
 
+#include <cassert>
 #include <limits>
 #include <memory>
 #include <ranges>
@@ -21,6 +22,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/math/solver/ShortestLength.h"
 #include "kyl/platform/Progress.h"
 
@@ -160,6 +162,11 @@ public:
     }
 
     const std::vector<std::unique_ptr<Chain>>& Chains() const { return m_Chains; }
+    bool HoldsNoPointTwice() const {  // for assertions
+        std::vector<const GPointDouble*> points;
+        for (const auto& chain : m_Chains) points.insert(points.end(), chain->begin(), chain->end());
+        return AreDistinct(points);
+    }
     bool AreEndsNear(const Chain& chain) const { return Square(At(chain, End::Front), At(chain, End::Back)) < m_Limit; }
 
 private:
@@ -499,8 +506,10 @@ Result<CloudExtractChainMultiline::Output, ExitCode> Run(const CloudExtractChain
         ProgressStages stages(&share, {0.8, 0.2});
         Chainer chainer(cluster, &cluster == &clusters.back(), iParam);
         chainer.ChainAll(stages.Next());
+        assert(chainer.HoldsNoPointTwice());
         hasChain = hasChain || !chainer.Chains().empty();
         if (iParam.InsertionStrategy == Insertion::Reorder) chainer.RefineChains(Stage::Final, stages.Next());
+        assert(chainer.HoldsNoPointTwice());
         for (const auto& chain : chainer.Chains())
             output.Multilines.push_back(ToPolyline(*chain, chainer.AreEndsNear(*chain), iParam));
     }

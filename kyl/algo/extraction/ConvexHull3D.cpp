@@ -9,7 +9,9 @@
 // and it is taken out.
 #include "kyl/algo/extraction/ConvexHull3D.h"
 
+#include <algorithm>
 #include <array>
+#include <cassert>
 #include <deque>
 #include <limits>
 #include <optional>
@@ -23,6 +25,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/platform/Progress.h"
@@ -281,6 +284,7 @@ Mesh Init3DConvexHull(const PointCloud& cloud) {
     for (int i = 0; i < 3; ++i) sides[i] = hull.AddTriangle(new Triangle(v[i], v[NextCorner(i)], apex));
     SetNeighbours(base, {sides[2], sides[1], sides[0]});
     for (int i = 0; i < 3; ++i) SetNeighbours(*sides[i], {&base, sides[NextCorner(i)], sides[PreviousCorner(i)]});
+    assert(CheckNeighborhood(hull));
     return hull;
 }
 
@@ -311,6 +315,8 @@ bool AddPointOnMesh(const GPointDouble& point, MeshExt& hull, int triangleIndex,
         }
     }
     Delete(covered, hull, changed);
+    assert(
+        std::ranges::all_of(changed, [&](unsigned i) { return Data::Surface::DoLinksLeadBack(hull.GetTriangle(i)); }));
     return true;
 }
 

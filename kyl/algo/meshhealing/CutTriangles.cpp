@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <deque>
 #include <map>
@@ -25,8 +26,10 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/partition/PointCells_internal.h"
@@ -243,6 +246,7 @@ public:
             for (std::size_t i = 1; i < chain.size(); ++i) AddCut(std::minmax(chain[i - 1].second, chain[i].second));
         }
         MeshRepair::Details::CleanConstraintEdges(m_Cuts);
+        assert(std::ranges::all_of(m_Cuts, [&](const Edge& e) { return e.first < e.second && e.second < Size(); }));
     }
 
     // Calls visit(i, j, where) for the cuts that cross. "where" is the part of cut i before the crossing.
@@ -302,6 +306,8 @@ private:
             least = part + LeastGap;
             most += LeastGap;
         }
+        assert(std::ranges::adjacent_find(sorted, std::greater_equal(), &std::pair<double, MeshVertex*>::first) ==
+               sorted.end());
         if (isForward) return sorted;
         std::ranges::reverse(sorted);
         for (auto& [part, v] : sorted) part = 1.0 - part;
@@ -462,6 +468,7 @@ public:
         }
         m_Shared.clear();
         for (Triangle* const t : gone) m_Mesh.RemoveTriAndDel(t);
+        assert(Data::Surface::AreIn(m_Mesh, result.Pieces) && AreDistinct(result.Pieces));
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
         return result;
     }
@@ -497,12 +504,15 @@ private:
                 continue;
             for (Triangle* const t : around) {
                 const int k = t->FindVertexIndex(v);
+                assert(k >= 0);
                 m_Shared.push_back({t, k, v});
                 t->Vertex[k] = first;
             }
             kept->second.insert(kept->second.end(), around.begin(), around.end());
             around.clear();
         }
+        assert(std::ranges::none_of(
+            m_Shared, [](const SharedCorner& shared) { return Data::Surface::HasRepeatedCorner(*shared.Of); }));
     }
 
     // As much of it as lies in the triangle.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <chrono>
 #include <cmath>
 #include <numeric>
@@ -28,6 +29,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -181,6 +183,9 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share
     Thermometer progress(share, iParam.ProgressBar);
     auto [parts, code] = ExplodeMeshByParts::Compute({&output.Mesh, iParam.Tolerance, &progress});
     if (code != ExplodeMeshByParts::ExitCode::Success) return false;
+    assert(output.Mesh.GetTriangleCount() ==
+           std::accumulate(parts.Meshes.begin(), parts.Meshes.end(), std::size_t{0},
+                           [](std::size_t sum, const Mesh& part) { return sum + part.GetTriangleCount(); }));
     output.Mesh = Mesh();
     progress.ProgressUntilMaxi();
     output.FailedPartCount = ProcessPartSteps(context, iParam, parts.Meshes, share);
@@ -190,6 +195,7 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share
     // That has welded all that touches.
     SeparateTouchingSolids(output.Mesh.Convert());
     Data::Surface::Details::SeparateFans(output.Mesh.Convert(), Data::Surface::Details::FanOf::CommonEdges);
+    assert(Data::Surface::IsSoundOrTellsWhy(output.Mesh.Convert()));
     return true;
 }
 
@@ -314,6 +320,7 @@ std::pair<std::vector<unsigned>, std::vector<unsigned>> FindSolidsAndSheets(cons
         std::vector<unsigned>& kind = isClosed ? solids : sheets;
         kind.insert(kind.end(), piece.begin(), piece.end());
     }
+    assert(solids.size() + sheets.size() == mesh.GetTriangleCount());
     return {std::move(solids), std::move(sheets)};
 }
 
@@ -335,6 +342,7 @@ std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* 
     Thermometer onlyForStop(0.0, progress);
     auto united = Data::Surface::Details::UniteTouchingParts(solids.Convert(), &onlyForStop);
     if (!united || united->Triangles.size() == solids.GetTriangleCount() || DoesCrossItself(*united, reach)) return {};
+    assert(united->IsClosed());
     Mesh result(std::move(united));
     if (!sheetTriangles.empty()) result.AddMesh(Without(mesh, solidTriangles), false, nullptr);
     return result;

@@ -12,6 +12,7 @@
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -236,6 +237,7 @@ private:
     void Join(const Mesh& mesh, const EdgeTable::Side& a, const EdgeTable::Side& b) {
         for (const int k : {int(a.Edge), NextCorner(a.Edge)}) {
             const int same = mesh.GetTriangle(b.Owner).FindVertexIndex(mesh.GetTriangle(a.Owner).Vertex[k]);
+            assert(same >= 0);
             corners.unite_lock_free(3 * a.Owner + std::uint32_t(k), 3 * b.Owner + std::uint32_t(same));
         }
     }

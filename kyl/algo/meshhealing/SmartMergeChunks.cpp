@@ -7,6 +7,7 @@
 #include "kyl/algo/meshhealing/SmartMergeChunks.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -37,6 +38,7 @@ struct ChunkProblem {
     std::vector<std::vector<std::uint32_t>> Conflicts;  // of each chunk
 
     std::uint32_t ChunkOf(const Triangle& t) const {
+        assert(std::ranges::binary_search(Chunks, GetHealingEd(t)->MergedChunkId));
         return std::uint32_t(std::ranges::lower_bound(Chunks, GetHealingEd(t)->MergedChunkId) - Chunks.begin());
     }
     double ShareOf(std::uint32_t chunk) const { return TotalArea > 0.0 ? ChunkAreas[chunk] / TotalArea : 0.0; }

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <iterator>
 #include <stdexcept>
@@ -99,6 +100,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     };
     exchange();
     const Pairs formerCrossings = FindCrossingPairs(part, progress), formerFolds = FindFoldedPairs(part);
+    assert(std::ranges::is_sorted(formerCrossings) && std::ranges::is_sorted(formerFolds));
     Pairs formerDeep;
     std::ranges::copy_if(formerCrossings, std::back_inserter(formerDeep), isDeep);
     exchange();
@@ -120,6 +122,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     for (;;) {
         Pairs made = std::move(crossings);
         std::erase_if(made, isExcused);
+        assert(std::ranges::is_sorted(folds));
         std::ranges::set_difference(folds, formerFolds, std::back_inserter(made));
         bool hasMoved = false;
         for (const auto& [first, second] : made)

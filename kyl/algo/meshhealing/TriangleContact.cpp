@@ -5,6 +5,7 @@
 #include "kyl/algo/meshhealing/TriangleContact.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 
@@ -222,6 +223,7 @@ void OrderCorners(PotentialIntersection& record, double tol) {
         const GVector3 offset = p.Point - centre, w = offset.Normalized();
         byAngle.emplace(std::pair(Dot(w, v) < 0.0 ? 1.0 + Dot(w, u) : 3.0 - Dot(w, u), offset.SquareLength()), p);
     }
+    assert(byAngle.size() == points.size());
     points.clear();
     for (const auto& entry : byAngle) points.push_back(entry.second);
 }

@@ -2,6 +2,8 @@
 // own quadric, always in the order of the triangles: no sort of all edges, no locks, and the same bits in every run.
 #include <oneapi/tbb/parallel_invoke.h>
 
+#include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -124,6 +126,7 @@ struct BorderInfo {
         if (!heldVertexFlags[a] || !heldVertexFlags[b]) return false;
         const Edge edge{std::min(a, b), std::max(a, b)};
         const auto found = std::ranges::lower_bound(graph.edges, edge);
+        assert(found != graph.edges.end() && *found == edge);
         return graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border ||
                std::ranges::binary_search(heldEdges, edge);
     }

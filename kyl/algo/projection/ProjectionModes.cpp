@@ -4,6 +4,7 @@
 #include "kyl/algo/projection/ProjectionModes.h"
 
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <stdexcept>
 #include <utility>
@@ -152,6 +153,7 @@ Lines SelectOwnedMergedMultilines(const SweptSegment& strip, const std::vector<C
     std::vector<InfoMultiLine::Interval> owned = InfoMultiLine(strip, chords).GetIntervals();
     std::erase_if(owned, [](const InfoMultiLine::Interval& interval) { return !interval.Owner; });
     const auto middleOf = [](const InfoMultiLine::Interval& interval) { return (interval.From + interval.To) / 2.0; };
+    assert(std::ranges::is_sorted(owned, {}, middleOf));
 
     const auto holdsOwner = [&](const GPointDouble& p, const GPointDouble& q) {
         const double from = strip.PositionOf(p), to = strip.PositionOf(q);

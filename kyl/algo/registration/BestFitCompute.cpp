@@ -8,6 +8,7 @@
 // it gets stuck, and then the pairs tell: they lie at all distances that the reach allows, and not only at small ones.
 // So a wider reach has to lead the way.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <unordered_set>
 
@@ -186,6 +187,7 @@ private:
     // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
     // overlap more.
     const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
+        assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
         constexpr double ReachInDeviations = 3.0;
         double noise = std::numeric_limits<double>::infinity();
         for (const Attempt& attempt : attempts) {
@@ -223,6 +225,7 @@ bool IterateEachOnFirst(BestFitContext& context, const std::vector<bool>& isBett
 
 BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& placements, BestFitSettings settings,
                              bool arePrepared) {
+    assert(components.size() >= 2 && placements.size() == components.size());
     const bool areTogether = settings.m_Mode == Mode::AllTogether;
     const std::vector<bool> isBetterReference = FindBetterReferences(components);
     // The first component can only be cut where no other needs the rest of it.
@@ -250,6 +253,7 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     ComponentTable sampled = components;
     if (isFirstOnlySearched && KindOf(components[0]) == ComponentKind::Cloud) sampled[0] = nullptr;  // needs no octree
     InitComponents(sampled, settings.m_MaxDistance, scale, settings.m_Mode, progress.Next());
+    assert(std::ranges::all_of(sampled, [](const GComp* c) { return !c || IsPrepared(c) || IsAlwaysReady(c); }));
 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};
@@ -298,6 +302,7 @@ int MatrixFit::BestFitCompute(const ComponentTable& iComponents, MatrixTable& io
     const BestFitOutcome outcome =
         FitComponents(iComponents, placements, settings, std::ranges::any_of(iComponents, IsPrepared));
 
+    assert(outcome.Statistics.size() == n && placements.size() == n);
     for (std::size_t k = 0; k < n; ++k) {
         *ioMatrices[k] = placements[k];
         if (!oStatistics) continue;

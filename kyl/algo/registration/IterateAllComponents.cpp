@@ -163,6 +163,7 @@ void MergeGroups(const BestFitContext& context, Groups& groups, BestFitGroup& a,
         group.m_Overlaps.erase(group.m_Overlaps.begin() + std::ptrdiff_t(gone));
     }
 
+    assert(std::ranges::all_of(groups, [&](const auto& group) { return group->m_Overlaps.size() == groups.size(); }));
     std::vector<double> counts(groups.size());
     for (const BestFitSample& sample : survivor.m_Samples)
         for (const BestFitPartner& partner : sample.m_Partners) ++counts[groupOf(partner)->m_GroupIndex];
@@ -426,6 +427,7 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
     std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
     for (std::size_t body = 1; body < sinceStart.size(); ++body) {
         const auto founder = std::size_t(std::ranges::find(bodies, body) - bodies.begin());
+        assert(founder < bodies.size());
         sinceStart[body] = context.m_Records[founder].Placement() * starts[founder].Inverse();
     }
     std::size_t divisor = FirstSlidingDivisor;
@@ -458,6 +460,7 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
             return false;
         }
         const std::vector<Matrix3x4> motions = pairs.BestMotions(sinceStart, reach);
+        assert(motions.size() == sinceStart.size() && motions[0] == Matrix3x4());
         for (BestFitComponent& component : context.m_Records)
             if (const std::size_t body = bodies[component.m_Index]; body > 0) component.Move(motions[body]);
         for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
@@ -479,6 +482,7 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     std::vector<Matrix3x4> starts;
     for (const BestFitComponent& component : ioContext.m_Records) starts.push_back(component.Placement());
     Groups groups = EstimateOverlaps(ioContext);
+    assert(groups.size() == ioContext.m_Records.size());
     if (std::ranges::all_of(groups, [](const auto& group) { return group->m_Samples.empty(); })) return false;
 
     ProgressStages progress(ioContext.m_pThermometer, {1, 1, 2});

@@ -8,6 +8,7 @@
 #include "kyl/algo/selection/SelectTrianglesOnBorder.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -59,6 +60,7 @@ Corner FindFirstTriangle(const std::vector<const Triangle*>& fan, const MeshVert
     if (!ahead) return {};
     for (const Triangle* const t : fan) {
         const int corner = t->FindVertexIndex(&v), next = NextCorner(corner), previous = PreviousCorner(corner);
+        assert(corner >= 0);
         if (!t->Neighbor[corner] && t->Vertex[next] != ahead) return {t->Vertex[next], t};
         if (!t->Neighbor[previous] && t->Vertex[previous] != ahead) return {t->Vertex[previous], t};
     }

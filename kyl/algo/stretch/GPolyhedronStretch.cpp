@@ -6,6 +6,7 @@
 // triangles around it, which are found by the places of the border's edges; there, their vertices count.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <utility>
 #include <variant>
 
@@ -18,6 +19,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/math/Matrix3x3.h"
@@ -121,6 +123,7 @@ std::vector<bool> FindPinched(const GPolyhedron& mesh) {
         for (const MeshVertex* const v : t->Vertex) ++outsideFan[v->TableIndex];
     for (const MeshVertex* const v : mesh.Vertices)
         WalkFan(v->TriUsing, v, [&](const Triangle&, int) { --outsideFan[v->TableIndex]; });
+    assert(std::ranges::min(outsideFan) >= 0);  // no fan meets a triangle twice
     return {outsideFan.begin(), outsideFan.end()};
 }
 
@@ -384,6 +387,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
     std::vector<Triangle*> parts;
     for (std::size_t i = 0; i < patch.size(); ++i) SplitAtCentre(tracked, patch[i], splits[i], parts);
     PartDoubleEdges(tracked, parts);
+    assert(AreIn(tracked.mesh, parts));
     return parts;
 }
 
@@ -397,6 +401,7 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     const std::vector<Seam> seams = TakeOut(tracked, patch, own);
     CopyVertices(mesh, own);
     mesh.UpdateTriUsing();
+    assert(IsSoundOrTellsWhy(own) && IsSoundOrTellsWhy(mesh));
 
     int result = StretchPatchResult::Done;
     try {

@@ -1,5 +1,6 @@
 // Clouds from clouds. Points that both clouds store already aren't added: their bits are.
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <optional>
 #include <unordered_map>
@@ -94,6 +95,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     if (GetOptimStructState() == OctreeState::Filling || source.GetNumber() > GetNumber() / 3) scope.emplace(*this);
 
     const std::vector<const GCloudData*> common = BlocksInCommon(*this, from);
+    assert(std::ranges::is_sorted(common));
     std::unordered_map<const GCloudData*, std::vector<GCloudSubset*>> views;  // of those blocks
     const auto merge = [&](const GCloudSubset& subset) -> GCloudSubset* {
         for (GCloudSubset* const view : views[&subset.GetData()]) {

@@ -4,10 +4,10 @@
 #include "kyl/data/surface/MeshEdit.h"
 
 #include <cassert>
-#include <cstdio>
 #include <exception>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/OpenScopes_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -23,12 +23,6 @@ using WaitMode = GPolyhedron::WaitMode;
 constexpr std::size_t RefillFromOneIn = 4;
 // A check reads the whole mesh. It is made when that is at most so many triangles for each one that is edited.
 constexpr std::size_t CheckedPerEdited = 16;
-
-[[maybe_unused]] bool IsSoundOrTellsWhy(const MeshCore& mesh) {
-    const std::string broken = mesh.GetBrokenInvariant();
-    if (!broken.empty()) std::fprintf(stderr, "An edit has spoilt a mesh: %s\n", broken.c_str());
-    return broken.empty();
-}
 
 }  // namespace
 

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -87,6 +88,7 @@ public:
         for (std::size_t place = first; place <= last; ++place) m_PlaceOf[m_IdAt[place]] = std::uint32_t(place);
     }
     std::size_t PlaceOf(std::uint32_t id) const { return m_PlaceOf[id]; }
+    bool IsInStepAt(std::size_t place) const { return m_PlaceOf[m_IdAt[place]] == place; }
 
 private:
     using Cell = std::array<std::int64_t, 3>;
@@ -147,6 +149,16 @@ public:
         if (atFront < 0.0) return Relocate(i, 0);
         if (ImproveAtAnEdge(i, removal, atFront)) return true;
         return i < m_Last && Distance(m_Last, i) + removal < 0.0 && Relocate(i, m_Last);
+    }
+
+    // Whether edges, and places in the grid, have kept up with the moves. For assertions.
+    bool IsInStep() const {
+        for (std::size_t k = 0; k <= m_Last; ++k) {
+            const double length = k < m_Last ? Distance(k, k + 1) : 0.0;
+            if (m_Edges[k] != length && !std::isnan(length)) return false;
+            if (m_Grid && !m_Grid->IsInStepAt(k)) return false;
+        }
+        return true;
     }
 
     // Those beside the edges that moves have changed since the last call; some more than once.
@@ -342,6 +354,7 @@ void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D) 
             else
                 ++i;
         }
+        assert(path.IsInStep());
     }
 }
 
@@ -361,6 +374,7 @@ void ShortestLength(Collection::TableSimpleOf<GPointDouble>& points, bool in3D,
         const std::vector<const GPointDouble*> touched = path.TakeTouched();
         waiting.insert(waiting.end(), touched.begin(), touched.end());
     }
+    assert(path.IsInStep());
 }
 
 }  // namespace kyl::General::Util1

@@ -3,6 +3,7 @@
 #include "kyl/partition/segment/KylSeg2D.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
 
@@ -133,6 +134,7 @@ int KylSeg2D::SideOnVrtxCont(const GPointDouble& p, KylSeg2D* seg, int end) {
     if (!neighbour) return ContourSide::Unknown;
     seg->MakeAngleList(end);
     const auto& [links, angles, side, closest, distance] = seg->Ends[end];
+    assert(angles.size() == links.size() && std::ranges::is_sorted(angles));
     const std::size_t place = std::find(links.begin(), links.end(), neighbour) - links.begin();
     if (place == links.size()) return ContourSide::Unknown;
     const double angle = Math::Trigo::AnglePseudo2D(Outwards(*seg, end), Between(seg->Point(end), p));

@@ -70,6 +70,7 @@ public:
         const GCloudData::PointTable* points;
     };
     const Block& BlockOf(std::uint64_t number) const {
+        assert(!m_Blocks.empty() && number < m_Blocks.back().end);
         return *std::upper_bound(m_Blocks.begin(), m_Blocks.end(), number,
                                  [](std::uint64_t n, const Block& block) { return n < block.end; });
     }

@@ -2,7 +2,9 @@
 // The bands along their borders are selected, which lets a second reduction find the seams again.
 #include "kyl/scanner/grid/GridFinalize.h"
 
+#include <algorithm>
 #include <array>
+#include <cassert>
 #include <climits>
 #include <numbers>
 #include <set>
@@ -104,6 +106,7 @@ std::unique_ptr<GPolyhedron> StitchAll(Meshes meshes, double tolerance, std::uin
     Collection::TableSimpleOf<GPolyhedron> table;
     for (const auto& mesh : meshes) table.Add(mesh.get());
     const GPolyhedron* const stitched = Stitching(table, tolerance, minTriangles, progress);
+    assert(std::ranges::count(meshes, stitched, &std::unique_ptr<GPolyhedron>::get) == 1);
     return std::move(*std::ranges::find(meshes, stitched, &std::unique_ptr<GPolyhedron>::get));
 }
 

@@ -3,6 +3,7 @@
 // rim is mostly on the inner side is a band, a "constraint mesh". Parts that no cut touches are decided by a vote of
 // some of their vertices. The others are welded together again, and only then take the place of the caller's mesh.
 #include <algorithm>
+#include <cassert>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -346,6 +347,7 @@ void KylSetBordersInternal::ComputeConstraintMesh(Thermometer* progress) {
     if (cuts.empty()) return;
 
     std::vector<iS3_MeshPartSel> parts = CutCopyIntoParts(m_Mesh, cuts, progress);
+    assert(std::ranges::none_of(parts, [](const iS3_MeshPartSel& part) { return part.m_Mesh.IsEmpty(); }));
     const LineSet borderLines(lines), cutLines(cuts);
     ForEachInParallel(parts,
                       [&](std::size_t i) { parts[i].m_Chains = ExtractChains(parts[i].m_Mesh.Convert(), cutLines); });

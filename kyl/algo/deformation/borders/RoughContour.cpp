@@ -7,6 +7,7 @@
 // the longest one wins. The triangles under the other iso-lines are removed, which parts the band from what lies
 // beyond.
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <numbers>
 #include <optional>
@@ -232,6 +233,7 @@ bool IsWorthKeeping(const BorderLines& lines, std::size_t i, double distance) {
 }  // namespace
 
 std::vector<std::size_t> ComputeBestChain(const std::vector<ContourInterval>& intervals) {
+    assert(std::ranges::is_sorted(intervals, {}, &ContourInterval::start));
     const std::size_t count = intervals.size();
     const auto firstClearOf = [&](std::size_t i) {
         return std::size_t(std::ranges::upper_bound(intervals, intervals[i].end, {}, &ContourInterval::start) -

@@ -4,6 +4,7 @@
 // the hole is closed does the fan go for good. Otherwise the filler's triangles go, and the fan is put back.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <memory>
 #include <numbers>
@@ -80,6 +81,7 @@ bool IsDisc(const MeshVertex& v, const GPCritereData& record) {
     const Triangle* t = record.Fan.front();
     for (std::size_t steps = 1; steps <= record.Fan.size(); ++steps) {
         const int corner = t->FindVertexIndex(&v);
+        assert(corner >= 0);
         const Triangle* const next = t->Neighbor[corner];
         const int there = next ? next->FindVertexIndex(&v) : -1;
         if (there < 0 || next->Vertex[PreviousCorner(there)] != t->Vertex[NextCorner(corner)]) return false;

@@ -4,6 +4,7 @@
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -122,6 +123,7 @@ void HandOverBorder(const MeshVertex* a, const MeshVertex* b, const TriangleList
         return;
     }
     for (const Triangle* const s : suppressed) {
+        assert(s->GetEdge(a, b) >= 0);
         const MeshVertex* const third = s->Vertex[PreviousCorner(s->GetEdge(a, b))];
         if (HasDirectedEdge(*s, b, a))
             TransferAbsorbedPoints(a, b);
@@ -148,6 +150,7 @@ void DropRecords(Triangle& s) {
 // The edges of s that fall together need new records.
 void CloseGap(Triangle& s, const MeshVertex* a, const MeshVertex* b) {
     const int collapsed = s.GetEdge(a, b);
+    assert(collapsed >= 0);
     Triangle* heir = nullptr;
     for (const int edge : {PreviousCorner(collapsed), NextCorner(collapsed)}) {
         const int back = EdgeBack(s, edge);
@@ -201,6 +204,7 @@ void CloseSlit(Triangle& t, int edge, Triangle& u, int back) {
 // Whether the seams of a texture stay in their places.
 bool KeepsSeams(const Triangle& t, const MeshVertex* a, const MeshVertex* b, bool movesB) {
     const int atA = t.FindVertexIndex(a), atB = t.FindVertexIndex(b);
+    assert(atA >= 0 && atB >= 0);
     return Data::Surface::SlidesAlongSeams(t, atA, atB) && (!movesB || Data::Surface::SlidesAlongSeams(t, atB, atA));
 }
 

@@ -2,6 +2,7 @@
 // The criteria are passed on to GPolyEdgeCollapse as its CostMode. The vertex stays in the table,
 // without a triangle.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <tuple>
 
@@ -63,6 +64,7 @@ private:
     void RefreshFreeEdgeAttributes() const {
         for (const Triangle* const t : m_Fan) {
             const int corner = t->FindVertexIndex(m_Vertex);
+            assert(corner >= 0);
             const auto refresh = [t](int k) { t->Vertex[k]->SetAttribFreeEdge(t->IsOnFreeBorder(unsigned(k)) != 0); };
             if (t == m_Fan.front()) refresh(corner);
             refresh(NextCorner(corner));
@@ -79,6 +81,7 @@ private:
     bool FindCandidates(int costMode) {
         for (Triangle* const t : m_Fan) {
             const int corner = t->FindVertexIndex(m_Vertex), before = PreviousCorner(corner);
+            assert(corner >= 0);
             m_Candidates.push_back({t, t->Vertex[NextCorner(corner)], t->Neighbor[corner] || !t->Neighbor[before]});
             if (!t->Neighbor[before]) m_Candidates.push_back({t, t->Vertex[before], false});
         }

@@ -5,6 +5,7 @@
 // The copy lies near the origin, where clouds are precise. Its first vertices are the copies of the old ones, and keep
 // their indices throughout; those on the border never move.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 #include <numbers>
@@ -24,6 +25,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -82,6 +84,7 @@ public:
                 if (back >= 0) m_Outer[ends] = {t->Neighbor[k], back};
             }
         }
+        assert(IsSoundOrTellsWhy(Copy));
     }
 
     GPolyhedron Copy;
@@ -311,6 +314,7 @@ void PullOnto(GPolyhedron& mesh, PointCloud& samples, float limit) {
 
     // The places only: the vertices keep their colours. After a failure there are none.
     const auto moved = MeshOffset::Compute({.MeshToBeOffset = compared, .Offset = 1.0, .ScaleByVertexValues = true});
+    assert(moved.Output.OffsetMesh.GetVertexCount() <= mesh.Vertices.size());
     for (const MeshVertex* const v : moved.Output.OffsetMesh.GetVertices())
         mesh.Vertices[v->TableIndex]->Position = v->Position;
 }

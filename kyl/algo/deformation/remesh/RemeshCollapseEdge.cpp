@@ -1,6 +1,8 @@
 // The short edges wait in a queue by their squared length, and are collapsed by the steps of the reduction. Unlike
 // there an edge has one record, which both its triangles point to. After a collapse the records around the vertex that
 // stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
+#include <algorithm>
+#include <cassert>
 #include <deque>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
@@ -36,6 +38,7 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
     if (n && a->GetAttribFreeEdge() && b->GetAttribFreeEdge()) return true;
     if (std::ranges::count(t.Neighbor, nullptr) == 3) return true;
     const auto facesTripod = [&](const Triangle& side) {
+        assert(side.GetEdge(a, b) >= 0);
         const MeshVertex* const opposite = side.Vertex[PreviousCorner(side.GetEdge(a, b))];
         return !opposite->GetAttribFreeEdge() && TriangleCountAt(opposite) == 3;
     };

@@ -1,6 +1,8 @@
 // Tangential relaxation: Laplacian smoothing without the part of each move that goes along the normal. All moves of a
 // round are worked out from the same positions. The normal is taken from the triangles as they are then: a stored one
 // is compressed, and would lead a vertex out of a tilted plane.
+#include <algorithm>
+#include <cassert>
 #include <numeric>
 #include <span>
 #include <vector>
@@ -12,6 +14,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
@@ -40,6 +43,7 @@ public:
             for (int k = 0; k < 3; ++k)
                 m_Edges[--m_First[t->Vertex[k]->TableIndex]] = {t->Vertex[Data::Primitive::NextCorner(k)],
                                                                 t->Vertex[Data::Primitive::PreviousCorner(k)]};
+        assert(AreOffsets(m_First, m_Edges.size()));
     }
     Ring Around(const MeshVertex* v) const {
         return {m_Edges.data() + m_First[v->TableIndex], m_Edges.data() + m_First[v->TableIndex + 1]};

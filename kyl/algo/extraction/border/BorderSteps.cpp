@@ -2,6 +2,8 @@
 //
 // A step goes to the neighbour at which a void sector ends, an extremity, as gift wrapping does within the reach of the
 // neighbourhood. Where there are several, the border forks.
+#include <algorithm>
+#include <cassert>
 #include <limits>
 #include <utility>
 
@@ -166,6 +168,7 @@ Index Extractor::MarchInOtherBranchFrom(bool permute, bool filter, Index loopPoi
     const auto isNew = [&](std::size_t position) { return !visited.contains(neighbors[position].Index); };
 
     // At a fork: a branch that comes after the loop point, that of the emptiest sector if it can be.
+    assert(std::ranges::is_sorted(found, {}, &Extremity::Position));
     const std::span later(std::ranges::upper_bound(found, loopPosition, {}, &Extremity::Position), found.end());
     if (found.size() >= 2 && !later.empty()) {
         auto branch = std::ranges::min_element(later, {}, &Extremity::Ratio);

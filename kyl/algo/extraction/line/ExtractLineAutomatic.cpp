@@ -3,6 +3,7 @@
 #include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <span>
 
@@ -144,6 +145,7 @@ void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
     }
     if (means.size() < 2) return;
 
+    assert(std::ranges::is_sorted(means, {}, &Sample::Way));
     // Between two means, and beyond the outermost ones, heights are linear.
     const auto heightAt = [&](double way) {
         const auto next = std::ranges::lower_bound(means.begin() + 1, means.end() - 1, way, {}, &Sample::Way);

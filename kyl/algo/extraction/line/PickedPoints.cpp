@@ -3,6 +3,7 @@
 #include "kyl/algo/extraction/line/PickedPoints.h"
 
 #include <algorithm>
+#include <cassert>
 #include <iterator>
 #include <memory>
 
@@ -94,6 +95,7 @@ void SortAndUnite(PickedPoints& points) {
 }
 
 void RemovePoints(PickedPoints& points, const PickedPoints& others) {
+    assert(std::ranges::is_sorted(points, IsBefore) && std::ranges::is_sorted(others, IsBefore));
     PickedPoints kept;
     std::ranges::set_difference(points, others, std::back_inserter(kept), IsBefore);
     points = std::move(kept);

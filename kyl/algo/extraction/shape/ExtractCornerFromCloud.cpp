@@ -3,6 +3,7 @@
 #include "kyl/algo/extraction/shape/ExtractCornerFromCloud.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/algo/extraction/shape/PlanarGroups.h"
 #include "kyl/algo/extraction/Spread_internal.h"
@@ -74,6 +75,7 @@ void RankPlanarGroups(Groups& groups, const PointCloud& cloud) {
 // A few points from all over the cloud, as with the slanted normals along edges, lie in one plane by chance, and would
 // outrank any face by their extent. They are both far fewer and far sparser than the fullest group.
 void DropScatteredGroups(Groups& groups) {
+    assert(!groups.empty());
     constexpr double Negligible = 0.01;  // of the fullest group
     const auto countOf = [](const PointIdsAndPlane& group) { return double(group.PointIds.size()); };
     const auto densityOf = [&](const PointIdsAndPlane& group) { return countOf(group) / group.Plane.GetSurface(); };

@@ -2,6 +2,7 @@
 // that earlier selections point to, by a vote; then one at the radius of the last selection; and at last the farthest,
 // since nothing is seen behind a wall. All distances are taken in the plane of radius and angle.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <map>
@@ -156,6 +157,7 @@ AveragePoint* AveragePoints::GetFarthestAveragePoint() const {
 
 AveragePoint* AveragePoints::GetPointInGroup(AveragePointGroup* group) {
     using Method = AveragePointParameters::PointInGroup;
+    assert(!group->Points.empty());
     switch (m_Parameters->PointInGroupMethod) {
         case Method::Farthest:
             return *std::ranges::max_element(group->Points, {}, RadiusOf);

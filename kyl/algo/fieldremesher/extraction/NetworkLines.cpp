@@ -1,5 +1,7 @@
 // Each vertex and each edge is laid on the mesh by itself. At the borders, the faces then tell what an edge is:
 // interior if one of its faces lies wholly on the mesh, and of no interest if none of them touches it.
+#include <algorithm>
+#include <cassert>
 #include <map>
 
 #include "kyl/algo/fieldremesher/Algorithm_internal.h"
@@ -38,6 +40,7 @@ void ForEachFace(const TracedNetwork& network, const MatrixXu& F, const Visit& v
         VectorXu& sides = is_fan_column(F, f) ? fans[F(2, f)] : quad;
         ForEachSide(F, f, [&](Edge edge) {
             sides.push_back(std::uint32_t(std::ranges::lower_bound(network.Edges, edge) - network.Edges.begin()));
+            assert(std::ranges::binary_search(network.Edges, edge));
         });
         if (!quad.empty()) visit(quad);
     }

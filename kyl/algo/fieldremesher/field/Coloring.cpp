@@ -4,11 +4,14 @@
 
 #include <oneapi/tbb/spin_mutex.h>
 
+#include <algorithm>
+#include <cassert>
 #include <numeric>
 #include <stdexcept>
 
 #include "kyl/algo/fieldremesher/field/Pcg32_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
+#include "kyl/foundation/Invariants_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -27,6 +30,7 @@ public:
         m_Sources.resize(adjacency.linkCount());
         for (std::uint32_t v = 0; v < adjacency.size(); ++v)
             for (const Link& link : adjacency[v]) m_Sources[--m_FirstSource[link.id]] = v;
+        assert(AreOffsets(m_FirstSource, m_Sources.size()));
     }
 
     // Most come twice.

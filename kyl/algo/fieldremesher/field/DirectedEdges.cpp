@@ -2,11 +2,14 @@
 // binary search, however many faces meet at a vertex, and nothing depends on the order in which threads arrive.
 #include "kyl/algo/fieldremesher/field/DirectedEdges_internal.h"
 
+#include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <numeric>
 #include <stdexcept>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
+#include "kyl/foundation/Invariants_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -28,6 +31,7 @@ public:
         m_Edges.resize(m_First.back());
         for (std::uint32_t e = 0; e < F.size(); ++e)
             if (F.from(e) != F.to(e)) m_Edges[--m_First[F.from(e)]] = {F.to(e), e};
+        assert(AreOffsets(m_First, m_Edges.size()));
         ForEachIndex(vertexCount, progress, "Building directed edge data structure (1/3)", [&](std::uint32_t v) {
             std::ranges::sort(m_Edges.begin() + m_First[v], m_Edges.begin() + m_First[v + 1], {}, &Edge::to);
         });

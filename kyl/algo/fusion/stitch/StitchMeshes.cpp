@@ -56,7 +56,8 @@ void LinkFreeEdges(MeshCore& mesh) {
 void CloseCracks(Mesh& mesh, double tolerance) {
     constexpr double Rounding = 1e-6;  // of the size, as files leave it
     const double width = std::min(Rounding * mesh.ComputeMaxDimension(), tolerance);
-    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    edit.SkipCheck();  // neighbours may face opposite ways until the mesh is oriented
     Details::CloseTJunctions(mesh.Convert(), width, width, nullptr);
     LinkFreeEdges(mesh.Convert());
 }

@@ -4,6 +4,7 @@
 #include "kyl/algo/fusion/stitch/Surroundings_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -90,6 +91,7 @@ double Surroundings::AngleOf(const GVector3& direction) const {
 }
 
 const Surroundings::Sector& Surroundings::SectorAt(double angle) const {
+    assert(std::ranges::is_sorted(m_Sectors, {}, &Sector::Begin));
     const auto after = std::ranges::upper_bound(m_Sectors, angle, {}, &Sector::Begin);
     return after == m_Sectors.begin() ? *after : *std::prev(after);
 }

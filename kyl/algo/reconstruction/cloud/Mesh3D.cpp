@@ -2,6 +2,7 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <unordered_map>
 #include <unordered_set>
@@ -14,6 +15,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
@@ -63,6 +65,7 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
     std::unordered_map<std::uint32_t, Piece> pieces;
     for (const Triangle* t : mesh.Triangles)
         pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}, {}}).first->second.Add(*t);
+    assert(int(pieces.size()) == mesh.GetNumberOfPieces(false));
     std::unordered_set<std::uint32_t> upsideDown;
     for (const auto& [number, piece] : pieces)
         if (piece.IsUpsideDown()) upsideDown.insert(number);
@@ -87,16 +90,19 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.CreateGPolyVolume();
+    assert(work.Volume);
     finishStage();
     if (!edit) work.DropWhatInsertionNeeded();
     work.CreatePolyCont(bool(edit));
     if (edit) edit(work);
+    assert(work.Volume && work.Contour);
     work.Volume.reset();  // more than half of all memory: the mesh can have it now
     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
     work.Contour.reset();
     work.PurgeMemoryAfterMany();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
+    assert(Data::Surface::IsSoundOrTellsWhy(mesh));
     Details::RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
     finishStage();
     work.FillHoles();
@@ -108,6 +114,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.RefinePoly();
     finishStage();
     work.PostTreatment();
+    assert(std::ranges::is_sorted(work.Output.ListOfMeshes, std::greater(), &Mesh::GetTriangleCount));
     finishStage();
 
     const bool isEmpty = work.Output.Mesh.IsEmpty() && work.Output.ListOfMeshes.empty();

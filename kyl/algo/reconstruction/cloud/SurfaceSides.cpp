@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <tuple>
@@ -119,6 +120,7 @@ Hints FindHints(const GPolyVolum& volume, Thermometer* progress) {
                                                         2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
         });
     });
+    assert(parts.back().Places == hints.Ends);  // each class is full
     return hints;
 }
 
@@ -359,6 +361,7 @@ GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     constexpr double mostTurned = 0.25, fewestTurned = 0.01;  // of the area. Beyond it, these are two sides of a wall
     constexpr int steps = 5;
     const auto pieces = FindPieces(contour);
+    assert(!pieces.empty());
     GVector3 front;
     for (const GContTri* const t : *std::ranges::max_element(pieces, {}, &std::vector<const GContTri*>::size))
         front += AreaVectorOf(*t);

@@ -5,6 +5,7 @@
 // Cutting as seen along the direction is the surer way on a height field, and cutting along the surface on all others.
 // For contours both are tried, and the one wins that makes more of the lines' segments into border edges.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <string>
 
@@ -222,6 +223,7 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     if (Dump().IsActivated() && !pieces.empty())
         DumpDirection("ConstrainMesh_DirectionMeshContour1_Direction", work.ComputeCentroid(), direction);
     for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_DirectionMeshContour1_Mesh", piece);
+    assert(std::ranges::none_of(pieces, &Mesh::IsEmpty));
 
     Thermometer* const voting = progress.Next();
     if (drops) DropPieces(pieces, Gather(group, &ConstraintLine::ProjectedPieces), group, input, voting);
@@ -231,6 +233,7 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     Mesh merged;
     merged.AddMesh(std::move(pieces), /*orient=*/false, nullptr);
     Stitch(merged, progress.Next());
+    assert(!Data::Surface::HasLinkRunningOneWay(merged.Convert()));
     Dump().Mesh("ConstrainMesh_ConstrainMesh_MergedMesh", merged);
     return merged;
 }
@@ -243,6 +246,7 @@ double ShareOnBorder(const Lines& lines, const Mesh& mesh) {
         represented += MeshToolbox::CountRepresentedSegmentsInMesh(line, mesh, /*borderOnly=*/true, /*tolerance=*/-1.0);
         all += line.GetPointCount() - 1;
     }
+    assert(represented <= all);
     return all > 0.0 ? represented / all : 0.0;
 }
 

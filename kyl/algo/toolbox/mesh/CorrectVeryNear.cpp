@@ -4,6 +4,7 @@
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <unordered_set>
 
@@ -106,6 +107,7 @@ void Move(GPolyhedron& mesh, MeshVertex& v, const GPointDouble& to) {
     const std::vector<Triangle*> users = Data::Surface::FindUsers(mesh, nullptr, v);
     const auto isSpoilt = [&](const Triangle* t) {
         const int corner = t->FindVertexIndex(&v);
+        assert(corner >= 0);
         const GPointDouble &a = t->Corner(NextCorner(corner)), &b = t->Corner(PreviousCorner(corner));
         const GVector3 before = Cross(a - v.Position, b - v.Position), after = Cross(a - to, b - to);
         return Dot(before, after) < LeastShareOfArea * before.SquareLength();

@@ -116,6 +116,7 @@ unsigned WriteForCamera(const VoxBaseMulti& octree, const iS3_CloudDisplayMain& 
     std::partial_sum(first.begin(), first.end(), first.begin());
     if (const std::uint64_t total = first.back(); total > budget)
         for (std::uint64_t& slot : first) slot = slot * budget / total;
+    assert(std::ranges::is_sorted(first) && first.back() <= budget);
 
     if (writer.UsesLeafNormals()) {
         std::vector<VoxOcExplo3D> used;
@@ -128,6 +129,7 @@ unsigned WriteForCamera(const VoxBaseMulti& octree, const iS3_CloudDisplayMain& 
         std::uint64_t slot = first[i];
         TakeFromLeaf(leaf, shown[i], first[i + 1] - slot, writer,
                      [&](const PointInfo& point) { writer.Write(slot++, point, &leaf); });
+        assert(slot == first[i + 1]);
     });
     return unsigned(first.back());
 }

@@ -21,6 +21,7 @@ PointGroups::PointGroups(const GCloud& cloud, std::span<const std::uint32_t> gro
         const std::uint32_t group = groupOfPoint[point.GetPointIndex()];
         if (group < count) m_Places[next[group]++] = {point.GetSubsetIndex(), std::uint32_t(point.GetPosition())};
     }
+    assert(std::equal(next.begin(), next.end() - 1, m_First.begin() + 1));  // each group is full
 }
 
 GPointDouble PointGroups::GetFirstPoint(std::size_t group) const {

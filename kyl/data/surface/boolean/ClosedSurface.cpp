@@ -4,6 +4,7 @@
 #include "kyl/data/surface/boolean/ClosedSurface_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -178,6 +179,7 @@ void ClosedSurface::CutTipsOff(std::uint32_t saddle, const std::vector<std::uint
         const std::uint32_t base = Next(e), back = Next(base);
         old.push_back({Edges[base].Twin, Edges[base].Start, Edges[back].Start, find(Next(Edges[e].Twin)),
                        find(Edges[back].Twin)});
+        assert(std::max(old.back().Before, old.back().After) < spokes.size());  // the saddle's fan is closed
     }
     for (const std::uint32_t e : spokes) m_Origins.insert(m_Origins.end(), 2, OriginOf(e / 3));
     Edges.resize(firstNew + 6 * spokes.size());

@@ -271,6 +271,16 @@ private:
 
 }  // namespace
 
+bool LinkedTriangles::IsClosed() const {
+    for (std::uint32_t h = 0; h < Corners.size(); ++h) {
+        if (Corners[h] == Nowhere) continue;
+        const std::uint32_t twin = Twins[h];
+        if (twin >= Corners.size() || Twins[twin] != h || Corners[twin] != EndOf(h) || EndOf(twin) != Corners[h])
+            return false;
+    }
+    return true;
+}
+
 void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }
 
 void LinkedTriangles::RemoveIdlePoints(double accuracy, double flatness) {

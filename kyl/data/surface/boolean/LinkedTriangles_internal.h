@@ -27,6 +27,8 @@ struct LinkedTriangles {
     static std::uint32_t Next(std::uint32_t h) { return h % 3 == 2 ? h - 2 : h + 1; }
     static std::uint32_t Previous(std::uint32_t h) { return h % 3 == 0 ? h + 2 : h - 1; }
     std::uint32_t EndOf(std::uint32_t h) const { return Corners[Next(h)]; }
+    // Whether each edge has two triangles, which run along it in opposite directions. For assertions.
+    bool IsClosed() const;
 
     // Collapses edges shorter than the tolerance, flips away triangles that are less high, and cuts the surface apart
     // where it hangs together by nothing else. All this, and what follows, only along the cut.

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <tuple>
@@ -392,6 +393,7 @@ private:
     // Along an edge, what it pierces tells how the winding changes. So one vertex answers for all that hang together.
     template <bool IsOfA>
     std::vector<int> FindWindings(const std::vector<Piercing>& piercings) const {
+        assert(std::ranges::is_sorted(piercings, {}, &Piercing::Edge));
         const ClosedSurface& own = IsOfA ? A : B;
         const std::uint32_t count = std::uint32_t(own.Places.size());
         std::vector<std::uint8_t> isPierced(own.Edges.size());
@@ -437,6 +439,8 @@ private:
                 }
             }
         }
+        assert(std::ranges::all_of(  // on all ways to a region
+            passages, [&](const Passage& p) { return windings[p.To] == windings[p.From] + p.Change; }));
         const std::vector<int> ofFirst = AskWindings<IsOfA>(firstOf);
         std::vector<int> result(count);
         TBBHelper::ParallelForEach(Multithread::Indices(result), [&](std::size_t v) {

@@ -1,6 +1,7 @@
 // The triangles around a vertex fall into sectors, which free and sharp edges bound. The links across the sharp ones
 // are cut, and each sector but the last gets a copy of the vertex. All angles are those between compressed normals.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -12,6 +13,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
@@ -87,6 +89,7 @@ private:
         m_Sector.clear();
         Take(start, v);
         const int corner = start->FindVertexIndex(v);
+        assert(corner >= 0);
         const Edge ends[] = {Walk(start, corner, v), Walk(start, PreviousCorner(corner), v)};
         // One sharp edge doesn't part a closed fan. Whether it is cut is decided at its other end.
         const auto& [t, k] = ends[0];
@@ -123,6 +126,7 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
     std::vector<Triangle*> around(first.back());
     for (Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) around[first[v->TableIndex + 1]++] = t;
+    assert(AreOffsets(first, around.size()));
 
     {
         const MeshEdit edit(mesh, MeshEdit::Octree::Drop);

@@ -393,6 +393,7 @@ void RegionHeritage::GiveTo(Triangle& made) const {
     made.ExtraData = under.ExtraData;
     TriangleUVCoords* const coordinates = TextureCoordinatesOf(made);
     if (!coordinates) return;
+    assert(m_Pieces.empty() || std::ranges::find(m_Old, &under) != m_Old.end());
     const int piece = m_Pieces.empty() ? -1 : m_Pieces[std::size_t(std::ranges::find(m_Old, &under) - m_Old.begin())];
     for (unsigned short k = 0; k < 3; ++k) coordinates->SetCoords(k, CoordinatesIn(piece, *made.Vertex[k]));
 }
@@ -653,6 +654,7 @@ void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
 
 void JoinWings(Triangle& t, const MeshVertex& lost, const MeshVertex& kept, CollapseMarks marks) {
     const int collapsed = t.GetEdge(&lost, &kept);
+    assert(collapsed >= 0);
     int lostEdge = NextCorner(collapsed), keptEdge = PreviousCorner(collapsed);
     if (t.Vertex[lostEdge] == &kept) std::swap(lostEdge, keptEdge);
     const int edges[] = {lostEdge, keptEdge}, backs[] = {EdgeBack(t, lostEdge), EdgeBack(t, keptEdge)};
@@ -679,6 +681,7 @@ std::vector<MeshVertex*> CollapseFan(TrackedMesh& tracked, std::span<Triangle* c
         if (edge < 0) continue;
         MeshVertex* const third = t->Vertex[PreviousCorner(edge)];
         const int keptEdge = t->GetEdge(&kept, third);
+        assert(keptEdge >= 0);
         if (EdgeBack(*t, keptEdge) >= 0) staying.push_back(t->Neighbor[keptEdge]);
         JoinWings(*t, lost, kept, marks);
         vanishing.push_back(t);

@@ -3,6 +3,7 @@
 //
 // New vertices keep to the middle of their edges until all is split, and only then go where they belong.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 
@@ -186,6 +187,7 @@ void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge)
     const double cosine = isSmooth ? SmoothCosine : FlatCosine;
     Triangle* const across = t->Neighbor[edge];
     const int back = EdgeBack(*t, edge);
+    assert(!t->Neighbor[edge] || back >= 0);
     const Fan near = JoinToSide(tracked, v, t, edge, cosine, across ? across->Vertex[PreviousCorner(back)] : nullptr);
     if (!across) return;
     const Fan far = JoinToSide(tracked, v, across, back, cosine, nullptr);

@@ -10,6 +10,7 @@
 // several ways, from the cheapest to the most thorough. No step leaves the mesh half done, so a segment that fails only
 // leaves a gap in its chain.
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <memory>
 #include <optional>
@@ -462,6 +463,7 @@ bool ContourInserter::LinkContourEdge(MeshVertex* v, MeshVertex*& w) {
     if (!t) t = FindTriangleWithEdge(w, v);
     if (!t) return false;
     const int edge = t->GetEdge(v, w);
+    assert(edge >= 0);
     const Triangle* const across = t->Neighbor[edge];
     const int back = across ? across->GetEdge(v, w) : 0;
     if (back < 0) return false;
@@ -523,6 +525,11 @@ void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* directi
             FloodZone(traces[i]);
         }
         for (ContourTrace& trace : traces) inserter.Update(trace);
+        assert(std::ranges::all_of(traces, [](const ContourTrace& trace) {
+            return std::ranges::all_of(trace.Edges, [](const Edge& e) {
+                return FindTriangleWithEdge(e.first, e.second) || FindTriangleWithEdge(e.second, e.first);
+            });
+        }));
         if (inserter.HasCut()) UpdateCompressedNormal(NormalUpdate::Triangles);
     }
     if (areClosed) {

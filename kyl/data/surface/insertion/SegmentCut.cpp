@@ -139,6 +139,7 @@ Ending Walk(Strip& strip, const ContourSegment& segment) {
     for (std::uint32_t steps = strip.Triangles[0]->Owner->Triangles.size(); steps > 0; --steps) {
         const Triangle& t = *strip.Triangles.back();
         const int edge = t.FindVertexIndex(strip.Right.back());
+        assert(edge >= 0);
         const GPointDouble crossing = Crossing(view, strip.Right.back()->Position, strip.Left.back()->Position);
         if (view(crossing).x > view.Length + s_AbsoluteAccuracy) return Ending::InTriangle;
 
@@ -178,6 +179,7 @@ Strip FindStrip(MeshVertex& start, const std::vector<Triangle*>& star, const Seg
     if (!first || first->Flags & Triangle::InternalFlag) return strip;
     if (TurnOf(*first, view) < 0) strip.View.Left = -view.Left;
     const int corner = first->FindVertexIndex(&start);
+    assert(corner >= 0);
     strip.Triangles = {first};
     strip.Right = {&start, first->Vertex[NextCorner(corner)]};
     strip.Left = {&start, first->Vertex[PreviousCorner(corner)]};
@@ -325,6 +327,7 @@ MeshVertex* CutStrip(TrackedMesh& tracked, const Strip& strip) {
     if (splitVertex) {
         Triangle* const last = old.back();
         const int edge = last->FindVertexIndex(strip.Right.back());
+        assert(edge >= 0);
         const Triangle* const beyond = last->Neighbor[edge];
         if (std::ranges::find(old, beyond) != old.end()) return nullptr;
         tracked.mesh.Vertices.RecordNewElm(splitVertex.release());

@@ -1,6 +1,7 @@
 // Arrays for a viewer, and what it can see of a mesh. A place is visible when the line of sight to it meets no surface
 // before it: one search of the occluders' octrees for each.
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
 #include <limits>
 #include <span>
@@ -168,6 +169,7 @@ public:
     }
 
     bool operator()(const MeshVertex* v) const {
+        assert(std::ranges::binary_search(m_Tested, v));
         return m_IsVisible[std::ranges::lower_bound(m_Tested, v) - m_Tested.begin()];
     }
 

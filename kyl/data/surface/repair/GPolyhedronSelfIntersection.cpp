@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -315,6 +316,7 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     if (kept.IsDone()) return;
     const double accuracy = AccuracyIn(octree);
     candidates.clear();
+    assert(triangles.FirstCount <= triangles.All.size());
     std::size_t firstCount = 0;
     for (std::size_t i = 0; i < triangles.All.size(); ++i) {
         if (HasArea(*triangles.All[i], accuracy)) candidates.emplace_back(*triangles.All[i]);

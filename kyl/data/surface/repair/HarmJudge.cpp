@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <iterator>
 #include <limits>
@@ -111,6 +112,7 @@ Keys SortByPlaces(const MeshShape& shape, const MeshShape& other) {
 
 // The triangles of the first mesh that the second one hasn't.
 TriangleList FindOthers(const Keys& own, const Keys& others) {
+    assert(std::ranges::is_sorted(own) && std::ranges::is_sorted(others));
     Keys left;
     std::ranges::set_difference(own, others, std::back_inserter(left), {}, &Keys::value_type::first,
                                 &Keys::value_type::first);
@@ -173,6 +175,7 @@ public:
 
 private:
     std::optional<std::uint32_t> FindTriangleIn(double reach, const GPointDouble& place) const {
+        assert(m_Tree);  // made before the threads began
         const GBBox around = Widened({place, place}, reach);
         std::optional<std::uint32_t> found;
         m_Tree->ForEachWhere([&](const GBBox& box) { return !found && box.Intersects(around, false); },
@@ -183,6 +186,7 @@ private:
     }
 
     bool IsBlocked(const GPointDouble& from, const GVector3& direction) const {
+        assert(m_Tree);
         const auto isOnLine = [&](const GBBox& box) {
             double begin = 0.0, end = std::numeric_limits<double>::max();
             for (const std::size_t axis : {0, 1, 2}) {
@@ -562,6 +566,7 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh) const
     const double tolerance = GetTolerance();
     const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
     const TriangleList twisted = TrianglesOf(comparison.FindTwists(mesh, tolerance));
+    assert(std::ranges::is_sorted(comparison.Added));
     TriangleList made;
     std::ranges::set_intersection(twisted, comparison.Added, std::back_inserter(made));
     return made;

@@ -12,6 +12,7 @@
 // strict one stops, the next, more tolerant one goes on. So the clear parts of the surface stand before the doubtful
 // ones are decided.
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -109,6 +110,7 @@ void FindSurface_internal::CloseSmallHoles(GPolyCont& contour, int largest, cons
     std::vector<std::vector<TetraVertex*>> holes;
     for (const Primitive::GContHole& hole : contour.GetHoleTable()) {
         if (hole.GetNumber() > largest) break;
+        assert(holes.empty() || int(holes.back().size()) <= hole.GetNumber());  // the smallest come first
         std::vector<TetraVertex*>& corners = holes.emplace_back();
         const Primitive::GEdge* e = hole.GetFirst();
         for (int i = 0; i < hole.GetNumber(); ++i, e = e->Next()) corners.push_back(e->Vertex);
@@ -131,6 +133,7 @@ void FindSurface_internal::CloseSmallHoles(GPolyCont& contour, int largest, cons
             std::vector<TetraVertex*> processed;
             (contour.*extend)(seeds, extended, processed, options, progress);
             Forget(processed);
+            assert(seeds.empty());
         }
     }
 }
@@ -146,6 +149,7 @@ bool GrowPieces(GPolyVolum& volume, GPolyCont& contour, unsigned firstLevel, uns
     auto next = volume.Vertices.begin();
     while (TetraVertex* const v = GPolyVolum::GetNextValidVertexAndIterate(next, volume.Vertices.end())) {
         isAnyFree = true;
+        assert(seeds.empty());  // the last piece has grown to its end
         bool extended = false;
         SetLevel(firstLevel, options);
         if (options.patches->Place(v, contour, seeds, options)) {

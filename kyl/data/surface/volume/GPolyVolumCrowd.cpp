@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <iterator>
@@ -34,6 +35,7 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/GPolyVolumCavity_internal.h"
 #include "kyl/data/surface/volume/InsertionOrder_internal.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/LargePages.h"
@@ -299,6 +301,7 @@ public:
                         std::atomic_ref(v->HolderCount).fetch_add(1, std::memory_order_relaxed);
                 }
         });
+        assert(std::find(m_Volume.Tetras.begin(), m_Volume.Tetras.end(), nullptr) == m_Volume.Tetras.end());
     }
 
     // Positions in the list of those that are still to be inserted alone.
@@ -562,6 +565,7 @@ std::vector<GPolyVolum::Insertion> GPolyVolum::InsertNewPoints(std::span<const G
     }
     MakeRoom(points.size());
     const InsertionOrder order(points);
+    assert(IsPermutation(order.Points, points.size()));
     std::vector<Insertion> results(points.size(), Inserted);
     General::ThermProgress steps(progress, double(points.size()));
     const auto insertAlone = [&](std::uint32_t i) {
@@ -587,6 +591,7 @@ std::vector<GPolyVolum::Insertion> GPolyVolum::InsertNewPoints(std::span<const G
             crowd.Insert(first, end - done, steps);
             first = end - done;
         }
+        assert(done + first == points.size());  // the last round ends with the last point
     } catch (...) {
         InvokeInIsolatedTBBContext([&] { crowd.Finish(); });
         throw;

@@ -8,8 +8,10 @@
 #include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
+#include <set>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/TriangleInsertionHelpers_internal.h"
@@ -55,6 +57,20 @@ bool IsBlocked(const std::vector<GTetrah*>& tetras, const TriToInsert& t) {
 
 bool IsMarked(const GTetrah* t) { return t->Info[0].Has(GTetInfo::Walked); }
 void Mark(GTetrah* t, bool on) { t->Info[0].Set(GTetInfo::Walked, on); }
+
+// Whether nothing outside of the cavity is linked to it.
+[[maybe_unused]] bool IsCutOut(const std::vector<GTetrah*>& cavity) {
+    const std::set<const GTetrah*> inside(cavity.begin(), cavity.end());
+    return std::ranges::all_of(cavity, [&](const GTetrah* t) {
+        return std::ranges::all_of(t->Neighbor, [&](const GTetrah* n) { return !n || inside.contains(n); });
+    });
+}
+
+[[maybe_unused]] bool NeighboursLinkBack(const GTetrah* t) {
+    for (int f = 0; f < 4; ++f)
+        if (t->Neighbor[f] && t->Neighbor[f]->Neighbor[t->Info[f].GetMatch()] != t) return false;
+    return true;
+}
 
 void Release(TriangleMap::VertexMap& map) {
     for (const auto& [m, v] : map) v->LetGo();
@@ -130,6 +146,7 @@ GTetrah* PolyVolumeTriangleInserter::FindIntersectingTetras(const TriToInsert& t
     const std::array corners = {t.vertices[0]->Position, t.vertices[1]->Position, t.vertices[2]->Position};
     std::vector<GTetrah*> around;
     GTetrah::TetraAroundVrtx(t.vertices[0], around);
+    assert(std::ranges::none_of(around, IsMarked));  // the last search left no marks
     for (GTetrah* tetra : around) {
         if (HasVertex(tetra, t.vertices[1]) && HasVertex(tetra, t.vertices[2])) {
             out.clear();
@@ -197,6 +214,7 @@ PolyVolumeTriangleInserter::Configuration PolyVolumeTriangleInserter::OpenCavity
             cutLinks.push_back(pair);
             pair.UnLink();
         }
+    assert(IsCutOut(crossedTetras));
     return cfg;
 }
 
@@ -347,6 +365,7 @@ bool PolyVolumeTriangleInserter::InsertTriangle(const Triangle* t) {
         crossedTetras = std::move(cavity);
         cfg = OpenCavity();
     }
+    assert(cfg.front.empty() && std::ranges::all_of(cfg.createdTetras, NeighboursLinkBack));
     // Trials moved the vertices' pointers about.
     for (GTetrah* created : cfg.createdTetras)
         for (TetraVertex* v : created->Vertex) v->Tetrah = created;
@@ -365,6 +384,7 @@ void PolyVolumeTriangleInserter::CleanUpCrossedFaces() {
 
 void PolyVolumeTriangleInserter::UndoInsertion() {
     for (const GTetNeighb& pair : cutLinks) pair.Link();
+    assert(std::ranges::all_of(crossedTetras, NeighboursLinkBack));
     for (GTetrah* t : crossedTetras)
         for (TetraVertex* v : t->Vertex) v->Tetrah = t;
     Reset();

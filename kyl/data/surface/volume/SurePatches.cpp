@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
@@ -17,6 +18,7 @@
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -87,6 +89,7 @@ void SurePatches::FileCandidates() {
     m_Around.resize(m_Starts.back());
     for (std::size_t i = m_Faces.size(); i-- > 0;)
         for (const std::uint32_t v : m_Faces[i].Corners) m_Around[--m_Starts[v]] = std::uint32_t(i);
+    assert(AreOffsets(m_Starts, m_Around.size()));
 }
 
 // ---- Fans
@@ -199,6 +202,7 @@ void SurePatches::FindPatches(General::Thermometer* progress) {
         for (const std::uint32_t face : FanAt(std::uint32_t(v)))
             std::atomic_ref(votes[face]).fetch_add(1, std::memory_order_relaxed);
     });
+    assert(std::ranges::all_of(votes, [](std::uint8_t count) { return count <= 3; }));  // one from each corner
     const auto isSure = [&](std::uint32_t face) { return votes[face] == 3; };
 
     // Element 2 i stands for face i seen from outside of its tetrahedron, and 2 i + 1 for its back. A set holds what is
@@ -405,12 +409,16 @@ void SurePatches::OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& s
         }
         return parts;
     };
+    assert(std::ranges::all_of(border, [&](std::uint32_t v) {
+        return std::ranges::all_of(findParts(v), [](const Part& part) { return part.Ending && part.Starting; });
+    }));
     for (const std::uint32_t v : border)
         for (const Part& part : findParts(v)) part.Ending->Link(new GContElmChn(m_Volume.Vertices[v]));
     for (const std::uint32_t index : border) {
         TetraVertex* const v = m_Volume.Vertices[index];
         BlocInfoExtrSfr1& block = Block(v);
         const std::vector<Part> parts = findParts(index);
+        assert(!parts.empty());
         for (std::size_t i = 0; i < parts.size(); ++i) {  // one round goes through all of them
             auto* const arriving = static_cast<GContElmChn*>(parts[i].Starting->Twin);
             arriving->PutBefore(*static_cast<GContElmChn*>(parts[(i + 1) % parts.size()].Ending->Twin));

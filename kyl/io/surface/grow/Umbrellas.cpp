@@ -3,11 +3,13 @@
 #include "kyl/io/surface/grow/Umbrellas.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 #include <unordered_set>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Invariants_internal.h"
 
 namespace kyl::IO::Surface::Experimental {
 
@@ -26,6 +28,7 @@ public:
         std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
         for (Triangle* const t : mesh.Triangles)
             for (const MeshVertex* const v : t->Vertex) m_Around[m_First[v->TableIndex + 1]++] = t;
+        assert(AreOffsets(m_First, m_Around.size()));
     }
     std::span<Triangle* const> Of(const MeshVertex* v) const {
         return {m_Around.data() + m_First[v->TableIndex], m_Around.data() + m_First[v->TableIndex + 1]};

@@ -8,6 +8,7 @@
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <unordered_map>
 
@@ -17,6 +18,7 @@
 #include "kyl/data/surface/edit/OpenBorder_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -232,6 +234,7 @@ private:
             mesh.Triangles.SetElm(i, t);
         });
         ifBrokenOff.Drop();
+        assert(links.IsAnyTurned || IsSoundOrTellsWhy(mesh));
         if (!m_Cloud) return;
         for (const MeshVertex* const v : mesh.Vertices) CoreOf(*m_Cloud).AddPointInMemory(v->Position);
     }
@@ -341,6 +344,7 @@ private:
             Triangle* const neighbor = m_Border.TakeWaiting(a, b, t);
             if (neighbor) {
                 t->Neighbor[k] = neighbor;
+                assert(neighbor->GetEdge(t->Vertex[k], t->Vertex[NextCorner(k)]) >= 0);
                 neighbor->Neighbor[neighbor->GetEdge(t->Vertex[k], t->Vertex[NextCorner(k)])] = t;
             } else {
                 m_Border.Wait(a, b, t);

@@ -7,6 +7,7 @@
 #include "kyl/io/surface/import/Stitching_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <deque>
 #include <numeric>
 #include <unordered_map>
@@ -56,6 +57,7 @@ private:
         m_Triangles = MakeLarge<std::uint32_t>(m_Ends.back());
         for (const Triangle* const t : m_Mesh.Triangles)
             for (const MeshVertex* const v : t->Vertex) m_Triangles[m_Ends[v->TableIndex]++] = t->TableIndex;
+        assert(std::ranges::is_sorted(m_Ends) && m_Ends.back() == m_Triangles.size());
     }
 
     const GPolyhedron& m_Mesh;
@@ -165,6 +167,7 @@ private:
         const std::vector<Triangle*> present = m_Around.Get(kept);
         for (Triangle* const t : moved) {
             const int k = t->FindVertexIndex(merged);
+            assert(k >= 0);
             const MeshVertex *const a = t->Vertex[NextCorner(k)], *const b = t->Vertex[PreviousCorner(k)];
             t->Vertex[k] = kept;
             if (IsNear(*a, *kept) || IsNear(*b, *kept)) Remove(*t);

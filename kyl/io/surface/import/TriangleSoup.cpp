@@ -8,8 +8,10 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <utility>
 
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::IO::MeshImport {
@@ -155,6 +157,7 @@ LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
     LargeArray<std::uint32_t> first(count);
     std::size_t slots = std::min(enough, std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024));
     while (!TryTable(soup, slots, first)) slots = std::min(enough, 4 * slots);
+    assert(std::ranges::all_of(first, [&](std::uint32_t point) { return first[point] == point; }));
     return first;
 }
 
@@ -295,6 +298,15 @@ private:
     bool m_IsAnyTurned = false;
 };
 
+// Whether each neighbour of a triangle has it as one, too.
+[[maybe_unused]] bool AreMutual(const LargeArray<std::uint32_t>& neighbors) {
+    for (std::size_t i = 0; i < neighbors.size(); ++i) {
+        const auto back = neighbors.begin() + 3 * std::ptrdiff_t(neighbors[i]);
+        if (neighbors[i] != SoupLinks::None && std::find(back, back + 3, i / 3) == back + 3) return false;
+    }
+    return true;
+}
+
 // In the order of their first corners, which the corners know so far.
 void NumberVertices(SoupLinks& links) {
     LargeArray<std::uint32_t>& first = links.Vertices;
@@ -318,6 +330,7 @@ void NumberVertices(SoupLinks& links) {
         });
     });
     ParallelForEach(Indices(first), [&](std::size_t c) { first[c] = numbers[first[c]]; });
+    assert(AllBelow(first, links.FirstCorners.size()));
 }
 
 }  // namespace
@@ -346,6 +359,7 @@ std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
     });
     if (isAnyRepeated) return std::nullopt;
     links.IsAnyTurned = isAnyTurned;
+    assert(AreMutual(links.Neighbors));
     NumberVertices(links);
     return links;
 }

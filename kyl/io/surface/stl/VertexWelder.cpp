@@ -6,11 +6,13 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cstdint>
 #include <numeric>
 #include <vector>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::IO {
@@ -119,6 +121,7 @@ WeldedTriangles WeldCorners(std::span<const GPointSimple> corners) {
         });
     });
     ParallelForEach(Indices(corners), [&](std::size_t i) { result.Triangles[i] = pointOf[result.Triangles[i]]; });
+    assert(AllBelow(result.Triangles, result.Points.size()));
 
     std::size_t kept = 0;
     for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
