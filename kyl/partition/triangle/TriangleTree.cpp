@@ -14,6 +14,7 @@
 #include <cmath>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/partition/Simd_internal.h"
 #include "kyl/partition/triangle/SurfaceSlab_internal.h"
 
 namespace kyl::Partition::Octree3D {
@@ -41,6 +42,59 @@ VoxOctree3D& ChildNode(VoxOctree3D*& slot) {
         slot->TablesCreate();
     }
     return *slot;
+}
+
+constexpr unsigned UpperChildren[3] = {0xF0, 0xCC, 0xAA};  // those in the upper half of their cell, by axis
+
+// The separating axis test for a triangle and all children of a cell at once. The corners are measured from the cell's
+// centre, "quarter" is half a child's side. On every axis, children that face each other across the centre lie at the
+// same distance from it, on either side.
+//
+// Rounding grows with the sum of an axis's coordinates, or of those that it was computed from.
+unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, double quarter, double margin,
+                       double reach) {
+    using Partition::Simd::Double2;
+    using Mask2 = decltype(Double2{} > Double2{});
+    const double halfSide = quarter + margin, rounding = 4e-15 * reach;
+    const auto size = [](const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); };
+    // Of the children at "place" and at the opposite one, while the triangle reaches from p to q.
+    const auto areBeyond = [](double place, double p, double q, double limit) {
+        const double middle = 0.5 * (p + q), reach = 0.5 * std::abs(q - p) + limit;
+        const Double2 offsets = Double2{place, -place} - middle;
+        return (offsets > reach) | (offsets < -reach);
+    };
+    const auto pick = [](Mask2 areSeparated, unsigned children, unsigned opposite) {
+        return (unsigned(areSeparated[0]) & children) | (unsigned(areSeparated[1]) & opposite);
+    };
+
+    const GVector3 edges[3] = {b - a, c - b, a - c}, normal = Cross(edges[0], edges[1]);
+    const auto [low, high] = std::minmax({Dot(normal, a), Dot(normal, b), Dot(normal, c)});
+    const double limit = halfSide * size(normal) + rounding * (size(edges[0]) * size(edges[1]));
+    unsigned separated = 0;
+    for (int child = 4; child < 8; ++child) {
+        const double place =
+            quarter * (normal.x + (child & 2 ? normal.y : -normal.y) + (child & 1 ? normal.z : -normal.z));
+        separated |= pick(areBeyond(place, low, high, limit), 1u << child, 1u << (7 - child));
+    }
+
+    // The axes across an edge and a side of the cell. Both ends of the edge lie at the same place there.
+    const GVector3* const corners[3] = {&a, &b, &c};
+#pragma GCC unroll 3
+    for (int side = 0; side < 3; ++side) {
+        const int i = (side + 1) % 3, j = (side + 2) % 3;
+        Mask2 alike = {}, unlike = {};  // children in the same half by both other axes, or not
+#pragma GCC unroll 3
+        for (int k = 0; k < 3; ++k) {
+            const GVector3 &e = edges[k], &end = *corners[k], &apex = *corners[(k + 2) % 3];
+            const double p = e[i] * end[j] - e[j] * end[i], q = e[i] * apex[j] - e[j] * apex[i];
+            const double limit = halfSide * (std::abs(e[i]) + std::abs(e[j])) + rounding * size(e);
+            alike |= areBeyond(quarter * (e[i] - e[j]), p, q, limit);
+            unlike |= areBeyond(quarter * (e[i] + e[j]), p, q, limit);
+        }
+        const unsigned upperI = UpperChildren[i], upperJ = UpperChildren[j];
+        separated |= pick(alike, upperI & upperJ, ~upperI & ~upperJ) | pick(unlike, ~upperI & upperJ, upperI & ~upperJ);
+    }
+    return separated;
 }
 
 }  // namespace
@@ -89,22 +143,24 @@ bool TriangleTree::Holds(const MeshVertex& v, const Box& cell) const {
 }
 
 unsigned TriangleTree::TouchedChildren(const Triangle& t, const Box& cell, double margin) {
-    constexpr unsigned upper[3] = {0xF0, 0xCC, 0xAA};  // the children in the upper half, by axis
-    const GPointDouble &a = t.Corner(0), &b = t.Corner(1), &c = t.Corner(2);
+    const GVector3 a = t.Corner(0) - cell.Centre, b = t.Corner(1) - cell.Centre, c = t.Corner(2) - cell.Centre;
     unsigned children = 0xFF;
     for (int axis = 0; axis < 3; ++axis) {
-        const double low = std::min(std::min(a[axis], b[axis]), c[axis]);
-        const double high = std::max(std::max(a[axis], b[axis]), c[axis]);
-        if (low > cell.Centre[axis] + margin) children &= upper[axis];
-        if (high < cell.Centre[axis] - margin) children &= ~upper[axis];
+        if (std::min(std::min(a[axis], b[axis]), c[axis]) > margin) children &= UpperChildren[axis];
+        if (std::max(std::max(a[axis], b[axis]), c[axis]) < -margin) children &= ~UpperChildren[axis];
     }
     if ((children & (children - 1)) == 0) return children;  // it reaches into the cell, so it must be there
-    for (int i = 0; i < 8; ++i) {
-        if (!(children >> i & 1)) continue;
-        const Box child = cell.Child(i);
-        if (!VoxOctree3D::IsInside(t, 2 * child.Quarter + margin, child.Centre)) children &= ~(1u << i);
+
+    unsigned withCorner = 0;
+    double reach = 0.0;
+    for (const GVector3& corner : {a, b, c}) {
+        const double farthest = std::max(std::max(std::abs(corner.x), std::abs(corner.y)), std::abs(corner.z));
+        const int child = 4 * (corner.x >= 0.0) + 2 * (corner.y >= 0.0) + (corner.z >= 0.0);
+        withCorner |= unsigned(farthest <= 2 * cell.Quarter) << child;
+        reach = std::max(reach, farthest);
     }
-    return children;
+    if ((children & ~withCorner) == 0) return children;
+    return children & ~FindSeparated(a, b, c, cell.Quarter, margin, reach + cell.Quarter);
 }
 
 void TriangleTree::Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const {
