@@ -7,6 +7,7 @@
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
@@ -28,6 +29,8 @@ bool IsAtCorner(const GPointDouble& p, const Triangle& t) {
 bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t) {
     if (IsCorner(t.Corner(0), candidate) && IsCorner(t.Corner(1), candidate) && IsCorner(t.Corner(2), candidate))
         return true;
+    // Most of those that are near lie beside it, as the thousands do that meet it in one vertex.
+    if (Details::AreParted(candidate, t, 10.0 * Math::Utility::s_AbsoluteAccuracy)) return false;
     GPointDouble ends[2];
     switch (Math::Intersection::IntTriTri(t, candidate, ends)) {
         case 1:

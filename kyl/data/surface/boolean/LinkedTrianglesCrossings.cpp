@@ -12,19 +12,6 @@
 
 namespace kyl::Data::Surface::Details {
 
-namespace {
-
-// What lies on one side of a triangle's plane, or in it, doesn't pass through the triangle. So the many slivers around
-// the middle of a flat disc needn't be paired.
-bool IsOnBothSides(const GBBox& box, const TriangleWithNormal& t) {
-    const GVector3 halfSize = 0.5 * box.GetDiagonal(), &normal = t.Normal;
-    const double reach =
-        std::abs(normal.x) * halfSize.x + std::abs(normal.y) * halfSize.y + std::abs(normal.z) * halfSize.z;
-    return std::abs(Dot(box.GetCenter() - t.Corners[0], normal)) < reach;
-}
-
-}  // namespace
-
 std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin) const {
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
     const auto cornersOf = [&](std::uint32_t t) {
@@ -58,7 +45,7 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
                 const TriangleWithNormal own(cornersOf(t));
                 const GBBox ownBox = boxAround(t);
                 const auto mayCross = [&](const GBBox& box) {
-                    return box.Intersects(ownBox, false) && IsOnBothSides(box, own);
+                    return box.Intersects(ownBox, false) && ReachesThroughPlane(box, own);
                 };
                 tree.ForEachWhere(mayCross, [&](std::uint32_t i) {
                     const std::uint32_t u = atPlaces[i];

@@ -311,6 +311,7 @@ std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangle
 // Between the given triangles and any others.
 std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& triangles, double tolerance) {
     constexpr int MostNeighbours = 2000;  // of one triangle: a heap of equal ones would take for ever
+    const double rounding = 1e-6 * tolerance;
     const MeshShape& shape = surface.GetShape();
     const BoxTree& tree = surface.GetTree();
     std::vector<bool> isGiven(shape.Corners.size());
@@ -321,16 +322,22 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
         const Corners corners = surface[first];
         const TriangleWithNormal own(corners);
         const GBBox around = BoxAround(corners);
+        const auto heightOf = [&](const GPointDouble& p) { return Dot(p - own.Corners[0], own.Normal); };
         int count = 0;
         const auto test = [&](std::uint32_t second) {
             if (first == second || (isGiven[second] && second < first) || count == MostNeighbours) return;
             ++count;
-            if (CountCommonCorners(shape, first, second) < 2 &&
-                DoCrossDeeply(own, TriangleWithNormal(surface[second]), tolerance))
+            if (CountCommonCorners(shape, first, second) > 1) return;
+            // Most neighbours lie on one side of the plane: those need no normal.
+            const Corners other = surface[second];
+            const auto [lowest, highest] = std::minmax({heightOf(other[0]), heightOf(other[1]), heightOf(other[2])});
+            if (lowest < -rounding && highest > rounding && DoCrossDeeply(own, TriangleWithNormal(other), tolerance))
                 found[i].push_back({first, second, TwistKind::Crossing});
         };
-        tree.ForEachWhere([&](const GBBox& box) { return count < MostNeighbours && box.Intersects(around, false); },
-                          test);
+        const auto mayCross = [&](const GBBox& box) {
+            return count < MostNeighbours && box.Intersects(around, false) && ReachesThroughPlane(box, own);
+        };
+        tree.ForEachWhere(mayCross, test);
     });
     std::vector<Twist> all;
     for (const std::vector<Twist>& own : found) all.insert(all.end(), own.begin(), own.end());
