@@ -42,10 +42,11 @@ GPointDouble CentreOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
-// The triangle under the centre of another one. The walk there ends as near as a hundredth of an edge, since most of
-// the time would go into making sure that no neighbour is nearer.
+constexpr double GoodEnough = 0.01;  // in edges: what is as near lies on a triangle
+
+// The triangle under the centre of another one. The walk there ends as soon as it is near enough, since most of the
+// time would go into making sure that no neighbour is nearer.
 Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
-    constexpr double GoodEnough = 0.01;
     const double edge = (start->Corner(1) - start->Corner(0)).SquareLength();
     return ClosestTriangleWalkInRegion(CentreOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
 }
@@ -228,7 +229,7 @@ public:
         if (hint) {
             constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
             Triangle* const found = WalkUnder(t, hint, square);
-            if (found && square <= Near * Near * size * size &&
+            if (found && square <= Near * Near * size * size && !IsBeside(centre, *found, square) &&
                 (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0))
                 return found;
         }
@@ -242,6 +243,13 @@ public:
 
 private:
     static constexpr double Anywhere = 1e17;
+
+    // Whether a place lies rather beside a triangle than above it. A walk ends there at a step of the surface, as
+    // around a pane that is set back in its frame, and sees nothing of what lies behind it.
+    static bool IsBeside(const GPointDouble& p, const Triangle& t, double square) {
+        const double height = Dot(p - t.Corner(0), t.GetNormal(1)), edge = (t.Corner(1) - t.Corner(0)).SquareLength();
+        return height * height < 0.5 * square && square > GoodEnough * GoodEnough * edge;
+    }
 
     Triangle* Search(const GPointDouble& p, double reach, const GVector3* normal, double& square) {
         constexpr int WorthAnOctree = 50;  // searches: it takes as long as these
