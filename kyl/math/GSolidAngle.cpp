@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Math::Algebra {
 
@@ -129,7 +130,7 @@ GVector3 GSolidAngle::GetNormal() const {
     if (m_Corners.size() < 3) return dirs;
 
     // Of both sums, the one that keeps farther from being at a right angle to a corner.
-    double lowestOfDirs = 1e100, lowestOfNormals = 1e100;
+    double lowestOfDirs = NoLimit, lowestOfNormals = NoLimit;
     for (const Corner& corner : m_Corners) {
         lowestOfDirs = std::min(lowestOfDirs, Dot(dirs, corner.dir));
         lowestOfNormals = std::min(lowestOfNormals, Dot(normals, corner.dir));

@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/DenseMath.h"
 #include "kyl/math/solver/Svd.h"
 #include "kyl/math/Vectors_internal.h"
@@ -16,7 +17,7 @@ using Utility::ZERO_DBLE;
 
 namespace {
 
-constexpr double Degree = pi / 180.0, Grad = pi / 200.0;
+constexpr double Grad = pi / 200.0;
 
 // Radians in an AngleUnit; 0 for an unknown one.
 double RadiansPerUnit(int unit) {
@@ -199,7 +200,7 @@ struct RowForB {
     }
 };
 
-constexpr double Rounding = 1e-13;
+constexpr double Rounding = 1e-13;  // of a squared cosine: the middle axis is turned by a right angle
 // As in IsOrthonormal: rotations from files have few digits. False for a NaN.
 bool IsOne(double x) { return std::abs(x - 1.0) <= s_AbsoluteAccuracy; }
 

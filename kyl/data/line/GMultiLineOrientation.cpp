@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -82,7 +83,7 @@ std::optional<double> Agreement(const Segments& p, const Segments& q, std::size_
 }
 
 struct Start {
-    double Score = -1e38;
+    double Score = -NoLimit;
     std::size_t Shift = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Math::Intersection {
 
@@ -76,7 +77,7 @@ namespace {
 
 // The part of a line that lies in a triangle: its ends, and their distances from the line's origin.
 struct Interval {
-    double Min = 1e100, Max = -1e100;
+    double Min = NoLimit, Max = -NoLimit;
     GPointDouble MinPoint, MaxPoint;
 
     Interval(const Corners& triangle, const GPointDouble& origin, const GVector3& direction) {

@@ -3,9 +3,9 @@
 // - at the ends of the run's straight segments;
 // - the same, but segments that follow a bend are merged, and the knots around a bend moved to where it begins.
 #include <algorithm>
-#include <cfloat>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
 
@@ -82,7 +82,7 @@ Piece GrowPiece(const StripeFilterWork& work, Points run, int first) {
     const double variance = VarianceOf(work.Settings);
     Piece piece(run, work.Settings.Tables, first);
     int bestCount = 0;
-    double bestCriterion = DBL_MAX;
+    double bestCriterion = NoLimit;
     while (std::size_t(piece.GetLastIndex() + 1) < run.size()) {
         piece.AddNext(1);
         const int count = piece.GetCount();

@@ -10,6 +10,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/FeatureToggle.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
 
@@ -205,7 +206,7 @@ void StripeFilter::Init(double maxGap, unsigned minPointCount, double maxTurnAng
                         double fitTolerance, double modeParameter, const std::optional<bool>& imposeHoleSize) {
     m_State->Works.clear();  // their arrays are those of the mode
     StripeFilterSettings& s = m_State->Settings;
-    s.SquareGap = maxGap > 0.0 ? maxGap * maxGap : 1e100;
+    s.SquareGap = maxGap > 0.0 ? maxGap * maxGap : NoLimit;
     s.ImposeHoleSize = imposeHoleSize.value_or(GetDefaultImposeHoleSize());
     s.MinPointCount = int(std::min<unsigned>(minPointCount, INT_MAX));
     s.WindowLength = std::max(1, s.MinPointCount - 1);

@@ -4,8 +4,7 @@
 // polyline.
 #include "kyl/scanner/filter/StripeLineSegment_internal.h"
 
-#include <cfloat>
-
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
 
 namespace kyl::Scanner {
@@ -34,7 +33,7 @@ StripeLineSegment GrowSegment(const StripeFilterWork& work, StripeFilterWork::Po
     StripeLineSegment open(run, first);
     open.ExtendTo(first + 1);
     StripeLineSegment best = open;
-    double bestCriterion = DBL_MAX;
+    double bestCriterion = NoLimit;
     while (open.GetLast() + 2 < run.size() && best.GetCount() <= StripeFilterSettings::TableSize + 1) {
         open.ExtendTo(open.GetLast() + 1);
         const PlanarMoments moments =

@@ -8,6 +8,7 @@
 // All lengths here are squared, and "gap i" is that of the step from point i to point i + 1.
 #include <algorithm>
 
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
 #include "kyl/scanner/sensor/SensorData.h"
 
@@ -41,7 +42,7 @@ private:
     std::span<double> m_Ring;
     std::size_t m_Next = 0;
     int m_Count = 0;
-    double m_Sum = 0.0, m_Least = 1e100, m_Greatest = 0.0;
+    double m_Sum = 0.0, m_Least = NoLimit, m_Greatest = 0.0;
 };
 
 class Splitter {

@@ -11,6 +11,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
@@ -36,8 +37,6 @@ struct Wedge {
     GVector3 Normal() const { return NormalFrom(Of->Corner(Corner)); }
 };
 using Fan = std::vector<Wedge>;
-
-constexpr double NoLimit = 1e38;
 
 // Empty when the links around the vertex are broken.
 Fan GatherFan(const Triangle* start, const MeshVertex* v) {

@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
@@ -167,8 +168,7 @@ int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
 namespace GPolyhedron2 {
 namespace {
 
-constexpr int LongestBorder = 10'000;                 // edges, of triangles that belong to no mesh
-constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
+constexpr int LongestBorder = 10'000;  // edges, of triangles that belong to no mesh
 
 // The edge at a corner by which a turn around it goes on, when it came by the other one; -1 when that isn't at it.
 int OtherEdgeAt(int corner, int edge) {
@@ -294,7 +294,7 @@ int ContourComesBackOverTriangle(const Triangle& t, int vertex, double distance)
         if (at == &t) continue;
         signed char where = Triangle::Location::Nowhere;
         Math::Algebra::GVector3 normal;
-        const double square = t.SquareDistPtTri(v->Position, where, normal, AnyDistance);
+        const double square = t.SquareDistPtTri(v->Position, where, normal, NoLimit);
         if (where == -1 && square < distance * distance) return 1;
     }
     return 0;

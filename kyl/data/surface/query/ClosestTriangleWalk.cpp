@@ -7,6 +7,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -31,7 +32,7 @@ public:
         if (!t || t == m_Best) return false;
         signed char where = Triangle::Location::Inside;
         GVector3 normal;
-        const double square = t->SquareDistPtTri(m_Point, where, normal, 1e37);
+        const double square = t->SquareDistPtTri(m_Point, where, normal, NoLimit);
         if (!(square < m_Square)) return false;
         m_Best = t;
         m_Where = where;

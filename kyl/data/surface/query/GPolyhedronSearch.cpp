@@ -4,6 +4,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/point/SelPrcPnt.h"
 #include "kyl/partition/selection/point/SelPrcPntProjRay.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -37,7 +38,7 @@ MeshVertex* GPolyhedron::GetVertexNear(double distance, const GPointDouble& p) c
         Select(ConstructVoxOcExplo3D(*this), search);
         return search.m_Found;
     }
-    double limit = distance == 0.0 ? 1e38 : distance * distance;
+    double limit = distance == 0.0 ? NoLimit : distance * distance;
     MeshVertex* nearest = nullptr;
     for (MeshVertex* const v : Vertices) {
         if (!v) continue;

@@ -19,6 +19,7 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -120,7 +121,7 @@ Output FirstHitInOctree(const Ray& ray, TriangleSearchOctree& octree) {
     const auto distanceOf = [&](const GPointDouble& p) {
         signed char where = 0;
         GVector3 normal;
-        return t->SquareDistPtTri(p, where, normal, 1e37);
+        return t->SquareDistPtTri(p, where, normal, NoLimit);
     };
     const GPointDouble ahead = ray.Origin + best.m_Score * ray.Direction;
     const GPointDouble behind = ray.Origin + -best.m_Score * ray.Direction;
@@ -212,7 +213,7 @@ MeshProjection Details::ProjectPointOnMesh(const Mesh& mesh, const GPointDouble&
         TriangleSearch* search = mesh.Convert().OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
         if (!search) search = &all;
         // The previous point may be the nearest one itself: rounding must not put it out of reach.
-        const double reach = previous ? (*previous - p).Length() * (1.0 + 1e-9) + 1e-15 : 1e17;
+        const double reach = previous ? (*previous - p).Length() * (1.0 + 1e-9) + 1e-15 : NoLimit;
         int where = 0;
         double squareDistance = 0.0;
         Triangle* const t =

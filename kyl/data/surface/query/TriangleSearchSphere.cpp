@@ -11,6 +11,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Coordinates.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/segment/SelPrcVtx2D.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 
@@ -50,7 +51,7 @@ void TriangleSearchSphere::InsertTriangle(Triangle* t) {
 }
 
 int TriangleSearchSphere::LocatePoint(const GPointDouble& p, Triangle* t, double* squareDistance) {
-    constexpr double tolerance = 1e-12;
+    constexpr double tolerance = 1e-12;  // rounding, for a point on an edge
     m_Centroid = (t->Corner(0) + t->Corner(1) + t->Corner(2)) * 0.3333333333333333;
     unsigned onEdges = 0;
     for (const int edge : {2, 0, 1}) {
@@ -82,7 +83,7 @@ Triangle* TriangleSearchSphere::FindSeed(const GPointDouble& p, double& distance
 
     using namespace Partition::Selection;
     const GPointDouble angles = FastCartesianToSpherical(p - m_Centre);
-    SelPrcVtx2D nearest(angles, 1e200, nullptr, false);
+    SelPrcVtx2D nearest(angles, NoLimit, nullptr, false);
     SelectedComp best;
     Select(m_Index, nearest, {.Best = &best});
     if (best.m_Comp) {
@@ -92,7 +93,7 @@ Triangle* TriangleSearchSphere::FindSeed(const GPointDouble& p, double& distance
 
     constexpr std::uint32_t samples = 20;
     Triangle* seed = nullptr;
-    distance = 1e100;
+    distance = 1e100;  // which callers know for "none"
     for (std::uint32_t i = 0; i < triangles.size(); i += std::max(triangles.size() / samples, 1u)) {
         if (!triangles[i]) continue;
         const GPointDouble corner = FastCartesianToSpherical(triangles[i]->Corner(0) - m_Centre);
