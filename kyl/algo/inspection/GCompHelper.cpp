@@ -11,12 +11,15 @@
 #include "kyl/algo/inspection/CompareInspect.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -71,7 +74,8 @@ private:
 // The copy of a mesh that gets the values.
 std::unique_ptr<GPolyhedron> CopyForValues(const GPolyhedron& mesh, const Request& request, double longestEdge) {
     if (request.SharpEdges == 0) return std::make_unique<GPolyhedron>(mesh);
-    auto copy = mesh.Triangles.size() > 0 ? mesh.SeparateSharpEdges(-1.0, longestEdge, nullptr, nullptr, 0) : nullptr;
+    constexpr double UsualAngle = -1.0;
+    auto copy = mesh.Triangles.size() > 0 ? CutAtSharpEdges(mesh, UsualAngle, longestEdge) : nullptr;
     if (!copy) throw E_InconsistentValue();
     return copy;
 }
@@ -82,7 +86,7 @@ void MakeFurtherClouds(const GCloud& cloud, const Request& request) {
     for (GCloud* const further : {request.ProjectionCloud, request.DeviationCloud}) {
         if (!further) continue;
         *further = cloud;
-        further->SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+        SetValueType(*further, GCloud::FloatValue);
     }
 }
 
@@ -180,8 +184,7 @@ std::unique_ptr<GPolyhedron> MeshLike(const GPolyhedron& other, const GFeature& 
     if (otherArea == 0.0 || area == 0.0) throw E_InconsistentValue();
     Surface::Mesh own;
     double automatic = -1.0;
-    const bool isDrawn =
-        isReference && feature.DiscretGet(nullptr, &own, nullptr, &automatic, nullptr, nullptr, nullptr) == 0;
+    const bool isDrawn = isReference && DrawFeature(feature, {.Mesh = &own, .Deviation = &automatic}) == 0;
     if (isDrawn && !own.IsEmpty()) return GCompHelper::MakeUniquePolyhedron(own);  // outlines draw no mesh
 
     const double asDense = std::min(other.Vertices.size() * area / otherArea, double(Algo::Inspection::MostVertices));
@@ -259,7 +262,7 @@ std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double lo
                               return t->LongestEdge() > 2.0 * longest;
                           });
     constexpr double DontCut = 0.0;
-    return isCoarse ? mesh.SeparateSharpEdges(DontCut, longest, nullptr, nullptr, 0) : nullptr;
+    return isCoarse ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy

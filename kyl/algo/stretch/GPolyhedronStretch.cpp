@@ -11,15 +11,17 @@
 #include <variant>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/math/Matrix3x3.h"
@@ -72,7 +74,7 @@ bool SplitFold(TrackedMesh& tracked, Triangle& t, int edge) {
     }
     for (Triangle* const half : halves) {
         const Matrix3x3 own = FrameAt(*half, 0, 1);
-        RemeshOnEdge(half, 0, &own, GPolyhedron::UsualDepth, 0.0, nullptr, nullptr, tracked.GetSearch(), 0);
+        RemeshBehind(half, 0, &own, {.Depth = GPolyhedron::UsualDepth, .Search = tracked.GetSearch()});
     }
     return true;
 }
@@ -109,7 +111,7 @@ void RemeshAround(GPolyhedron& mesh, const std::vector<Triangle*>& triangles) {
             for (int k = 0; k < 3 && !isGone; ++k) {
                 if (!t->Neighbor[k]) continue;
                 const Matrix3x3 frame = FrameAt(*t, k, 3);
-                isGone = RemeshOnEdge(t, k, &frame, 3, 0.3, nullptr, nullptr, nullptr, 0) != 0;
+                isGone = RemeshBehind(t, k, &frame, {.Depth = 3, .LeastCosine = 0.3});
             }
         }
         if (!isGone) ++i;  // else another triangle has taken its place
@@ -190,8 +192,8 @@ int OpenFolds(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Region
     const std::uint32_t vertexCount = mesh.Vertices.size();
     ThermProgress steps(progress, MostPasses);
     for (int pass = 0; pass < MostPasses && SplitFolds(mesh, foldCosine); ++pass) {
-        if (mesh.ManifoldCheck(true, nullptr, nullptr, true) == GPolyhedron::ManifoldResult::NotManifold) {
-            mesh.ManifoldCheck(false, nullptr, nullptr, true);
+        if (CheckManifold(mesh, Surface::ManifoldMethod::Old) == GPolyhedron::ManifoldResult::NotManifold) {
+            RepairManifold(mesh, Surface::ManifoldMethod::Old);
             const Mesh whole(&mesh, Conversion::DontTakeOwnership());
             auto pieces = Algo::Segmentation::MeshExplode::Compute({whole});
             if (!pieces.Output.Meshes.empty()) GPolyhedron::Swap(mesh, pieces.Output.Meshes.front().Convert());
@@ -201,7 +203,7 @@ int OpenFolds(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Region
         std::vector<Triangle*> madeBySmoothing;
         {
             const WatchList made(mesh);
-            if (Algo::Polish::OldMeshSmoothing(mesh, 1.0, 100, 1, 0.0, -1, 0.0, nullptr, 61.0, 60.0) != 0) return 1;
+            if (Algo::Polish::SmoothOldWay(mesh, {.Iterations = 100}) != 0) return 1;
             madeBySmoothing = made.Triangles;
         }
         for (MeshVertex* const v : far) v->SetAttribSelect(1);

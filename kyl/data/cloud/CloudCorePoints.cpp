@@ -3,6 +3,8 @@
 #include <optional>
 
 #include "kyl/data/cloud/attribute/GCloudAttributeSet.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -146,10 +148,10 @@ GPointSimple* CloudCore::AddPointSimpleInMemory(const GPointSimpleCol& point, un
 // Makes the value type and the range of the values fit a point that comes with a value.
 void CloudCore::AdaptToValue(const ColorValue& value) {
     if (value.IsColour()) {
-        if (m_Type == NoValue || m_Type == FloatValue) SetType(RgbColor, 0.0f, 0.0f, nullptr, true);
+        if (m_Type == NoValue || m_Type == FloatValue) SetValueType(*this, RgbColor);
         return;
     }
-    if (m_Type != FloatValue) SetType(FloatValue, 0.0f, 0.0f, nullptr, true);
+    if (m_Type != FloatValue) SetValueType(*this, FloatValue);
     const float v = value.GetValueFloat();
     ColorValue none;
     none.SetValueFloat(ColorValue::NoValue);
@@ -182,11 +184,11 @@ void CloudCore::AddPointsInMemory(const std::vector<GPointSimple>& points) {
     }
     if (!m_WantsOctree) return;
     if (GetOptimStructState() == OctreeState::None) {  // a new octree takes all points at once
-        UpdateOctree(nullptr, nullptr, WaitMode::DontWait, 0, nullptr, nullptr);
+        RebuildOctree(*this, WaitMode::DontWait);
         return;
     }
     for (std::size_t i = before; i < subset.GetTotalNumber(); ++i) {
-        UpdateOctree(&subset.GetData().GetPoints()[i], &subset, WaitMode::DontWait, 0, nullptr, nullptr);
+        AddToOctree(*this, &subset.GetData().GetPoints()[i], &subset, WaitMode::DontWait);
     }
 }
 

@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudCursor.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
@@ -231,13 +232,13 @@ void CloudCore::SetColor(float r, float g, float b, bool force) {
     const ColorValue colour = WithoutValue(r, g, b);
     switch (m_Type) {
         case NoValue:
-            SetType(RgbColor, 0.0f, 0.0f, &colour, true);
+            SetValueType(*this, RgbColor, {.Value = &colour});
             break;
         case RgbColor:
-            if (force) SetType(RgbColor, 0.0f, 0.0f, &colour, true);
+            if (force) SetValueType(*this, RgbColor, {.Value = &colour});
             break;
         case FloatValue:
-            SetType(Intensity, 0.0f, 0.0f, nullptr, true);
+            SetValueType(*this, Intensity);
             ForEachValue(GetSubsets(), [&](ColorValue& v) { v.SetRGB(colour.GetColorRef()); });
             break;
         case Intensity:
@@ -361,7 +362,7 @@ int CloudCore::GetGradientRangeWithin(float& min, float& max, float low, float h
 void CloudCore::UpdateGradientRange() {
     float min = 0.0f, max = 0.0f;
     if ((m_Type == FloatValue || m_Type == Intensity) && FindRangeOfValues(min, max, false)) {
-        SetType(m_Type, min, max, nullptr, true);
+        SetValueType(*this, m_Type, {.Min = min, .Max = max});
     }
 }
 
@@ -386,7 +387,7 @@ int GCloud::ConvertInspectionToColor(const void* context,
     if (isFromOwnValues && m_Type == FloatValue) {
         // The colours need the exact values, so both are worked out in one go.
         if (min == 0.0f && max == 0.0f) FindRangeOfValues(min, max, false);
-        SetType(Intensity, min, max, nullptr, false);
+        SetValueType(*this, Intensity, {.Min = min, .Max = max, .OnlyType = true});
         ForEachStretch(
             GetSubsets(),
             [&](const Stretch& stretch) {
@@ -401,7 +402,7 @@ int GCloud::ConvertInspectionToColor(const void* context,
         return 0;
     }
 
-    if (m_Type == NoValue || m_Type == FloatValue) SetType(m_Type + 2, min, max, nullptr, true);
+    if (m_Type == NoValue || m_Type == FloatValue) SetValueType(*this, m_Type + 2, {.Min = min, .Max = max});
     UnshareColorExtraData();
     const ValueSteps steps(min, max);
     ForEachStretch(
@@ -425,7 +426,7 @@ int GCloud::ConvertInspectionToColor(const void* context,
 }
 
 void GCloud::MergeIntensityTable(Collection::TableCluster& values, float min, float max) {
-    SetType(Intensity, 0.0f, 0.0f, nullptr, true);
+    SetValueType(*this, Intensity);
     const std::size_t count = GetNumber(), added = std::min(values.size(), count), before = count - added;
     if (before > 0) {
         const float oldMin = GetValMin(), oldMax = GetValMax();

@@ -2,6 +2,7 @@
 // have tells what they are. Intensities mostly go from -2047 to 0, which become 0 to 1.
 #include <array>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/io/cloud/PointAppender_internal.h"
 #include "kyl/io/cloud/PointsToWrite_internal.h"
@@ -71,7 +72,7 @@ private:
         const std::size_t width = line ? line->Count : 0;
         const int type = TypeOfLine[width];
         if (type == Refused) return false;
-        if (type != GCloud::NoValue) m_Cloud->SetType(type, 0.0f, 0.0f, nullptr, true);
+        if (type != GCloud::NoValue) SetValueType(*m_Cloud, type);
 
         PointAppender appender(*m_Cloud, m_MaxPoints, PointAppender::Ranges::AreSetLater);
         float intensity = 0.0f;
@@ -107,13 +108,14 @@ private:
     static float ToFraction(float intensity) { return intensity / IntensitySteps + 1.0f; }
 
     void SettleValues() {
-        if (m_Range.Min >= m_Range.Max) return m_Cloud->SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);
-        if (!HasUsualRange()) return m_Cloud->SetType(GCloud::FloatValue, m_Range.Min, m_Range.Max, nullptr, true);
+        if (m_Range.Min >= m_Range.Max) return SetValueType(*m_Cloud, GCloud::NoValue);
+        if (!HasUsualRange())
+            return SetValueType(*m_Cloud, GCloud::FloatValue, {.Min = m_Range.Min, .Max = m_Range.Max});
         for (ColorValue& value : CloudRange(*m_Cloud, Component::WriteUntypedColor())) {
             if (value.GetValueFloat() <= 0.0f)
                 value.SetValueFloat(ToFraction(value.GetValueFloat()));  // else it has none
         }
-        m_Cloud->SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+        SetValueType(*m_Cloud, GCloud::FloatValue, {.Max = 1.0f});
     }
 
     bool SettleIntensities() {

@@ -15,12 +15,15 @@
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/fit/BestLineFromCloud.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
@@ -64,7 +67,7 @@ struct Circles {
 GCloud WorkingCloud(const ScannedGeometry& geometry) {
     GCloud cloud;
     if (const Mesh* const mesh = std::get_if<Mesh>(&geometry))
-        mesh->Convert().Sample(0.0, cloud, 0, 0, nullptr);
+        AddSamples(mesh->Convert(), 0.0, cloud);
     else
         cloud = std::get<PointCloud>(geometry).Convert();
     if (cloud.GetNumber() > MaxPoints) {
@@ -88,11 +91,10 @@ double FirstBallRadius(const GCloud& cloud) {
 std::optional<Circle> FitRing(const GCloud& cloud, const GPointDouble& place, const GVector3& axis,
                               double halfThickness, double radius, bool isImposed) {
     GCloud slice;
-    cloud.AddPointsInOutFeature(Data::Feature::FPlane(place, axis), halfThickness, &slice, nullptr, nullptr);
+    SplitByShape(cloud, Data::Feature::FPlane(place, axis), {.Margin = halfThickness, .Inside = &slice});
     Circle circle{{}, axis, radius, cloud.GetNumber()};
     const unsigned kept = GCloud::CircleFit::KeepNormal | (isImposed ? unsigned(GCloud::CircleFit::KeepRadius) : 0u);
-    const int fit =
-        slice.BestCircle(circle.Centre, circle.Axis, circle.Radius, kept, false, nullptr, nullptr, nullptr, nullptr);
+    const int fit = BestCircleOf(slice, circle.Centre, circle.Axis, circle.Radius, {.Flags = kept});
     return fit == GCloud::FitResult::Done && circle.Radius > 0.0 ? std::optional(circle) : std::nullopt;
 }
 
@@ -103,7 +105,7 @@ std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres,
     if (centres.GetPointAvr(sample, ballRadius, near, nullptr) > MaxCentresInBall) return std::nullopt;
 
     GCloud ball;
-    cloud.AddPointsInOutFeature(Data::Feature::FSphere(sample, ballRadius), 0.0, &ball, nullptr, nullptr);
+    SplitByShape(cloud, Data::Feature::FSphere(sample, ballRadius), {.Inside = &ball});
     GPointDouble centroid;
     if (ball.GetCentroid(centroid) != 0) return std::nullopt;
     const double halfThickness = ballRadius / 10.0;
@@ -156,7 +158,7 @@ Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, cons
 GVector3 AxisByNormals(const GCloud& cloud) {
     GCloud thinned;
     if (cloud.Reduce(MaxNormals, thinned, nullptr) != 0) thinned = cloud;
-    thinned.ComputePointNormals(0.0, 0, nullptr);
+    EstimateNormals(thinned);
     Approximation::Details::CovarianceAccumulator sums;
     for (const GVector3& normal : thinned.BuildNormalTable()) sums.AddOffset(normal, 1.0);
     const auto [xx, xy, xz, yy, yz, zz] = sums.SecondMoments;

@@ -1,0 +1,24 @@
+// The older smoothing as the library itself calls it: what isn't usual stands by name.
+#pragma once
+
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+
+namespace kyl::Algo::Polish {
+
+struct OldSmoothing {
+    unsigned Iterations = 1;
+    double AlongNormals = 0.0;  // moves vertices along their normals only, and at most so far; 0 lets them move freely
+    int FlipBudget = -1;        // below 0 no edge is flipped
+    double ParallelTolerance = 0.0;
+};
+
+// Splits no edge. Gives the codes of OldMeshSmoothing.
+inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, const OldSmoothing& how) {
+    enum : int { Freely = 1, AlongNormals = 2 };
+    constexpr double WholeWay = 1.0;
+    constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between
+    return OldMeshSmoothing(mesh, WholeWay, how.Iterations, how.AlongNormals > 0.0 ? AlongNormals : Freely,
+                            how.AlongNormals, how.FlipBudget, how.ParallelTolerance, nullptr, LowAngle, HighAngle);
+}
+
+}  // namespace kyl::Algo::Polish
