@@ -11,15 +11,15 @@
 #include <cassert>
 #include <cmath>
 #include <numbers>
-#include <numeric>
 #include <optional>
 #include <queue>
+#include <ranges>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
-#include "kyl/foundation/Invariants_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis {
 
@@ -38,29 +38,22 @@ class Corners {
 public:
     // Those that isListed(triangle, corner) accepts.
     template <class IsListed>
-    Corners(const Mesh& mesh, const IsListed& isListed) : m_First(mesh.GetVertexCount() + 1) {
-        const auto forEach = [&](const auto& visit) {
-            for (const Triangle* const t : mesh.GetTriangles())
-                for (const int corner : {0, 1, 2})
-                    if (isListed(*t, corner)) visit(t, m_First[t->Vertex[corner]->TableIndex]);
-        };
-        forEach([](const Triangle*, std::size_t& count) { ++count; });
-        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
-        m_Triangles.resize(m_First.back());
-        forEach([this](const Triangle* t, std::size_t& end) { m_Triangles[--end] = t; });
-        assert(AreOffsets(m_First, m_Triangles.size()));
-    }
+    Corners(const Mesh& mesh, const IsListed& isListed)
+        : m_Triangles(mesh.GetVertexCount(), [&](const auto& add) {
+              for (const Triangle* const t : mesh.GetTriangles())
+                  for (const int corner : {0, 1, 2})
+                      if (isListed(*t, corner)) add(t->Vertex[corner]->TableIndex, t);
+          }) {}
 
     // visit(triangle, corner of the vertex), by falling indices of the triangles
     template <class Visit>
     void ForEachAt(const MeshVertex& v, const Visit& visit) const {
-        for (std::size_t k = m_First[v.TableIndex]; k < m_First[v.TableIndex + 1]; ++k)
-            visit(*m_Triangles[k], m_Triangles[k]->FindVertexIndex(&v));
+        for (const Triangle* const t : std::views::reverse(m_Triangles[v.TableIndex]))
+            visit(*t, t->FindVertexIndex(&v));
     }
 
 private:
-    std::vector<std::size_t> m_First;  // the triangles of vertex v are m_Triangles[m_First[v]] up to the next one's
-    std::vector<const Triangle*> m_Triangles;
+    Collection::PackedLists<const Triangle*> m_Triangles;  // of each vertex
 };
 
 bool HasBrokenLinks(const Mesh& mesh) {

@@ -2,8 +2,6 @@
 // a coarse grid, since their searches then pass through the same part of an octree while it is in the cache.
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 
-#include <cassert>
-#include <numeric>
 #include <vector>
 
 #include "kyl/algo/inspection/GCompHelper.h"
@@ -12,9 +10,9 @@
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
 
@@ -77,7 +75,7 @@ ValueRange MeasureByPlace(const GCloud& cloud, std::size_t first, std::size_t la
                           General::Thermometer* progress) {
     const CoarseGrid grid(cloud);
     std::vector<PointInfo> points(last - first);
-    std::vector<std::uint32_t> cells(points.size()), starts(CoarseGrid::Count + 1), order(points.size());
+    std::vector<std::uint32_t> cells(points.size());
     TBBHelper::ParallelForRange(Indices(first, last), [&](const auto& chunk) {
         std::size_t i = *chunk.begin() - first;
         for (auto&& [point, position] :
@@ -86,18 +84,17 @@ ValueRange MeasureByPlace(const GCloud& cloud, std::size_t first, std::size_t la
             cells[i++] = grid.CellOf(position);
         }
     });
-    for (const std::uint32_t cell : cells) ++starts[cell + 1];
-    std::partial_sum(starts.begin(), starts.end(), starts.begin());
-    for (std::uint32_t i = 0; i < cells.size(); ++i) order[starts[cells[i]]++] = i;
-    assert(IsPermutation(order, points.size()));
+    const Collection::PackedLists<std::uint32_t> pointsOfCells(CoarseGrid::Count, [&](const auto& add) {
+        for (std::uint32_t i = 0; i < cells.size(); ++i) add(cells[i], i);
+    });
 
     const auto measureChunk = [&](const auto& chunk, ValueRange range) {
         for (const std::uint32_t i : chunk)
             if (const auto value = measure(Inspected(points[i], first + i)).Value) range.Add(float(*value));
         return range;
     };
-    return TBBHelper::ParallelReduce(TBBHelper::MakeBlockedRange(order), ValueRange(), measureChunk, ValueRange::Join,
-                                     progress);
+    return TBBHelper::ParallelReduce(TBBHelper::MakeBlockedRange(pointsOfCells.Values), ValueRange(), measureChunk,
+                                     ValueRange::Join, progress);
 }
 
 ValueRange MeasureAsStored(const GCloud& cloud, const Measure& measure, General::Thermometer* progress) {

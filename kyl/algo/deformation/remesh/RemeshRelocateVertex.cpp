@@ -1,9 +1,7 @@
 // Tangential relaxation: Laplacian smoothing without the part of each move that goes along the normal. All moves of a
 // round are worked out from the same positions. The normal is taken from the triangles as they are then: a stored one
 // is compressed, and would lead a vertex out of a tilted plane.
-#include <algorithm>
-#include <cassert>
-#include <numeric>
+#include <ranges>
 #include <span>
 #include <vector>
 
@@ -14,9 +12,9 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Deformation::RemeshInternal {
 namespace {
@@ -32,27 +30,16 @@ struct FarEdge {
 };
 using Ring = std::span<const FarEdge>;
 
-class Rings {
-public:
-    explicit Rings(const Mesh& mesh)
-        : m_First(mesh.GetVertexCount() + 1), m_Edges(3 * std::size_t(mesh.GetTriangleCount())) {
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex];
-        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (int k = 0; k < 3; ++k)
-                m_Edges[--m_First[t->Vertex[k]->TableIndex]] = {t->Vertex[Data::Primitive::NextCorner(k)],
-                                                                t->Vertex[Data::Primitive::PreviousCorner(k)]};
-        assert(AreOffsets(m_First, m_Edges.size()));
-    }
-    Ring Around(const MeshVertex* v) const {
-        return {m_Edges.data() + m_First[v->TableIndex], m_Edges.data() + m_First[v->TableIndex + 1]};
-    }
+using Rings = Collection::PackedLists<FarEdge>;  // of each vertex
 
-private:
-    std::vector<std::size_t> m_First;  // for each vertex, where its edges begin
-    std::vector<FarEdge> m_Edges;
-};
+Rings RingsOf(const Mesh& mesh) {
+    return Rings(mesh.GetVertexCount(), [&](const auto& add) {
+        for (const Triangle* const t : std::views::reverse(CoreOf(mesh).Triangles))
+            for (int k = 0; k < 3; ++k)
+                add(t->Vertex[k]->TableIndex,
+                    FarEdge{t->Vertex[Data::Primitive::NextCorner(k)], t->Vertex[Data::Primitive::PreviousCorner(k)]});
+    });
+}
 
 std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
     CoreOf(mesh).SetAttribFreeEdge();
@@ -107,12 +94,12 @@ GVector3 TangentialMove(MeshVertex* v, Ring ring, bool isAdaptive) {
 
 void Relax(const Input& iParam, Mesh& mesh, const std::vector<MeshVertex*>& candidates, Thermometer* gauge) {
     if (candidates.empty()) return;
-    const Rings rings(mesh);
+    const Rings rings = RingsOf(mesh);
     std::vector<GVector3> moves(candidates.size());
     General::ThermProgress progress(gauge, iParam.Iterations);
     for (int round = 0; round < iParam.Iterations; ++round) {
         ParallelForEach(Indices(candidates), [&](std::size_t i) {
-            moves[i] = TangentialMove(candidates[i], rings.Around(candidates[i]), iParam.UseAdaptiveSizing);
+            moves[i] = TangentialMove(candidates[i], rings[candidates[i]->TableIndex], iParam.UseAdaptiveSizing);
         });
         ParallelForEach(Indices(candidates), [&](std::size_t i) { candidates[i]->Position += moves[i]; });
         DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
@@ -183,11 +170,11 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 }  // namespace
 
 void PutOnSurface(Mesh& mesh, const Mesh& surface, Thermometer* gauge) {
-    const Rings rings(mesh);
+    const Rings rings = RingsOf(mesh);
     std::vector<GPointDouble> places(mesh.GetVertexCount());
     const auto place = [&](std::size_t i) {
         const MeshVertex* const v = &mesh.GetVertex(std::uint32_t(i));
-        places[i] = PlaceOnSurface(v, rings.Around(v), surface);
+        places[i] = PlaceOnSurface(v, rings[v->TableIndex], surface);
     };
     ParallelForEach(Indices(places), place, gauge);
     for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];

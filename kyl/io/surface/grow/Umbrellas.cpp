@@ -3,13 +3,11 @@
 #include "kyl/io/surface/grow/Umbrellas.h"
 
 #include <algorithm>
-#include <cassert>
-#include <numeric>
 #include <unordered_set>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/foundation/Invariants_internal.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
 namespace kyl::IO::Surface::Experimental {
 
@@ -17,27 +15,6 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::WalkFan;
 
 namespace {
-
-// The triangles around each vertex, in the order of the mesh.
-class Stars {
-public:
-    explicit Stars(const MeshCore& mesh)
-        : m_First(std::size_t{mesh.Vertices.size()} + 2), m_Around(3 * std::size_t{mesh.Triangles.size()}) {
-        for (const Triangle* const t : mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) ++m_First[v->TableIndex + 2];
-        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
-        for (Triangle* const t : mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) m_Around[m_First[v->TableIndex + 1]++] = t;
-        assert(AreOffsets(m_First, m_Around.size()));
-    }
-    std::span<Triangle* const> Of(const MeshVertex* v) const {
-        return {m_Around.data() + m_First[v->TableIndex], m_Around.data() + m_First[v->TableIndex + 1]};
-    }
-
-private:
-    std::vector<std::size_t> m_First;
-    std::vector<Triangle*> m_Around;
-};
 
 // Both null when there is no triangle to tell.
 std::pair<const MeshVertex*, const MeshVertex*> FindEnds(const DoubledEdge& edge) {
@@ -65,12 +42,12 @@ void BreakNonManifoldVertex(GPolyhedron& mesh, const DoubledEdges& edges) {
         if (const auto [a, b] = FindEnds(edge); a)
             isOnDoubledEdge[a->TableIndex] = isOnDoubledEdge[b->TableIndex] = true;
 
-    const Stars stars(mesh);
+    const Data::Surface::TrianglesOfVertices stars(mesh.Triangles, mesh.Vertices);
     std::vector<const MeshVertex*> pinched;
     for (const MeshVertex* const v : mesh.Vertices)
-        if (!isOnDoubledEdge[v->TableIndex] && IsPinchedWithinOnePiece(v, stars.Of(v))) pinched.push_back(v);
+        if (!isOnDoubledEdge[v->TableIndex] && IsPinchedWithinOnePiece(v, stars[v->TableIndex])) pinched.push_back(v);
     const std::uint32_t mark = Triangle::SearchNumInit();
-    for (const MeshVertex* const v : pinched) UmbrellasDecomposition(stars.Of(v), v, mark);
+    for (const MeshVertex* const v : pinched) UmbrellasDecomposition(stars[v->TableIndex], v, mark);
 }
 
 void BreakNonManifoldEdge(const DoubledEdges& edges) {

@@ -9,17 +9,17 @@
 #include <algorithm>
 #include <cassert>
 #include <deque>
-#include <numeric>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/partition/VoxBaseAccur.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::IO::MeshImport {
@@ -32,37 +32,24 @@ namespace {
 
 bool HasFreeEdge(const Triangle& t) { return !t.Neighbor[0] || !t.Neighbor[1] || !t.Neighbor[2]; }
 
-// The triangles around each vertex, whatever their links say. Lists that change are kept apart.
-class TrianglesOfVertices {
+// The triangles around each vertex. Lists that change are kept apart.
+class ChangingTriangles {
 public:
-    explicit TrianglesOfVertices(const MeshCore& mesh) : m_Mesh(mesh) {}
+    explicit ChangingTriangles(const MeshCore& mesh) : m_Mesh(mesh) {}
 
     std::vector<Triangle*>& Get(const MeshVertex* v) {
-        if (m_Ends.empty()) Collect();  // most meshes have nothing to merge
+        if (!m_Original) m_Original.emplace(m_Mesh.Triangles, m_Mesh.Vertices);  // most meshes have nothing to merge
         const auto [place, isNew] = m_Changed.try_emplace(v);
         if (isNew) {
-            const std::size_t i = v->TableIndex;
-            for (std::size_t k = i == 0 ? 0 : m_Ends[i - 1]; k < m_Ends[i]; ++k)
-                place->second.push_back(m_Mesh.Triangles[m_Triangles[k]]);
+            const auto original = (*m_Original)[v->TableIndex];
+            place->second.assign(original.begin(), original.end());
         }
         return place->second;
     }
 
 private:
-    void Collect() {
-        m_Ends = MakeLarge<std::size_t>(m_Mesh.Vertices.size() + 1);
-        for (const Triangle* const t : m_Mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) ++m_Ends[v->TableIndex];
-        std::exclusive_scan(m_Ends.begin(), m_Ends.end(), m_Ends.begin(), std::size_t(0));
-        m_Triangles = MakeLarge<std::uint32_t>(m_Ends.back());
-        for (const Triangle* const t : m_Mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex) m_Triangles[m_Ends[v->TableIndex]++] = t->TableIndex;
-        assert(std::ranges::is_sorted(m_Ends) && m_Ends.back() == m_Triangles.size());
-    }
-
     const GPolyhedron& m_Mesh;
-    std::vector<std::size_t> m_Ends;
-    std::vector<std::uint32_t> m_Triangles;
+    std::optional<Data::Surface::TrianglesOfVertices> m_Original;
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Changed;
 };
 
@@ -216,7 +203,7 @@ private:
     const bool m_MarkSeams;
     MeshReport& m_Report;
 
-    TrianglesOfVertices m_Around;
+    ChangingTriangles m_Around;
     std::vector<bool> m_IsRemoved;  // by table index
     Partition::Octree3D::VoxBaseAccur<MeshVertex> m_Welder{false};
     std::deque<Triangle*> m_Queue;
