@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <numeric>
+#include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -19,11 +21,15 @@ namespace {
 struct Sheet {
     double Area = 0.0;
     std::vector<std::uint32_t> Edges = {};  // by their places in the list of those that end a sheet
-    bool IsGone = false;
+    bool IsGone = false, Stays = false;
 };
 
 // How many triangles each sheet has at an edge.
 using Sides = std::map<std::uint32_t, int>;
+
+int CountSides(const Sides& edge) {
+    return std::accumulate(edge.begin(), edge.end(), 0, [](int sum, const auto& side) { return sum + side.second; });
+}
 
 bool IsFin(std::uint32_t sheet, const Sheet& of, const std::vector<Sides>& edges) {
     bool isFree = false;
@@ -36,6 +42,26 @@ bool IsFin(std::uint32_t sheet, const Sheet& of, const std::vector<Sides>& edges
             return false;  // it goes on there
     }
     return isFree;
+}
+
+// Where surfaces run through each other, four sheets meet in each edge. One that ends soon looks like a fin, but
+// without it the sheet beyond would end there, too. So what leaves an odd number of an even one comes back, and stays.
+void PutBackHalves(std::map<std::uint32_t, Sheet>& sheets, std::vector<Sides>& edges,
+                   const std::vector<Sides>& formerEdges) {
+    for (bool goesOn = true; goesOn;) {
+        goesOn = false;
+        for (std::size_t e = 0; e < edges.size(); ++e) {
+            const int former = CountSides(formerEdges[e]), left = CountSides(edges[e]);
+            if (former % 2 != 0 || left % 2 == 0 || left == 1) continue;
+            goesOn = true;
+            for (const auto& [index, count] : formerEdges[e]) {
+                Sheet& sheet = sheets[index];
+                if (!std::exchange(sheet.IsGone, false)) continue;
+                sheet.Stays = true;
+                for (const std::uint32_t own : sheet.Edges) edges[own][index] = formerEdges[own].at(index);
+            }
+        }
+    }
 }
 
 // The sheets by the roots of their triangles.
@@ -58,7 +84,7 @@ bool PeelOff(std::map<std::uint32_t, Sheet>& sheets, std::vector<Sides>& edges, 
     for (bool goesOn = true; goesOn;) {
         const std::pair<const std::uint32_t, Sheet>* smallest = nullptr;
         for (const auto& entry : sheets)
-            if (!entry.second.IsGone && entry.second.Area <= mostArea &&
+            if (!entry.second.IsGone && !entry.second.Stays && entry.second.Area <= mostArea &&
                 (!smallest || entry.second.Area < smallest->second.Area) && IsFin(entry.first, entry.second, edges))
                 smallest = &entry;
         goesOn = smallest;
@@ -85,7 +111,9 @@ std::vector<unsigned> FindFins(const Mesh& mesh) {
     });
     std::vector<Sides> edges;
     std::map<std::uint32_t, Sheet> sheets = FindSheets(mesh, table, sheetOf, edges);
+    const std::vector<Sides> formerEdges = edges;
     const auto listGone = [&] {
+        PutBackHalves(sheets, edges, formerEdges);
         std::vector<unsigned> triangles;
         for (std::uint32_t t = 0; t < mesh.GetTriangleCount(); ++t)
             if (sheets[sheetOf.find(t)].IsGone) triangles.push_back(t);

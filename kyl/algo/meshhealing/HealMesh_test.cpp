@@ -279,6 +279,18 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
     EXPECT_NEAR(Healed(wing, 1e-6).ComputeSurface(), 97.5, 1e-9);
 }
 
+// The crumb can't be seen. But without it the wing would end on the wall, where three triangles met.
+TEST(HealMesh, KeepsTheCrumbWithWhichAWingRunsThroughAWall) {
+    Arrays arrays = ToArrays(GriddedCube(4, 4.0));
+    const auto indexOf = [&](const GPointDouble& p) {
+        return unsigned(std::ranges::find(arrays.points, p) - arrays.points.begin());
+    };
+    const unsigned a = indexOf({1, 1, 0}), b = indexOf({1, 2, 0}), tip = unsigned(arrays.points.size());
+    arrays.points.insert(arrays.points.end(), {{1, 1.5, 0.1}, {1, 1.5, -3}});
+    arrays.triangles.insert(arrays.triangles.end(), {{a, b, tip}, {b, a, tip + 1}});
+    EXPECT_NEAR(Healed(FromArrays(arrays.points, arrays.triangles), 1e-6).ComputeSurface(), 97.55, 1e-9);
+}
+
 // Some programs write every triangle twice, so that both its sides can be seen.
 TEST(HealMesh, UnitesSolidsWithTrianglesOnBothSides) {
     const auto turned = [](GPolyhedron mesh) {

@@ -1,6 +1,7 @@
 // Takes away what touches the surface in a single vertex. Links don't lead from one fan of a vertex to another, so each
 // vertex gets a list of all its triangles, which follows the deletions and the patches.
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
@@ -8,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -58,10 +60,33 @@ private:
         return fan;
     }
 
+    // Those that also share an edge are one, whatever the links say: where a surface is folded back on itself, or
+    // solids touch along a line, they meet in more than the vertex.
+    std::vector<Fan> FindFans(const MeshVertex& v) {
+        std::vector<Fan> fans;
+        for (Triangle* const t : m_Users[v.TableIndex])
+            if (Fan fan = WalkFan(t, v); !fan.empty()) fans.push_back(std::move(fan));
+        if (fans.size() < 2) return fans;
+
+        Collection::DisjointSets joined(fans.size());
+        std::unordered_map<const MeshVertex*, std::uint32_t> firstAt;  // by the other end of an edge
+        for (std::uint32_t i = 0; i < fans.size(); ++i)
+            for (const Triangle* const t : fans[i])
+                for (const MeshVertex* const end : t->Vertex)
+                    if (end != &v) joined.unite_lock_free(firstAt.emplace(end, i).first->second, i);
+        for (std::uint32_t i = 0; i < fans.size(); ++i) {
+            Fan& whole = fans[joined.find(i)];
+            if (&whole == &fans[i]) continue;
+            whole.insert(whole.end(), fans[i].begin(), fans[i].end());
+            fans[i].clear();
+        }
+        std::erase_if(fans, [](const Fan& fan) { return fan.empty(); });
+        return fans;
+    }
+
     Fan FindStrays(const MeshVertex& v) {
         Fan largest, others;
-        for (Triangle* const t : m_Users[v.TableIndex]) {
-            Fan fan = WalkFan(t, v);
+        for (Fan& fan : FindFans(v)) {
             if (fan.size() > largest.size()) fan.swap(largest);
             others.insert(others.end(), fan.begin(), fan.end());
         }

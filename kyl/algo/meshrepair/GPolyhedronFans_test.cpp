@@ -23,6 +23,22 @@ TEST(RemoveNonManifoldFans, PartsTwoBallsThatTouchAndClosesTheSmallerFan) {
     EXPECT_LT(DistanceFromTo(lower, mesh), 1e-12);
 }
 
+TEST(RemoveNonManifoldFans, SparesCubesThatTouchAlongAnEdge) {
+    const auto [points, triangles] =
+        Shapes::ToArrays(Shapes::Together(Shapes::GriddedCube(2, 2.0), Shapes::GriddedCube(2, 2.0, {2, 2, 0})));
+    std::vector<Shapes::Corners> welded;
+    for (const auto& [a, b, c] : triangles) {
+        const auto firstAt = [&points = points](unsigned v) {
+            return unsigned(std::ranges::find(points, points[v]) - points.begin());
+        };
+        welded.push_back({firstAt(a), firstAt(b), firstAt(c)});
+    }
+    GPolyhedron mesh = Shapes::FromArrays(points, welded);
+    mesh.RemoveNonManifoldFans();
+    EXPECT_EQ(mesh.Triangles.size(), triangles.size());
+    EXPECT_NEAR(mesh.GetSurface(), 48.0, 1e-12);
+}
+
 TEST(RemoveNonManifoldFans, AFlapStaysOnlyAtABorderThatFacesItsWay) {
     const GPolyhedron sheet = Shapes::Sheet(2, 2);
     for (const bool isAtBorder : {false, true}) {

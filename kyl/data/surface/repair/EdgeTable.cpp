@@ -75,6 +75,7 @@ FaultyEdges::FaultyEdges(const MeshShape& shape, const EdgeTable& edges) {
         }
         ++(sides.size() == 1 ? Free : NonManifold);
         (sides.size() == 1 ? FreeLength : NonManifoldLength) += length;
+        if (sides.size() > 1 && sides.size() % 2 == 1) OddLength += length;
     });
     if (TurnedLength == 0.0) return;
 
