@@ -103,16 +103,16 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    const bool hasCreases = cosineLimit != -1.0 || selected != mesh.Triangles.size();
     const ScopeBase clearMarks([&] {
         for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~ShortFlag);
-        if (cosineLimit != -1.0) ClearMarks(mesh);
+        if (hasCreases || !stays.empty()) ClearMarks(mesh);
     });
     General::ThermProgress progress(iParam.Thermo, VisitsPerTriangle * selected);
     if (iParam.PreserveGeometry) splitter.SetTargetSurface(handle);
-    const bool isAllSelected = selected == mesh.Triangles.size();
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
-    if (cosineLimit != -1.0 || !isAllSelected) MarkCreases(mesh, cosineLimit);
+    if (hasCreases) MarkCreases(mesh, cosineLimit);
     if (!stays.empty()) MarkBetween(stays, mesh);
 
     Data::Surface::WatchList made(mesh);

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <map>
 #include <numeric>
+#include <set>
 #include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -80,19 +81,27 @@ std::map<std::uint32_t, Sheet> FindSheets(const Mesh& mesh, const EdgeTable& tab
 
 // Marks the fins among the sheets of at most that area, and tells whether there were any.
 bool PeelOff(std::map<std::uint32_t, Sheet>& sheets, std::vector<Sides>& edges, double mostArea) {
-    bool isAny = false;
-    for (bool goesOn = true; goesOn;) {
-        const std::pair<const std::uint32_t, Sheet>* smallest = nullptr;
-        for (const auto& entry : sheets)
-            if (!entry.second.IsGone && !entry.second.Stays && entry.second.Area <= mostArea &&
-                (!smallest || entry.second.Area < smallest->second.Area) && IsFin(entry.first, entry.second, edges))
-                smallest = &entry;
-        goesOn = smallest;
-        if (!goesOn) break;
-        isAny = true;
-        Sheet& gone = sheets[smallest->first];
+    std::set<std::pair<double, std::uint32_t>> fins;  // by area
+    const auto judge = [&](std::uint32_t index) {
+        const Sheet& sheet = sheets.at(index);
+        if (!sheet.IsGone && !sheet.Stays && sheet.Area <= mostArea && IsFin(index, sheet, edges))
+            fins.emplace(sheet.Area, index);
+        else
+            fins.erase({sheet.Area, index});
+    };
+    for (const auto& entry : sheets) judge(entry.first);
+    const bool isAny = !fins.empty();
+    while (!fins.empty()) {
+        const std::uint32_t index = fins.begin()->second;
+        fins.erase(fins.begin());
+        Sheet& gone = sheets.at(index);
         gone.IsGone = true;
-        for (const std::uint32_t e : gone.Edges) edges[e].erase(smallest->first);
+        std::set<std::uint32_t> around;  // only their verdicts may change
+        for (const std::uint32_t e : gone.Edges) {
+            edges[e].erase(index);
+            for (const auto& side : edges[e]) around.insert(side.first);
+        }
+        for (const std::uint32_t sheet : around) judge(sheet);
     }
     return isAny;
 }

@@ -194,9 +194,10 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
         for (int edge = 0; edge < 3 && count >= 2; ++edge)
             if (isLong(t, edge)) middles.push_back((t.Corner(edge) + t.Corner((edge + 1) % 3)) * 0.5);
     }
-    if (crossings.empty()) return;
-    std::vector<Multiline> points{Multiline(crossings)};
-    Data::Surface::SplitAtPoints(m_Mesh, points);
+    if (!crossings.empty()) {
+        std::vector<Multiline> points{Multiline(crossings)};
+        Data::Surface::SplitAtPoints(m_Mesh, points);
+    }
     for (const GPointDouble& middle : middles) {
         MeshVertex vertex(middle);
         m_Mesh.Convert().AddPointVoro3D(GPolyhedron::UsualDepth, vertex, 0.0, 1.0, 0.0, nullptr,

@@ -165,10 +165,12 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
     };
     Coverage coverage{{}, std::vector<std::uint8_t>(mesh.Triangles.size())};
     for (std::size_t i = 0; i < under.size(); ++i) {
-        const auto liesAlongVertex = [&, normal = VertexProjectionDirection(*mesh.Vertices[i])](const Triangle* t) {
-            return liesAlong(normal, *t);
-        };
-        if (under[i] && std::ranges::none_of(TrianglesAt(feet[i]), liesAlongVertex)) under[i] = nullptr;
+        if (under[i]) {
+            const GVector3 normal = VertexProjectionDirection(*mesh.Vertices[i]);
+            const auto liesAlongVertex = [&](const Triangle* t) { return liesAlong(normal, *t); };
+            if (!liesAlongVertex(under[i]) && std::ranges::none_of(TrianglesAt(feet[i]), liesAlongVertex))
+                under[i] = nullptr;
+        }
         coverage.OfVertex.push_back(under[i] != nullptr);
     }
     for (const Triangle* const t : mesh.Triangles) {

@@ -93,6 +93,7 @@ int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& n
     forced.Square = false;
     const ShapeArguments shape{centre, normal, direction, length, width};
     const GeneralSlotData given = shape.Get();
+    if (const int refused = CheckForced(forced, given)) return refused;
     int result = FitResult::Done;
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer*) {
         shape.Set(given);

@@ -68,6 +68,7 @@ TEST(BestOblongCylinder, KeepsWhatIsForcedAndRefusesWhatCannotBe) {
     Slot slot = start;
     slot.width = 0.0;
     EXPECT_EQ(slot.FitTo(cloud, ForceWidth), GCloud::FitResult::TooSmall);
+    EXPECT_EQ(slot.Max, start.Max);  // a refusal writes nothing
     slot.direction = {};
     EXPECT_EQ(slot.FitTo(cloud, ForceDirection), GCloud::FitResult::NullVector);
     EXPECT_EQ(slot.length, 40.0);
