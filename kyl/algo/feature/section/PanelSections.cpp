@@ -48,7 +48,8 @@ std::optional<Sections> OnlySections(const InputParameter& params, const std::ve
 void CutHookAtEnd(std::vector<GPointDouble>& line) {
     constexpr double Aside = 0.9, Back = 0.0;  // cosines of turns: of the last one, and of those before
     constexpr std::size_t Longest = 4;         // vertices
-    for (std::size_t length = 1; length <= Longest && line.size() >= FewestVertices + length; ++length) {
+    for (std::size_t length = Longest; length > 0; --length) {  // a hook goes whole, also when it bends itself
+        if (line.size() < FewestVertices + length) continue;
         const GPointDouble* const corner = &line.back() - length;
         const double cosine = Dot((corner[1] - corner[0]).Normalized(), (corner[0] - corner[-1]).Normalized());
         if (cosine < (length == 1 ? Aside : Back)) {

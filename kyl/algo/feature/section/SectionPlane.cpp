@@ -54,7 +54,7 @@ void AddVertices(const Mesh& mesh, PointCloud& cloud) {
 
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top.
-PointCloud WithoutWideNoise(const PointCloud& scan) {
+PointCloud WithoutWideNoise(const InputParameter& params, const PointCloud& scan) {
     constexpr double Reach = 3.0;  // times the noise or the spacing; detail of that size goes with the noise
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
     if (!noise.SpoilsMeshes) return scan;
@@ -62,7 +62,9 @@ PointCloud WithoutWideNoise(const PointCloud& scan) {
     Algo::Polish::ImproveCloud::InOut inOut{smooth};
     const auto code = Algo::Polish::ImproveCloud::Compute(
         {Reach * std::max(noise.Deviation, noise.Spacing), Unit::Radian{0.7}}, inOut);
-    return code == Algo::Polish::ImproveCloud::ExitCode::Success ? smooth : scan;
+    if (code == Algo::Polish::ImproveCloud::ExitCode::Success) return smooth;
+    LogWarning(params, "The noisy scan could not be smoothed, and is measured as it is");
+    return scan;
 }
 
 std::optional<Panels> SplitCloud(const InputParameter& params, const PointCloud& cloud) {
@@ -100,7 +102,7 @@ std::optional<Panels> SplitFlushAndGapInputData(const InputParameter& params, GC
     }
     if (auto* const cloud = dynamic_cast<GCloud*>(inputData)) {
         LogStep(params, "Input Data is a Cloud");
-        return SplitCloud(params, WithoutWideNoise(PointCloud(cloud, Conversion::DontTakeOwnership{})));
+        return SplitCloud(params, WithoutWideNoise(params, PointCloud(cloud, Conversion::DontTakeOwnership{})));
     }
     LogError(params, "Invalid Input Data");
     return std::nullopt;

@@ -47,7 +47,9 @@ constexpr double GoodEnough = 0.01;  // in edges: what is as near lies on a tria
 // The triangle under the centre of another one. The walk there ends as soon as it is near enough, since most of the
 // time would go into making sure that no neighbour is nearer.
 Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
-    const double edge = (start->Corner(1) - start->Corner(0)).SquareLength();
+    // Of the smaller one: beside a large triangle, a small one may lie wholly behind a seam, and yet be near.
+    const double edge =
+        std::min((start->Corner(1) - start->Corner(0)).SquareLength(), (t.Corner(1) - t.Corner(0)).SquareLength());
     return ClosestTriangleWalkInRegion(CentreOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
 }
 

@@ -35,12 +35,13 @@ constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what fol
 constexpr double DegreesToRadians = 0.017453292519943295;
 
 // A thousandth of the model's size, which a sample of its triangles gives.
-double FindDeviation(const KylString& path, void* memory, unsigned format, int flags) {
+double FindDeviation(const KylString& path, void* memory, unsigned format, int flags, Thermometer* progress) {
     constexpr int SampleSize = 1000;
     int count = 0, ignored = 0;
     const auto read = [&](int what, int& err, const int* step) {
-        return GPolyhedron2::ReadExplodedPolyAndReduce(path, {}, memory, err, nullptr, format, 0.0, NoReduction, what,
-                                                       nullptr, step, nullptr, nullptr);
+        Thermometer onlyForStop(0.0, progress);
+        return GPolyhedron2::ReadExplodedPolyAndReduce(path, {}, memory, err, progress ? &onlyForStop : nullptr, format,
+                                                       0.0, NoReduction, what, nullptr, step, nullptr, nullptr);
     };
     read(Helper::PolyLoadHelper::CountOnly, count, nullptr);
     const int step = std::max(1, count / SampleSize);
@@ -123,7 +124,7 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
                                                                    const double* sharpEdgeAngle) {
     KylString file = path;
     IO::SanitizeFilePath(file);
-    if (deviation == 0.0) deviation = FindDeviation(file, memory, format, flags);
+    if (deviation == 0.0) deviation = FindDeviation(file, memory, format, flags, progress);
 
     LoadParameters parameters;
     parameters.Format = MeshImportFormat(format);

@@ -301,8 +301,9 @@ private:
 // Whether each neighbour of a triangle has it as one, too.
 [[maybe_unused]] bool AreMutual(const LargeArray<std::uint32_t>& neighbors) {
     for (std::size_t i = 0; i < neighbors.size(); ++i) {
+        if (neighbors[i] == SoupLinks::None) continue;
         const auto back = neighbors.begin() + 3 * std::ptrdiff_t(neighbors[i]);
-        if (neighbors[i] != SoupLinks::None && std::find(back, back + 3, i / 3) == back + 3) return false;
+        if (std::find(back, back + 3, i / 3) == back + 3) return false;
     }
     return true;
 }
