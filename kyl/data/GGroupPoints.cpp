@@ -12,6 +12,7 @@
 #include "kyl/data/primitive/GPointComp.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 
 namespace kyl::Data {
 
@@ -28,7 +29,7 @@ void AddVertices(const Line::GMultiLine& line, PointCloud& cloud) {
 void AddSamples(const Surface::GPolyhedron& mesh, PointCloud& cloud) {
     Math::Algebra::GPointDouble low, high;
     mesh.GetBoundingBox(low, high);
-    mesh.Sample((high - low).Length() / 100.0, cloud.Convert(), 0, 0, nullptr);
+    AddSamples(mesh, (high - low).Length() / 100.0, cloud.Convert());
 }
 
 // Every hundredth of its length, and its vertices.

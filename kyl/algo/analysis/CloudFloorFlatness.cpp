@@ -3,6 +3,7 @@
 
 #include "kyl/algo/analysis/FloorFlatness_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
@@ -20,7 +21,7 @@ void Store(const Details::Flatness& flatness, GCloud& cloud) {
     const auto [min, max] = flatness.Range.OrZero();
     const float margin = (max - min) * RangeMargin, lower = min - margin, upper = max + margin;
     const bool hasColours = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
-    cloud.SetType(hasColours ? GCloud::Intensity : GCloud::FloatValue, lower, upper, nullptr, /*setValues=*/true);
+    SetValueType(cloud, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = lower, .Max = upper});
     if (lower == upper) flatness.Range.OrZero().GiveTo(cloud);  // SetType takes 0 to 0 for no range at all
 
     auto height = flatness.Heights.begin();

@@ -6,6 +6,7 @@
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/approximation/BallTree_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
@@ -49,7 +50,7 @@ std::vector<float> SlopesOf(const PointCloud& cloud, double distance, Thermomete
 }
 
 void StoreAsValues(const std::vector<float>& slopes, const ValueRange& range, GCloud& cloud) {
-    cloud.SetType(GCloud::FloatValue, range.Min, range.Max, nullptr, /*setValues=*/true);
+    SetValueType(cloud, GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
     if (range.Max == 0.0f) range.GiveTo(cloud);  // SetType takes 0 to 0 for no range at all
     auto slope = slopes.begin();
     for (auto& value : CloudRange(cloud, Component::WriteUntypedColor())) value.SetValueFloat(*slope++);

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
@@ -100,7 +101,7 @@ Multiline DrawFeature(const Layout& layout, double tolerance) {
     Multiline outline;
     if (layout.Feature.Type == GFeatureType::RegularPolygon)  // which has no DiscretGet
         outline = FeatureToMultiline(&layout.Feature, 0.0);
-    else if (layout.Feature.DiscretGet(&outline, nullptr, nullptr, &deviation, nullptr, &step, nullptr) != 0)
+    else if (DrawFeature(layout.Feature, {.Line = &outline, .Deviation = &deviation, .Step = &step}) != 0)
         return {};
     outline.Close();
     return outline;

@@ -12,6 +12,7 @@
 #include "kyl/algo/analysis/TriangleMeasures_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -49,8 +50,7 @@ std::vector<GVector3> NormalsOf(const PointCloud& cloud, Thermometer* progress) 
     PointCloud copy = cloud.Clone();
     const bool hasNormals =
         copy.IsExtraDataDefinedOnAllPoints(GetFactoryTypeId<Data::ExtraData::CloudNormalExtraData>());
-    const auto code =
-        copy.ComputeNormals(0.0, /*perPatch=*/false, /*firstPatch=*/false, /*keepExisting=*/hasNormals, progress);
+    const auto code = EstimateNormals(copy, {.KeepExisting = hasNormals, .Progress = progress});
     if (code == PointCloud::ExitCodeComputeNormal::Failure) return {};
     std::vector<GVector3> normals;
     normals.reserve(copy.GetPointCount());

@@ -11,6 +11,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/toolbox/mesh/SampleMesh.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -141,7 +142,7 @@ bool IsReferencePlane(const Mesh& target, const Mesh& base, const GVector3& up) 
     GPointDouble centre;
     GVector3 normal;
     bool isFlat = false;
-    return corners.Convert().BestPlane(centre, normal, /*drawPlane=*/false, nullptr, isFlat, 0, nullptr) == 0 && isFlat;
+    return BestPlaneOf(corners.Convert(), centre, normal, isFlat) == 0 && isFlat;
 }
 
 PointCloud SamplesOf(const Mesh& mesh) {

@@ -6,6 +6,7 @@
 
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
@@ -136,7 +137,7 @@ ValueRange MeasurePoints(const GCloud& cloud, Order order, const Measure& measur
 
 ValueRange StoreDeviations(GCloud& cloud, int mask, Order order, const Measure& measure,
                            General::Thermometer* progress) {
-    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    SetValueType(cloud, GCloud::FloatValue);
     const Column<CloudInspectionExtraData> values(cloud, true);
     const Column<CloudProjPointExtraData> feet(cloud, mask & GCompHelper::ProjMask_StoreProjPoint);
     const Column<CloudProjDirExtraData> directions(cloud, mask & GCompHelper::ProjMask_StoreProjDir);

@@ -10,6 +10,7 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/feature/fitted/FSphere.h"
@@ -38,7 +39,7 @@ struct SegmentFit {
 std::optional<SegmentFit> FitSegmentIn(const PointCloud& cloud, const Data::Feature::GFeature& shape,
                                        std::size_t fewest) {
     PointCloud inside;
-    if (cloud.Convert().AddPointsInOutFeature(shape, 0.0, &inside.Convert(), nullptr, nullptr) != 1) return {};
+    if (SplitByShape(cloud.Convert(), shape, {.Inside = &inside.Convert()}) != 1) return {};
     Data::Feature::FLine line;
     double deviation = 0.0;
     if (inside.GetPointCount() < fewest || line.InitBest(inside, 0, false, false, &deviation) != 0) return {};

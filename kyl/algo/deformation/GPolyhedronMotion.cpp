@@ -5,6 +5,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/Progress.h"
 
@@ -79,10 +80,7 @@ private:
     }
 
     Outcome Remove(std::uint32_t i, unsigned options) try {
-        const auto remove = [options](MeshVertex& v) {
-            return GPolyhedron::RemoveVertex_Private(v, nullptr, *v.TriUsing, options,
-                                                     GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr, -2.0);
-        };
+        const auto remove = [options](MeshVertex& v) { return RemoveVertexForShape(v, options); };
         if (!UsedVertex(i)) return Outcome::Gone;
         int result = remove(*UsedVertex(i));
         if (result == GPolyhedron::VertexRemovalResult::BrokenLinks && m_Mesh.BadLinkRepair(true) != 0) {

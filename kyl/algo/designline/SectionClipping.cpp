@@ -11,6 +11,7 @@
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
 #include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/PointAlong_internal.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/math/geometry/RoundIntersection.h"
@@ -108,8 +109,7 @@ std::vector<std::uint32_t> FindSharpVertices(const Multiline& line, const std::v
 // At a distance after one of its vertices.
 bool Cut(GMultiLine& line, std::uint32_t vertex, double distance, Multiline SplitMultiline::Output::*kept) {
     GPointDouble point;
-    if (CurvilinearPoint(HandleOf(line), distance, vertex, point, nullptr, nullptr) != CurvilinearPointFound)
-        return false;
+    if (PointAlong(HandleOf(line), distance, point, vertex) != CurvilinearPointFound) return false;
     auto [parts, code] = SplitMultiline::Compute({HandleOf(line), point});
     if (code != SplitMultiline::ExitCode::Success) return false;
     line = std::move((parts.*kept).Convert());
@@ -167,8 +167,8 @@ bool CheckNormalDirection(const GPointDouble& point, const GVector3& normal, con
     const double length = line.GetLength(), at = foot ? foot->Coordinate : length / 2.0;
     const double reach = std::max(length - at, at) / 5.0;
     GPointDouble before = handle.GetFirstPoint(), after = handle.GetLastPoint();  // they stay beyond the ends
-    CurvilinearPoint(handle, at - reach, 0, before, nullptr, nullptr);
-    CurvilinearPoint(handle, at + reach, 0, after, nullptr, nullptr);
+    PointAlong(handle, at - reach, before);
+    PointAlong(handle, at + reach, after);
     return Dot(Cross(after - point, before - point), normal) >= 0.0;
 }
 

@@ -10,9 +10,11 @@
 #include "kyl/algo/designline/SectionPoints.h"
 #include "kyl/algo/designline/SmoothingSpline.h"
 #include "kyl/algo/toolbox/multiline/SplitMultiline.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Handles_internal.h"
+#include "kyl/data/line/PointAlong_internal.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/platform/Exception.h"
 
@@ -104,8 +106,7 @@ int SampleArcAndFlanks(KylDLSectionResults& results, const Multiline& section, c
     results.RightREP.x = double(results.Normals.size());
 
     GPointDouble resumption;
-    if (MultilineToolbox::CurvilinearPoint(section, results.RightREP.x * smoothing.Step, 0, resumption, nullptr,
-                                           nullptr))
+    if (MultilineToolbox::PointAlong(section, results.RightREP.x * smoothing.Step, resumption))
         return Code::CuttingFailed;
     const auto [atEnd, endCode] = SplitMultiline::Compute({section, resumption});
     if (endCode != SplitMultiline::ExitCode::Success) return Code::CuttingFailed;
@@ -155,8 +156,8 @@ int ComputeArcBestFit(const GMultiLine& section, const GPointDouble& a, const GP
 
     normal.Normalize();
     double deviation = 0.0;
-    if (points.BestCircle(centre, normal, radius, GCloud::CircleFit::KeepNormal, false, nullptr, nullptr, &deviation,
-                          nullptr) != GCloud::FitResult::Done)
+    if (BestCircleOf(points, centre, normal, radius,
+                     {.Flags = GCloud::CircleFit::KeepNormal, .RmsDeviation = &deviation}) != GCloud::FitResult::Done)
         return Code::Failed;
     isArc = deviation * 2.0 * std::numbers::pi * radius / length < LargestArcError;
     return Code::Success;

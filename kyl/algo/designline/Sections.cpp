@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kyl/algo/approximation/AlignOnFirst_internal.h"
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/approximation/MultilineTangentMeanOnPoint.h"
 #include "kyl/algo/intersection/IntersectionMultilinePlane.h"
@@ -84,9 +85,7 @@ std::optional<Matrix3x4> Register(GMultiLine fixed, GMultiLine moving) {
     MatrixFit::MatrixTable matrices;
     components.Add(&fixed), matrices.Add(&placements[0]);
     components.Add(&moving), matrices.Add(&placements[1]);
-    const int result = MatrixFit::BestFitCompute(
-        components, matrices, 0.0, 0.0, MatrixFit::BestFitMode::EachOnFirst, MatrixFit::BestFitPrecision::Fine, nullptr,
-        MatrixFit::BestFitOption::IgnoreOrientation, nullptr, MatrixFit::AllFreedoms, nullptr, nullptr);
+    const int result = Approximation::AlignOnFirst(components, matrices);
     return result == MatrixFit::BestFitResult::Done ? std::optional(placements[1]) : std::nullopt;
 }
 

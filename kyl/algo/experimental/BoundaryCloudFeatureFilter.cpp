@@ -9,10 +9,12 @@
 #include <memory>
 #include <numbers>
 
+#include "kyl/algo/approximation/AlignOnFirst_internal.h"
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/data/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
@@ -94,7 +96,7 @@ PointCloud MakeNominalCloud(const GFeature& feature, double pointDistance) {
     } else {
         const bool isStraight = feature.Type == GFeatureType::SquareSlot || feature.Type == GFeatureType::Line;
         double step = std::max(pointDistance, feature.GetPerimeter() / MostOutlinePoints);
-        feature.DiscretGet(&line, nullptr, nullptr, nullptr, nullptr, isStraight ? &step : nullptr, nullptr);
+        DrawFeature(feature, {.Line = &line, .Step = isStraight ? &step : nullptr});
     }
     PointCloud nominal;
     for (const GPointDouble& p : std::as_const(line)) nominal.AddPoint(p);
@@ -168,10 +170,8 @@ std::optional<PointCloud> AlignNominalOnCloud(const PointCloud& nominal, const P
     placements.Add(&ofNominal);
     const double size =
         std::max(nominal.ComputeBoundingBox().GetDiagonalLength(), measured.ComputeBoundingBox().GetDiagonalLength());
-    const int result = MatrixFit::BestFitCompute(
-        components, placements, size / 100.0, 0.0, MatrixFit::BestFitMode::EachOnFirst,
-        MatrixFit::BestFitPrecision::Medium, nullptr, MatrixFit::BestFitOption::IgnoreOrientation, nullptr,
-        MatrixFit::AllFreedoms, nullptr, nullptr);
+    const int result = Approximation::AlignOnFirst(
+        components, placements, {.MaximumDistance = size / 100.0, .Precision = MatrixFit::BestFitPrecision::Medium});
     if (result != MatrixFit::BestFitResult::Done) return std::nullopt;
 
     PointCloud fitted;

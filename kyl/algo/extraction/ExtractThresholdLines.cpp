@@ -3,7 +3,7 @@
 #include "kyl/algo/extraction/ExtractThresholdLines.h"
 
 #include "kyl/algo/section/GradientColVal.h"
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/Mesh.h"
@@ -39,10 +39,9 @@ Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines:
         reference.Colour.SetValueFloat(threshold);
 
     std::vector<const MeshVertex*> isolated;
-    const auto lines = Section::GradientLines(
-        mesh, Section::GradientColVal(isCompressed, min, max), reference, /*count=*/1,
-        /*step=*/0.0, /*minClosed=*/0, /*minOpen=*/0, Section::ChainingMode::NoChaining, /*offset=*/0.0, iParam.Thermo,
-        /*accuracy=*/0.0, /*period=*/0.0, iParam.ReturnThresholdVertices ? &isolated : nullptr);
+    const auto lines = Section::TraceIsoLines(
+        mesh, Section::GradientColVal(isCompressed, min, max), reference,
+        {.Isolated = iParam.ReturnThresholdVertices ? &isolated : nullptr, .Progress = iParam.Thermo});
 
     ExtractThresholdLines::Output output;
     if (lines && !lines->empty()) {

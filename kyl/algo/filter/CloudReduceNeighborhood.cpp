@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
@@ -25,7 +26,7 @@ std::vector<GVector3> ListDirections(const Input& iParam, PointCloud& cloud, The
     if (iParam.Method == ScanDir) return cloud.Convert().BuildScanDirTable();
     if (iParam.Method != Normal) return {};
     if (!cloud.IsExtraDataDefinedOnAllPoints(General::GetFactoryTypeId<Data::ExtraData::CloudNormalExtraData>()))
-        cloud.ComputeNormals(iParam.MiniAverageDist, false, false, false, progress);
+        EstimateNormals(cloud, {.Radius = iParam.MiniAverageDist, .Progress = progress});
     return cloud.Convert().BuildNormalTable();
 }
 

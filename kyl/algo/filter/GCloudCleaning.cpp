@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"
@@ -85,7 +86,7 @@ int GCloud::CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejecte
         }
         GCloud measured(*this);
         General::Thermometer estimating(0.5, progress), judging(0.5, progress);
-        measured.ComputePointNormals(0.0, 0, &estimating);
+        EstimateNormals(measured, &estimating);
 
         Marks marks(GetNumber());
         const auto judge = [&, minCosine = CosineOf(angle)](const auto& chunk) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/Multiline.h"
@@ -60,8 +61,7 @@ GVector3 TangentOrChord(const std::vector<GPointDouble>& points, const GVector3&
     GPointDouble centre;
     GVector3 normal;
     double radius = 0.0;
-    if (cloud.Convert().BestCircle(centre, normal, radius, 0, true, nullptr, nullptr, nullptr, nullptr) != 0)
-        return chord;
+    if (BestCircleOf(cloud.Convert(), centre, normal, radius, {.InPlane = true}) != 0) return chord;
 
     double offCircle = 0.0, offLine = 0.0;
     for (const GPointDouble& p : points) {

@@ -7,8 +7,10 @@
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -52,11 +54,12 @@ public:
             const double spacing =
                 Algo::CloudToolbox::ComputeMeanDistance({&reference, Conversion::DontTakeOwnership()});
             constexpr int Flags = GCloud::OctreeFlag::NearCentroid | GCloud::OctreeFlag::DropFarFromCentre;
-            m_Octree.reset(reference.OctreeCreate(2.0 * spacing, 0, 1, Flags, 0.0, stages.Next(), nullptr));
+            m_Octree.reset(CreateOctree(
+                reference, {.Leaf = 2.0 * spacing, .SecondLevel = 1, .Flags = Flags, .Progress = stages.Next()}));
             if (!m_Octree) throw Exception::ImpossibleOperation();
-            reference.ComputePointNormals(0.0, 0, stages.Next());
+            EstimateNormals(reference, stages.Next());
         }
-        result.ComputePointNormals(0.0, 0, stages.Next());
+        EstimateNormals(result, stages.Next());
     }
 
     // Of a point from its match; 0 when none has one.

@@ -10,8 +10,10 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -33,8 +35,7 @@ Data::Surface::Mesh MeshToCarryValues(const GFeature& feature, const PointCloud&
     const Data::Primitive::GBBox box = cloud.ComputeBoundingBox();
     double step = box.GetMaxDimension() / std::clamp(std::floor(0.2 * double(cloud.GetPointCount())), 5.0, 100.0);
     Data::Surface::Mesh mesh;
-    const bool isDrawn =
-        step > 0.0 && feature.DiscretGet(nullptr, &mesh, nullptr, nullptr, nullptr, &step, nullptr) == 0;
+    const bool isDrawn = step > 0.0 && DrawFeature(feature, {.Mesh = &mesh, .Step = &step}) == 0;
     if (isDrawn && !mesh.IsEmpty()) return mesh;  // outlines draw no mesh
     const double size = std::min(DiagonalOf(feature), box.GetDiagonalLength());
     return MeshOf(feature, VertexCountFor(feature, size));
@@ -78,7 +79,7 @@ template <class ValueFor>
 GCloud CloneWithValues(const GCloud& cloud, const GCloud& measured, const ValueRange& range, const ValueFor& valueFor) {
     GCloud clone(cloud);
     const bool hasColours = cloud.GetType() >= GCloud::RgbColor;
-    clone.SetType(hasColours ? GCloud::Intensity : GCloud::FloatValue, range.Min, range.Max, nullptr, true);
+    SetValueType(clone, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
     range.GiveTo(clone);
     const CloudRange values(measured, Component::ReadUntypedColor());
     auto value = values.begin();

@@ -5,9 +5,11 @@
 
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -37,8 +39,8 @@ template <class Distance>
 Extremes StoreDistances(GCloud& cloud, const Distance& distance) {
     using Component::Coordinate;
     using Component::WriteExtraData;
-    if (cloud.GetType() == GCloud::NoValue) cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
-    if (cloud.GetType() == GCloud::RgbColor) cloud.SetType(GCloud::Intensity, 0.0f, 0.0f, nullptr, true);
+    if (cloud.GetType() == GCloud::NoValue) SetValueType(cloud, GCloud::FloatValue);
+    if (cloud.GetType() == GCloud::RgbColor) SetValueType(cloud, GCloud::Intensity);
 
     if (cloud.GetType() == GCloud::FloatValue) {
         const CloudRange points(cloud, Coordinate(), WriteExtraData<ExtraData::CloudInspectionExtraData>());
@@ -80,8 +82,7 @@ void GCloud::ComputePlaneDeviations(const GPointDouble& point, const GVector3& n
 }
 
 void GCloud::ComputeDeviationsToFeature(const Feature::GFeature& feature) {
-    const Extremes extremes =
-        StoreDistances(*this, [&](const GPointDouble& p) { return feature.PointDistance(p, false, nullptr, nullptr); });
+    const Extremes extremes = StoreDistances(*this, [&](const GPointDouble& p) { return DistanceFrom(feature, p); });
     // A little wider, so that rounding leaves no value outside.
     const auto& [min, max] = extremes;
     const float margin =

@@ -13,6 +13,7 @@
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleUtils.h"
@@ -88,7 +89,7 @@ public:
           m_Shifted(shifted),
           m_IsVertexSampled(compared.Vertices.size()) {
         for (GCloud* const cloud : {feet, shifted})
-            if (cloud) cloud->SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+            if (cloud) SetValueType(*cloud, GCloud::FloatValue);
     }
 
     void Add(const Triangle& t) {

@@ -17,6 +17,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -67,7 +68,8 @@ OwnedMesh MeshCoarsely(const GPolyhedron& loose, Thermometer* progress) {
     loose.GetBoundingBox(low, high);
     PointCloud samples;
     // With normals, two sides of a crease can't be taken for those of a thin wall.
-    loose.Sample((high - low).Length() / SamplesAcross, samples.Convert(), GPolyhedron::SampleWithNormals, 0, nullptr);
+    AddSamples(loose, (high - low).Length() / SamplesAcross, samples.Convert(),
+               {.Options = GPolyhedron::SampleWithNormals});
     auto [meshed, code] = Mesh3D::Compute({.CloudOfPoints = samples,
                                            .SizeTriHole = LongestEdge * loose.AverageEdgeLength(true),
                                            .UseOldVersionOfSurfaceExtraction = true,
@@ -88,13 +90,16 @@ OwnedMesh MeshAnew(const GPolyhedron& source, const GPolyhedron& loose, const st
 
     GCloud creases, detail;
     for (const GPointDouble& p : joints) creases.AddPointInMemory(p);
-    loose.Sample(0.0, detail, 0, 0, nullptr);
+    AddSamples(loose, 0.0, detail);
     detail += creases;
     const double borderDistance = 10.0 * creases.GetMaxDimension() / std::sqrt(double(creases.GetNumber()));
-    if (GPolyhedron::Tolerance3DMesh(detail, /*spacing=*/0.0, /*maximumDistance=*/1e10, borderDistance,
-                                     /*reorganise=*/1, GPolyhedron::BorderMode::Grow, /*sparse=*/0, 0, /*passes=*/1,
-                                     *mesh, stages.Next(), nullptr, /*minimumDistance=*/Details::AccuracyWithin(loose),
-                                     false) != GPolyhedron::ToleranceMeshDone)
+    if (InsertCloud(*mesh, detail,
+                    {.MinimumDistance = Details::AccuracyWithin(loose),
+                     .MaximumDistance = 1e10,
+                     .BorderDistance = borderDistance,
+                     .Border = GPolyhedron::BorderMode::Grow,
+                     .Reorganise = 1,
+                     .Progress = stages.Next()}) != GPolyhedron::ToleranceMeshDone)
         return nullptr;
 
     Algo::Polish::ReorganizeAlgo<decltype(mesh->GetTriangles())>::Compute(

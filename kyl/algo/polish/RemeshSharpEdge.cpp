@@ -18,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -34,7 +35,6 @@ using Moves = std::vector<SharpEdgeBand::Move>;
 namespace {
 
 constexpr double AnySquareDistance = 1e30;
-constexpr double AnyCosine = -2.0;
 constexpr int RemovalPasses = 3;         // a vertex that no collapse suits can mostly go once its neighbours have
 constexpr double SliverHeight = 0.5;     // in steps along the guide: only its point nearest to a border is that near
 constexpr double WideAngleLimit = 0.01;  // a cosine: triangles up to nearly a right angle apart are made anew together
@@ -100,9 +100,8 @@ void Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
     const auto isGoneAfterTrying = [](const SharpEdgeBand::Removal& removal) {
         const auto& [v, crowdsGuide] = removal;
         const unsigned options = Option::FlipAfterwards | (crowdsGuide ? unsigned(Option::AlsoOnBorders) : 0u);
-        return !v->TriUsing || GPolyhedron::RemoveVertex_Private(
-                                   *v, nullptr, *v->TriUsing, options, GPolyhedron::VertexRemovalCriterion::MeanShape,
-                                   nullptr, AnyCosine) == GPolyhedron::VertexRemovalResult::Removed;
+        return !v->TriUsing ||
+               Data::Surface::RemoveVertexForShape(*v, options) == GPolyhedron::VertexRemovalResult::Removed;
     };
     for (int pass = 0; pass < RemovalPasses; ++pass) std::erase_if(removals, isGoneAfterTrying);
     ForEachMarkedFreeEdge(mesh, [&](Triangle& t, int k) {
@@ -128,9 +127,8 @@ Moves InsertUnder(Mesh& handle, const std::vector<Multiline>& guides, double squ
     for (const auto& [p, foot] : points) {
         MeshVertex record(foot);
         Triangle* nearest = nullptr;
-        const int code = mesh.AddPointVoro3D(GPolyhedron::UsualDepth, record, 0.0, AnySquareDistance, 0.0, nullptr,
-                                             GPolyhedron::BorderMode::SplitEdges, 0, nullptr,
-                                             GPolyhedron::FrameMode::Surroundings, WideAngleLimit, &nearest);
+        const int code = InsertNearby(
+            mesh, record, {.MaximumSquare = AnySquareDistance, .AngleLimit = WideAngleLimit, .Located = &nearest});
         MeshVertex* v = nullptr;
         if (code == GPolyhedron::Voro3D::Done) {
             v = mesh.Vertices[mesh.Vertices.size() - 1];

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/MeshPipeSection.h"
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/MultilineTables.h"
@@ -195,9 +195,8 @@ std::optional<SharpEdgeBand> SharpEdgeBand::Around(const Mesh& mesh, const std::
     // Not MeshPipeSection: the segments shall tell how large the triangles are.
     Partition::Segment::VoxBaseSegment3D tree(lines, 0);
     if (tree.GetPlainSegments().empty()) return {};
-    const auto section =
-        Section::GradientLines(mesh.Convert(), Section::GradientPipe(tree), MeshVertex(onBorder), 1, 0.0, 0, 0,
-                               Section::ChainingMode::NoChaining, 0.0, progress, s_AbsoluteAccuracy, 0.0, nullptr);
+    const auto section = Section::TraceIsoLines(mesh.Convert(), Section::GradientPipe(tree), MeshVertex(onBorder),
+                                                {.Accuracy = s_AbsoluteAccuracy, .Progress = progress});
     if (!section) return {};
     std::vector<Multiline> borders = Data::Line::ToMultilineVector(*section);
     auto [merged, mergeCode] = MergeMultilines::Compute({lines});

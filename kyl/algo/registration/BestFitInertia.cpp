@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Approximation {
@@ -28,7 +29,7 @@ PointCloud WorkingCloudOf(const Data::GComp& component) {
     } else if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component)) {
         GPointDouble low, high;
         const bool isCoarse = mesh->Vertices.size() < FewestVertices && mesh->GetBoundingBox(low, high, 1) == 0;
-        mesh->Sample(isCoarse ? (high - low).MaxAbs() / CellsAlong : 0.0, working.Convert(), 0, 0, nullptr);
+        AddSamples(*mesh, isCoarse ? (high - low).MaxAbs() / CellsAlong : 0.0, working.Convert());
     }
     if (working.GetPointCount() > PointBudget) working.Convert().Reduce(PointBudget, nullptr);
     return working;

@@ -11,7 +11,8 @@
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Registration {
@@ -51,11 +52,8 @@ SamplePoint PointAt(const BestFitComponent& component, std::size_t index) {
 
 // On a mesh, the triangle knows the normal better than the octree.
 SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& component, double reach) {
-    int where = 0;
-    double square = 0.0;
     if (component.m_pTriangleSearch) {
-        if (const Triangle* t =
-                component.m_pTriangleSearch->GetTriangle(sample.Point, 0.0, where, square, reach, nullptr, 0.0))
+        if (const Triangle* const t = NearestTriangleTo(*component.m_pTriangleSearch, sample.Point, reach).Found)
             sample.Normal = t->GetNormal(1);
     }
     return sample;
@@ -250,7 +248,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
     GVector3 normal;
-    Partition::Octree3D::VoxBaseMultiPointCursor cursor(component.m_pOctree, 0, &normal, nullptr, false);
+    auto cursor = Partition::Octree3D::CoarseToFine(component.m_pOctree, {.Normal = &normal});
     for (std::size_t i = 0; i < component.m_PointCount && !cursor.IsAtEnd(); i += step, cursor.Next()) {
         const PointInfo& stored = cursor.GetCurrent();
         const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),

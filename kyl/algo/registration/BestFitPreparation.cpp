@@ -7,9 +7,11 @@
 #include <vector>
 
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
@@ -26,7 +28,7 @@ namespace {
 std::unique_ptr<GCloud> SamplesOf(GComp& component, double step) {
     auto samples = std::make_unique<GCloud>();
     if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component))
-        mesh->Sample(step, *samples, 0, 0, nullptr);
+        AddSamples(*mesh, step, *samples);
     else
         *samples += Multiline(&dynamic_cast<GMultiLine&>(component), Data::Conversion::DontTakeOwnership());
     return samples;
@@ -43,8 +45,8 @@ double LeafSizeOf(const GCloud& cloud) {
 
 std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smallestLeaf) {
     if (cloud.GetNumber() == 0 || cloud.NormalTableGetSize(true) != 0.0) return nullptr;
-    std::unique_ptr<VoxBaseMulti> octree(cloud.OctreeCreate(std::max(smallestLeaf, LeafSizeOf(cloud)), 0, 0,
-                                                            GCloud::OctreeFlag::NearCentroid, 0.0, nullptr, nullptr));
+    std::unique_ptr<VoxBaseMulti> octree(CreateOctree(
+        cloud, {.Leaf = std::max(smallestLeaf, LeafSizeOf(cloud)), .Flags = GCloud::OctreeFlag::NearCentroid}));
     if (octree) octree->NormalCompute(VoxBaseMulti::NormalMode::WholeLeaf);
     return octree;
 }

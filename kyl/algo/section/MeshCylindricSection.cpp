@@ -2,7 +2,7 @@
 #include "kyl/algo/section/MeshCylindricSection.h"
 
 #include "kyl/algo/section/DistanceRefinement_internal.h"
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/Mesh.h"
@@ -28,9 +28,15 @@ Result<MeshCylindricSection::Output, ExitCode> Run(const MeshCylindricSection::I
     const int count = int(iParam.NumberOfSections);
     const double step = iParam.DistanceBetweenCylinders;
     const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(start), step, count}, iParam.Thermo);
-    const auto lines = GradientLines(mesh.Convert(), field, start, count, step, AsMinimum(iParam.MinClosedLine),
-                                     AsMinimum(iParam.MinOpenedLine), iParam.Mode, iParam.OffsetDistance, iParam.Thermo,
-                                     accuracy, 0.0, nullptr);
+    const auto lines = TraceIsoLines(mesh.Convert(), field, start,
+                                     {.Count = count,
+                                      .Step = step,
+                                      .MinClosed = AsMinimum(iParam.MinClosedLine),
+                                      .MinOpen = AsMinimum(iParam.MinOpenedLine),
+                                      .Mode = iParam.Mode,
+                                      .Offset = iParam.OffsetDistance,
+                                      .Accuracy = accuracy,
+                                      .Progress = iParam.Thermo});
     if (!lines) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

@@ -2,7 +2,7 @@
 #include "kyl/algo/section/MeshPipeSection.h"
 
 #include "kyl/algo/section/DistanceRefinement_internal.h"
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/Mesh.h"
@@ -27,9 +27,12 @@ Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iPar
     const GradientPipe field(segments);
     const MeshVertex onPipe(iParam.ReferencePoint);
     const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(onPipe), 0.0, 1}, iParam.Thermo);
-    const auto lines = GradientLines(mesh.Convert(), field, onPipe, 1, 0.0, AsMinimum(iParam.MinClosedLine),
-                                     AsMinimum(iParam.MinOpenedLine), iParam.Mode, 0.0, iParam.Thermo,
-                                     AccuracyOfSection(iParam.Mesh, {}), 0.0, nullptr);
+    const auto lines = TraceIsoLines(mesh.Convert(), field, onPipe,
+                                     {.MinClosed = AsMinimum(iParam.MinClosedLine),
+                                      .MinOpen = AsMinimum(iParam.MinOpenedLine),
+                                      .Mode = iParam.Mode,
+                                      .Accuracy = AccuracyOfSection(iParam.Mesh, {}),
+                                      .Progress = iParam.Thermo});
     if (!lines) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

@@ -3,7 +3,7 @@
 #include "kyl/algo/section/MeshPlaneSection.h"
 
 #include "kyl/algo/section/ClosedPieces_internal.h"
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
@@ -67,10 +67,15 @@ std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientP
 
 std::unique_ptr<LineTable> CutWholeMesh(const Input& iParam, const GradientPlan& field) {
     const int minimum = AsMinimum(iParam.MinPointsInExtractedLine);
-    return GradientLines(iParam.Mesh.Convert(), field, MeshVertex(iParam.PointOnTheFirstPlane),
-                         int(iParam.NumberOfParallelPlanes), iParam.DistanceBetweenPlanes, minimum, minimum,
-                         iParam.Mode, iParam.OffsetDistance, iParam.Thermo,
-                         AccuracyOfSection(iParam.Mesh, iParam.AbsoluteAccuracy), 0.0, nullptr);
+    return TraceIsoLines(iParam.Mesh.Convert(), field, MeshVertex(iParam.PointOnTheFirstPlane),
+                         {.Count = int(iParam.NumberOfParallelPlanes),
+                          .Step = iParam.DistanceBetweenPlanes,
+                          .MinClosed = minimum,
+                          .MinOpen = minimum,
+                          .Mode = iParam.Mode,
+                          .Offset = iParam.OffsetDistance,
+                          .Accuracy = AccuracyOfSection(iParam.Mesh, iParam.AbsoluteAccuracy),
+                          .Progress = iParam.Thermo});
 }
 
 Result<MeshPlaneSection::Output, ExitCode> Run(const Input& iParam) {

@@ -1,7 +1,7 @@
 // Radial sections are the iso-lines of the angle about the axis: a periodic field, which is singular on the axis.
 #include "kyl/algo/section/MeshRadialSection.h"
 
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -40,11 +40,16 @@ Result<MeshRadialSection::Output, ExitCode> Run(const Input& iParam) {
 
     const std::optional<Matrix3x4> frame = AxisFrame(iParam);
     if (!frame) return {{}, ExitCode::NoSection};
-    const auto lines =
-        GradientLines(iParam.Mesh.Convert(), GradientRadial(*frame, accuracy), MeshVertex(),
-                      int(iParam.NumberOfSections), AngularStep(iParam.NumberOfSections, iParam.MaxAngle.Value),
-                      AsMinimum(iParam.MinClosedLine), AsMinimum(iParam.MinOpenedLine), iParam.Mode,
-                      iParam.OffsetDistance, iParam.Thermo, accuracy, GradientRadial::Period, nullptr);
+    const auto lines = TraceIsoLines(iParam.Mesh.Convert(), GradientRadial(*frame, accuracy), MeshVertex(),
+                                     {.Count = int(iParam.NumberOfSections),
+                                      .Step = AngularStep(iParam.NumberOfSections, iParam.MaxAngle.Value),
+                                      .MinClosed = AsMinimum(iParam.MinClosedLine),
+                                      .MinOpen = AsMinimum(iParam.MinOpenedLine),
+                                      .Mode = iParam.Mode,
+                                      .Offset = iParam.OffsetDistance,
+                                      .Accuracy = accuracy,
+                                      .Period = GradientRadial::Period,
+                                      .Progress = iParam.Thermo});
     if (!lines || lines->empty()) return {{}, ExitCode::NoSection};
     return {{Data::Line::ToMultilineVector(*lines)}, ExitCode::Success};
 }

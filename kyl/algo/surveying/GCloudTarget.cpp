@@ -11,6 +11,8 @@
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBox.h"
 #include "kyl/algo/surveying/TargetIntensity.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -62,7 +64,7 @@ short GCloud::ExtractCircularTarget(const GPointDouble& approximateCentre, doubl
                                     int valueType) {
     if (!HasIntensities(*this, valueType)) return 1;
     GCloud target = PickWithin(*this, approximateCentre, 0.75 * targetSize);
-    target.SetType(Intensity, 0.0f, 0.0f, nullptr, true);
+    SetValueType(target, Intensity);
     PointCloud bright, dark;
     const float threshold = Surveying::FindThreshold(target, valueType);
     Surveying::SeparateTargetByIntensity(target, bright.Convert(), dark.Convert(), threshold, valueType);
@@ -92,10 +94,7 @@ short GCloud::ExtractCircularTarget(const GPointDouble& approximateCentre, doubl
     centre = (onRim.GetLowerPoint() + onRim.GetUpperPoint()) / 2.0;
     GVector3 normal = face->Normal;
     double radius = 0.0;
-    return onRim.BestCircle(centre, normal, radius, CircleFit::KeepNormal, true, nullptr, nullptr, nullptr, nullptr) ==
-                   0
-               ? 0
-               : 1;
+    return BestCircleOf(onRim, centre, normal, radius, {.Flags = CircleFit::KeepNormal, .InPlane = true}) == 0 ? 0 : 1;
 }
 
 }  // namespace kyl::Data::Cloud

@@ -6,6 +6,7 @@
 #include "kyl/algo/extraction/shape/ExtractPlaneFromCloud.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
@@ -16,7 +17,7 @@ std::optional<PointCloud> ExtractBestPlaneCloud(const PointCloud& cloud, const G
                                                 double tolerance) {
     using Extraction::ExtractPlaneFromCloud;
     std::vector<GPointDouble> seeds(1);
-    if (cloud.Convert().GetClosestPoint(position, seeds[0], nullptr, 0.0, nullptr) != 0) return std::nullopt;
+    if (ClosestPointOf(cloud.Convert(), position, seeds[0]) != 0) return std::nullopt;
     const auto [plane, code] = ExtractPlaneFromCloud::Compute(
         {.Cloud = cloud, .SeedPoints = seeds, .ExtractionTolerance = tolerance, .FillCloseCloud = true});
     if (code != ExtractPlaneFromCloud::ExitCode::Success) return std::nullopt;

@@ -6,6 +6,7 @@
 
 #include "kyl/algo/toolbox/PCAFilter.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -40,7 +41,7 @@ std::vector<Category> Compare(const std::vector<bool>& predicted, const std::vec
 }
 
 void Paint(PointCloud& cloud, const std::vector<Category>& categories) {
-    cloud.Convert().SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, true);
+    SetValueType(cloud.Convert(), GCloud::RgbColor);
     auto category = categories.begin();
     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(ColourOf[*category++]);
 }

@@ -9,6 +9,7 @@
 
 #include "kyl/algo/approximation/BallTree_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -109,7 +110,7 @@ private:
 template <class IsPositive>
 bool Distribute(PointCloud& cloud, const std::vector<double>& measures, const IsPositive& isPositive,
                 PointCloud& positive, PointCloud& negative) {
-    cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+    SetValueType(cloud.Convert(), GCloud::FloatValue, {.Max = 1.0f});
     if (cloud.IsEmpty()) return true;
     const Data::Cloud::CloudRange results(cloud, Component::WriteExtraData<Data::ExtraData::CloudInspectionExtraData>(),
                                           Component::WriteExtraData<Data::ExtraData::CloudClassificationExtraData>());

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -310,7 +311,8 @@ void CloudCore::NormalTableCreate_Private(double size, int maxPerVoxel, short* c
     Octree table;
     if (GetNumber() > 0) {
         const int flags = OctreeFlag::NearCentroid | (worstPoint ? OctreeFlag::DropFarFromCentre : 0);
-        table.reset(OctreeCreate(size, maxPerVoxel, 0, flags, 0.0, nullptr, cancel));
+        table.reset(
+            CreateOctree(*this, {.Leaf = size, .MaximumPerVoxel = maxPerVoxel, .Flags = flags, .Cancel = cancel}));
         if (!table || (cancel && *cancel == 2)) return;
     } else {
         // The first point will build it.
@@ -343,7 +345,10 @@ int CloudCore::AddPointToOctree(GPointSimple* point, int subset, int& replaced, 
     GCloudSubset& s = *m_Subsets[std::size_t(subset)];
     if (!m_NormalTable) {
         // With a new frame, all points have other coordinates.
-        UpdateOctree(frameChanged ? nullptr : point, frameChanged ? nullptr : &s, WaitMode::Wait, 0, nullptr, nullptr);
+        if (frameChanged)
+            RebuildOctree(*this, WaitMode::Wait);
+        else
+            AddToOctree(*this, point, &s, WaitMode::Wait);
         return 0;
     }
     const PointInfo info = MakePointInfo(point, s);

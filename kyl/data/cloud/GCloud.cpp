@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/split/SplitEDataTable.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -28,7 +29,7 @@ GCloud::GCloud(WithoutSubsets, bool autoCompacts) { AutoCompacts = autoCompacts;
 
 GCloud::GCloud(int type, int, std::size_t n, bool hasReferencePoint) : GCloud(WithoutSubsets(), true) {
     AppendNewSubset(new GCloudSubset(n, hasReferencePoint));
-    if (type != NoValue) SetType(type, 0.0f, 0.0f, nullptr, true);
+    if (type != NoValue) SetValueType(*this, type);
 }
 
 GCloud::GCloud(const GCloud& source, bool keepStructures) : GCloud(source, false, keepStructures) {}
@@ -140,7 +141,7 @@ void GCloud::Empty() {
     const ScopeOctreeRegen scope(*this);
     Clear();
     AppendNewSubset(new GCloudSubset(0, hasReferencePoint));
-    if (type != NoValue) SetType(type, 0.0f, 0.0f, nullptr, true);
+    if (type != NoValue) SetValueType(*this, type);
 }
 
 void GCloud::SetThreadSafe() {

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <set>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -258,7 +259,7 @@ float GCloud::ReadOldPoints(IO::ReadWrite& source, Thermometer* progress, std::u
     const std::uint16_t type = version >= 4 ? Read<std::uint16_t>(stream) : std::uint16_t(NoValue);
     float min = 0.0f, max = 0.0f;
     if (version >= 5 || (version == 4 && !(isFile && type == NoValue))) Read(stream, min, max);
-    SetType(type, 0.0f, 0.0f, nullptr, true);
+    SetValueType(*this, type);
     SetRange(min, max);
 
     const std::uint32_t count = m_Header.PointCount;
@@ -276,7 +277,7 @@ float GCloud::ReadOldPoints(IO::ReadWrite& source, Thermometer* progress, std::u
             if (isWanted) m_Subsets[0]->AddPointInMemory(point, false);
         }
     }
-    SetType(type, 0.0f, 0.0f, nullptr, true);
+    SetValueType(*this, type);
     return normalTableSize;
 }
 

@@ -7,6 +7,14 @@
 
 namespace kyl::Data::Feature {
 
+// The signed distance of GFeature::PointDistance, without and with the height over the plane of a flat feature.
+inline double DistanceFrom(const GFeature& feature, const Math::Algebra::GPointDouble& p) {
+    return feature.PointDistance(p, /*full=*/false, nullptr, nullptr);
+}
+inline double FullDistanceFrom(const GFeature& feature, const Math::Algebra::GPointDouble& p) {
+    return feature.PointDistance(p, /*full=*/true, nullptr, nullptr);
+}
+
 struct FeatureDrawing {  // see GFeature::DiscretGet
     Data::Line::Multiline* Line = nullptr;
     Data::Surface::Mesh* Mesh = nullptr;

@@ -24,9 +24,48 @@ inline short RepairManifold(GPolyhedron& mesh, ManifoldMethod method = ManifoldM
     return mesh.ManifoldCheck(/*checkOnly=*/false, repairs, nullptr, method == ManifoldMethod::Old);
 }
 
+struct NearbyInsertion {  // see GPolyhedron::AddPointVoro3D
+    double MinimumSquare = 0.0, MaximumSquare = 1e30, BorderDistance = 0.0;
+    Primitive::TriangleSearch* Search = nullptr;
+    short Border = GPolyhedron::BorderMode::SplitEdges;
+    int Reorganise = 0;
+    double AngleLimit = 0.0;
+    Triangle** Located = nullptr;
+};
+// Puts a copy of a vertex into a curved mesh near it, as its surroundings are seen along their mean normal. Gives a
+// GPolyhedron::Voro3D.
+inline int InsertNearby(GPolyhedron& mesh, MeshVertex& v, const NearbyInsertion& how) {
+    return mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, how.MinimumSquare, how.MaximumSquare, how.BorderDistance,
+                               how.Search, how.Border, how.Reorganise, nullptr, GPolyhedron::FrameMode::Surroundings,
+                               how.AngleLimit, how.Located);
+}
+
+struct CloudInsertion {  // see GPolyhedron::Tolerance3DMesh
+    double Spacing = 0.0, MinimumDistance = 0.0, MaximumDistance = 1e15, BorderDistance = 0.0;
+    short Border = GPolyhedron::BorderMode::OnlyGrow;
+    short Reorganise = 0;
+    unsigned short Passes = 1;
+    General::Thermometer* Progress = nullptr;
+};
+// Inserts the points of a cloud that lie between the two distances from the mesh. Gives a
+// GPolyhedron::ToleranceMeshResult.
+inline int InsertCloud(GPolyhedron& mesh, const Cloud::GCloud& cloud, const CloudInsertion& how) {
+    constexpr short AllPoints = 0, Ignored = 0;
+    return GPolyhedron::Tolerance3DMesh(cloud, how.Spacing, how.MaximumDistance, how.BorderDistance, how.Reorganise,
+                                        how.Border, AllPoints, Ignored, how.Passes, mesh, how.Progress, nullptr,
+                                        how.MinimumDistance, /*checkScanDirection=*/false);
+}
+
 // See GPolyhedron::SeparateSharpEdges.
 inline std::unique_ptr<GPolyhedron> CutAtSharpEdges(const GPolyhedron& mesh, double angle, double maximumLength) {
     return mesh.SeparateSharpEdges(angle, maximumLength, nullptr, nullptr, 0);
+}
+
+// Removes a vertex, where the triangles of the best mean shape fill the hole. See GPolyhedron::RemoveVertex_Private.
+inline int RemoveVertexForShape(MeshVertex& v, unsigned options) {
+    constexpr double UsualCosine = -2.0;
+    return GPolyhedron::RemoveVertex_Private(v, nullptr, *v.TriUsing, options,
+                                             GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr, UsualCosine);
 }
 
 }  // namespace kyl::Data::Surface

@@ -1,6 +1,7 @@
 // Clouds from the files of meshes.
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/MeshLineParser.h"
@@ -18,7 +19,7 @@ void GCloud::LoadCloudSTL(const KylString& path, Thermometer* progress, int opti
     if (!meshes) return;
     for (const Surface::GPolyhedron* const mesh : *meshes) {
         ThrowIfStopped(progress);
-        mesh->Sample(0.0, *this, options, 0, nullptr);
+        AddSamples(*mesh, 0.0, *this, {.Options = options});
     }
 }
 

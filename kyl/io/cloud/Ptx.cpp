@@ -8,6 +8,7 @@
 //     x y z i [r g b]      a line for each cell, with an intensity; 0 0 0 where the beam hit nothing
 #include <cmath>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScanPositionHelper.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -75,12 +76,12 @@ std::optional<ScanHeader> ReadHeader(const Line* line, Lines& lines) {  // from 
 ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
     const bool hasColours = cloud.GetType() == GCloud::RgbColor;
     if (range.Min < range.Max) {
-        cloud.SetType(hasColours ? GCloud::Intensity : GCloud::FloatValue, range.Min, range.Max, nullptr, true);
+        SetValueType(cloud, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
         if (hasColours && cloud.TransferFloatDataToColorVal(range.Min, range.Max) != 0) return IntensitiesMissing;
     } else if (hasColours) {
         cloud.DeleteExtraData(General::GetFactoryTypeId<CloudIntensityTempExtraData>());
     } else if (!range.IsEmpty()) {
-        cloud.SetType(GCloud::NoValue, 0.0f, 0.0f, nullptr, true);
+        SetValueType(cloud, GCloud::NoValue);
     }
     return Read;
 }
@@ -89,7 +90,7 @@ ReadResult ReadCells(Lines& lines, const ScanHeader& header, GCloud& cloud, unsi
     const Line* line = header.CellCount == 0 ? nullptr : lines.Next();
     if (!line) return Incomplete;
     const bool hasColours = line->HasColour;
-    cloud.SetType(hasColours ? GCloud::RgbColor : GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+    SetValueType(cloud, hasColours ? GCloud::RgbColor : GCloud::FloatValue);
 
     PointAppender appender(cloud, maxPoints, PointAppender::Ranges::AreSetLater);
     float intensity = 0.0f;

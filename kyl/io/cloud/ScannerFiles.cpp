@@ -1,6 +1,7 @@
 // Three small formats of scanners: 3PI, Psl, and bare numbers.
 #include <cstring>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/cloud/PointAppender_internal.h"
@@ -39,7 +40,7 @@ public:
             cloud.SetValMax(range.Max);
         };
         cloud.Empty();
-        cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+        SetValueType(cloud, GCloud::FloatValue);
         showRange();
 
         std::optional<Matrix3x4> pose;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "kyl/math/Angles.h"
+#include "kyl/partition/segment/SegmentLinks_internal.h"
 
 namespace kyl::Partition::Segment {
 
@@ -65,7 +66,7 @@ KylSeg2D::KylSeg2D(KylSeg2D& s, const GPointDouble& cut) : P0(s.P0), P1(cut) {
     s.DirDotP0 = s.Dir.x * cut.x + s.Dir.y * cut.y;
     if (s.Prev) Prev = std::exchange(s.Prev, this);
     if (s.Next) Next = &s;
-    LinkAdd(1, &s, 0, 1);
+    LinkToNext(*this, s);
 }
 
 KylSeg2D::~KylSeg2D() {

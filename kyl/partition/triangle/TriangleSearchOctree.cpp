@@ -2,6 +2,7 @@
 // TriangleTree.cpp; a whole mesh is put in at once by TriangleSearchOctreeFill.cpp. The search for the nearest triangle
 // is branch and bound: the nearest cell first, and none that lies farther than the best triangle so far.
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/LeafAt_internal.h"
 
 #include <algorithm>
 #include <limits>
@@ -204,10 +205,7 @@ void TriangleSearchOctree::RemoveTriangle(Triangle* t) {
 
 bool TriangleSearchOctree::RemoveVertex(MeshVertex* v) {
     if (!m_Root || !v) return false;
-    double quarter;
-    GPointDouble centre;
-    unsigned char octant;
-    VoxOctree3D* const leaf = WhichVoxel(v->Position, 1, 0, nullptr, quarter, centre, octant, nullptr);
+    VoxOctree3D* const leaf = LeafAt(*this, v->Position);
     return !leaf->IsInternal() && TriangleTree::VerticesOf(*leaf).RemoveElm(static_cast<const void*>(v), 1) != 0;
 }
 

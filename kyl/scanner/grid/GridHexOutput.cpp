@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
@@ -138,7 +139,7 @@ void GridHex::ToCloud(GCloud& cloud, EToCloudMode mode, bool qualityWithCurvatur
     ColorValue value;
     Data::Cloud::GCloudPointData valued;
     if (mode == EToCloudMode::Quality || mode == EToCloudMode::Curvature) {
-        cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, /*setValues=*/true);
+        SetValueType(cloud, GCloud::FloatValue);
         cloud.AddExtraData(General::GetFactoryTypeId<CloudInspectionExtraData>());
         valued.Point = &point;
         valued.AddExtraData<CloudInspectionExtraData>(value);
@@ -164,12 +165,12 @@ void GridHex::ToCloud(GCloud& cloud, EToCloudMode mode, bool qualityWithCurvatur
                 cloud.AddPoint(valued, /*allowReframe=*/true);
         }
     });
-    if (mode == EToCloudMode::Quality) cloud.SetType(cloud.GetType(), 0.0f, 1.0f, nullptr, /*setValues=*/true);
+    if (mode == EToCloudMode::Quality) SetValueType(cloud, cloud.GetType(), {.Max = 1.0f});
 }
 
 void GridHex::SetQuality(GCloud& cloud) const {
     namespace Component = Data::Cloud::Component;
-    cloud.SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, /*setValues=*/true);
+    SetValueType(cloud, GCloud::FloatValue, {.Max = 1.0f});
     cloud.UnshareColorExtraData();
     const Data::Cloud::CloudRange points(cloud, Component::Coordinate(), Component::WriteUntypedColor());
     Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(points), [this](auto&& point) {

@@ -12,6 +12,7 @@
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -109,7 +110,7 @@ void KylSetBordersInternal::FusePolyhedronJoints() {
     const bool isFused = KylJoinContour::QuickFusion(mesh, std::move(copies), nullptr, nullptr) == 0;
     const bool isTorn = !isFused && !m_ConstraintMeshes.empty() && std::ranges::any_of(m_Borders, IsCutInVain);
     if (isTorn) mesh.BadLinkRepair(/*withFreeEdges=*/true);
-    if (isFused || isTorn) mesh.ManifoldCheck(/*checkOnly=*/false, nullptr, nullptr, /*oldMethod=*/true);
+    if (isFused || isTorn) RepairManifold(mesh, Data::Surface::ManifoldMethod::Old);
     if (!m_ConstraintMeshes.empty()) rim = PointsOnRim(mesh);
 
     m_NbFailedBorders = m_NbJunctions = m_Status = 0;

@@ -11,6 +11,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/platform/Progress.h"
 
@@ -200,9 +201,7 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
     }
     for (const GPointDouble& middle : middles) {
         MeshVertex vertex(middle);
-        m_Mesh.Convert().AddPointVoro3D(GPolyhedron::UsualDepth, vertex, 0.0, 1.0, 0.0, nullptr,
-                                        GPolyhedron::BorderMode::SplitEdges, 0, nullptr,
-                                        GPolyhedron::FrameMode::Surroundings, AlmostFlat, nullptr);
+        InsertNearby(m_Mesh.Convert(), vertex, {.MaximumSquare = 1.0, .AngleLimit = AlmostFlat});
     }
 }
 

@@ -15,7 +15,7 @@
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
-#include "kyl/algo/section/GradientLines.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/MeshPipeSection.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
@@ -59,8 +59,7 @@ public:
     BorderLines LongestFirstAt(double distance) const {
         const MeshVertex seed(m_Leftmost - GVector3::XDir * distance);  // no other point of the line is nearer to it
         const auto traced =
-            Section::GradientLines(m_Mesh, Section::GradientPipe(m_Segments), seed, 1, 0.0, 0, 0,
-                                   Section::ChainingMode::NoChaining, 0.0, nullptr, s_AbsoluteAccuracy, 0.0, nullptr);
+            Section::TraceIsoLines(m_Mesh, Section::GradientPipe(m_Segments), seed, {.Accuracy = s_AbsoluteAccuracy});
         if (!traced) return {};
         std::vector<std::pair<double, GMultiLine*>> byLength;
         for (GMultiLine* const line : *traced) byLength.emplace_back(line->GetLength(), line);

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -97,7 +98,7 @@ public:
         if (cloud)
             m_Cloud = cloud->Convert();
         else
-            source.Sample(m_In.TargetLength, m_Cloud, /*options=*/0, /*maximumCount=*/0, nullptr);
+            AddSamples(source, m_In.TargetLength, m_Cloud);
     }
 
     std::unique_ptr<GPolyhedron> Run() {
@@ -121,10 +122,11 @@ private:
 
     void GrowBorders() {
         Thermometer progress(0.1, ThermoShare::OfRest, m_In.Progress);
-        const int result = GPolyhedron::Tolerance3DMesh(
-            m_Cloud, 0.5 * m_In.TargetLength, m_In.MaximumDistance, m_In.MaximumDistance, /*reorganise=*/0,
-            GPolyhedron::BorderMode::OnlyGrow, /*sparse=*/0, 0, /*passes=*/1, *m_Mesh, &progress, nullptr,
-            /*minimumDistance=*/0.0, /*checkScanDirection=*/false);
+        const int result = InsertCloud(*m_Mesh, m_Cloud,
+                                       {.Spacing = 0.5 * m_In.TargetLength,
+                                        .MaximumDistance = m_In.MaximumDistance,
+                                        .BorderDistance = m_In.MaximumDistance,
+                                        .Progress = &progress});
         ThrowIfStopped(&progress);
         if (result == GPolyhedron::ToleranceMeshBroken) m_Mesh = CopyOfSource();
     }

@@ -5,8 +5,10 @@
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
+#include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -81,8 +83,7 @@ void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remes
         Matrix3x3 frame;
         if (frame.InitLandmarkZ(record->Normal) != 0) continue;
         const bool wasOutside = records.IsOutsideSelection(*t);
-        if (!Data::Surface::GPolyhedron2::RemeshOnEdge(t, opposite, &frame, RemeshDepth, RemeshCosine, nullptr, nullptr,
-                                                       nullptr, /*attrib=*/0))
+        if (!Data::Surface::RemeshBehind(t, opposite, &frame, {.Depth = RemeshDepth, .LeastCosine = RemeshCosine}))
             continue;
         remeshed(inserted.Triangles, wasOutside);
         inserted.Triangles.clear();
@@ -91,9 +92,9 @@ void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remes
 
 int GrowBorders(GPolyhedron& mesh, const GCloud& cloud, double distance, double averageEdge) {
     const double step = distance > 0.0 ? std::min(distance, averageEdge) : averageEdge;
-    return GPolyhedron::Tolerance3DMesh(cloud, step / PointsPerEdge, distance, distance, /*reorganise=*/0,
-                                        GPolyhedron::BorderMode::OnlyGrow, /*sparse=*/0, 0, /*passes=*/2, mesh, nullptr,
-                                        nullptr, /*minimumDistance=*/0.0, /*checkScanDirection=*/false);
+    return InsertCloud(
+        mesh, cloud,
+        {.Spacing = step / PointsPerEdge, .MaximumDistance = distance, .BorderDistance = distance, .Passes = 2});
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -16,6 +16,7 @@
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/CompressedVector32Bits.h"
@@ -167,7 +168,7 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
         m_WorkingCloud->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
     }
     m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
-    if (m_PointCount > 0) m_WorkingCloud->ComputePointNormals(0.0, 0, nullptr);
+    if (m_PointCount > 0) EstimateNormals(*m_WorkingCloud);
     if (!Data::Cloud::KnowsScanner(*m_WorkingCloud)) OrientNormals(*m_WorkingCloud, m_KDTree);
     m_HoleThreshold = 10.0 * m_MeanDistance;
     ThinOutFor(LeastRadius * m_MeanDistance);

@@ -31,6 +31,26 @@ void LogError(std::string_view format, const Args&... args) {
     DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(Log::Verbosity::Error, format, args...);
 }
 
+// What IsOnBorder is to do beside the usual.
+struct BorderTest {
+    bool Permute = false, Filter = false;
+    Neighborhood* Around = nullptr;  // receives the neighbours
+    bool CheckVoxel = false;
+    double VoidAngle = Extractor::VoidAngle;
+    bool CountAll = false;
+    double Radius = Extractor::DefaultRadius;
+    Extractor::Controller TimeOut = nullptr;
+};
+inline bool TestBorder(const Extractor& extractor, Index point, const BorderTest& test) {
+    return extractor.IsOnBorder(point, test.Permute, test.Filter, test.Around, test.CheckVoxel,
+                                Extractor::LeastNeighbors, test.VoidAngle, nullptr, test.CountAll, test.Radius,
+                                test.TimeOut);
+}
+inline bool TestBorder(const Extractor& extractor, const GPointDouble& place, const BorderTest& test) {
+    return extractor.IsOnBorder(place, test.Permute, test.Filter, test.Around, test.CheckVoxel,
+                                Extractor::LeastNeighbors, test.VoidAngle, test.CountAll, test.Radius, test.TimeOut);
+}
+
 inline bool IsLate(Extractor::Controller timeOut) { return timeOut && timeOut->HasTimedOut(); }
 
 // For loops whose steps are too short to read the clock at each.

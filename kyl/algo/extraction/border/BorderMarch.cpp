@@ -107,7 +107,7 @@ private:
     // else it begins with a spike. So it starts at the nearest point that has a quarter of the turn free.
     Index Outermost(Index seed) const {
         const auto isOpen = [&](Index index, double angle) {
-            return m_Extractor.IsOnBorder(index, m_Permute, m_Filter, nullptr, false, LeastNeighbors, angle);
+            return TestBorder(m_Extractor, index, {.Permute = m_Permute, .Filter = m_Filter, .VoidAngle = angle});
         };
         if (!isOpen(seed, VoidAngle)) return seed;
         auto near = m_Extractor.Search(m_Extractor.GetPoint(seed), 4.0 * m_Extractor.m_MeanDistance).Results;
@@ -127,8 +127,8 @@ private:
         Trace(" : {}", m_Current);
 
         bool isAccepted = true, isCorrected = false;
-        if (!m_Extractor.IsOnBorder(m_Current, m_Permute, m_Filter, &m_Around, false, LeastNeighbors, VoidAngle,
-                                    nullptr, false, DefaultRadius, m_Call.TimeOut)) {
+        if (!TestBorder(m_Extractor, m_Current,
+                        {.Permute = m_Permute, .Filter = m_Filter, .Around = &m_Around, .TimeOut = m_Call.TimeOut})) {
             Trace(" X ");
             Draw(false, false);
             if (m_Current == m_Seed) {

@@ -114,8 +114,13 @@ Index Extractor::GetFirstSeed(Index start, IndexSet* used, Controller timeOut, T
         const auto isOnBorder = [&](Index offset) {
             const Index i = first + offset;
             return !used->contains(i) && !IsLate(timeOut) &&
-                   IsOnBorder(i, m_EnablePermutations, m_UseNormalFilter, nullptr, true, LeastNeighbors, VoidAngle,
-                              nullptr, true, radius, timeOut);
+                   TestBorder(*this, i,
+                              {.Permute = m_EnablePermutations,
+                               .Filter = m_UseNormalFilter,
+                               .CheckVoxel = true,
+                               .CountAll = true,
+                               .Radius = radius,
+                               .TimeOut = timeOut});
         };
         const auto isSeed = TestEach(std::min(Block, m_PointCount - first), isOnBorder, progress);
         if (IsLate(timeOut)) break;
@@ -168,7 +173,7 @@ bool Extractor::GetSeedInVoxel(const GPointDouble& point, Key voxel, Index& seed
     const VoxelShell shell(*this, voxel);
     const RadiusResultSet found = Search(point, 2.0 * m_VoxelsOnBorder.GetVoxelSize().MaxAbs());
     for (const KNNResult& result : found.Results) {
-        if (shell.Holds(result.Point) && IsOnBorder(result.Point, false, true, nullptr, true)) {
+        if (shell.Holds(result.Point) && TestBorder(*this, result.Point, {.Filter = true, .CheckVoxel = true})) {
             seed = result.Index;
             return true;
         }

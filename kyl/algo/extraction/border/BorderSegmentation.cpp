@@ -50,8 +50,9 @@ void Extractor::SegmentCloudPerAmbiguity(GCloud* interior, GCloud* border, GClou
     const bool permute = m_EnablePermutations, filter = m_UseNormalFilter;
     const auto classify = [&](Index index) {
         Neighborhood around, flat;
-        if (IsOnBorder(index, permute, filter, &around, false, LeastNeighbors, VoidAngle, nullptr, true,
-                       m_HoleThreshold))
+        if (TestBorder(
+                *this, index,
+                {.Permute = permute, .Filter = filter, .Around = &around, .CountAll = true, .Radius = m_HoleThreshold}))
             return PointClass::Border;
         std::uint8_t layerCount = 0;
         const EMultiLayerType type = IsInMultiLayers(around, layerCount, &flat);
@@ -81,8 +82,12 @@ void Extractor::SegmentCloudPerLocalDensity(GCloud* density, GCloud* agreement, 
     };
     const auto measure = [&](Index index) {
         Neighborhood around;
-        IsOnBorder(index, m_EnablePermutations, m_UseNormalFilter, &around, false, LeastNeighbors, VoidAngle, nullptr,
-                   true, m_HoleThreshold);
+        TestBorder(*this, index,
+                   {.Permute = m_EnablePermutations,
+                    .Filter = m_UseNormalFilter,
+                    .Around = &around,
+                    .CountAll = true,
+                    .Radius = m_HoleThreshold});
         const GVector3 normal = GetNormalAt(index).Normalized();
         double cosines = 0.0, radii = 0.0;
         for (const CylindricCoords& c : around.Neighbors) {

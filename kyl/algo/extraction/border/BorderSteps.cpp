@@ -41,7 +41,9 @@ bool BackToBorder(const Extractor& extractor, Index branchPoint, bool permute, b
                   Multiline& line, Extractor::Path& path, Neighborhood& around) {
     Index removed = 0;
     if (!extractor.RemoveSubBranchFrom(branchPoint, &line, path, removed)) return false;
-    while (!line.IsEmpty() && !extractor.IsOnBorder(line.GetLastPoint(), permute, filter, &around, checkVoxel))
+    while (!line.IsEmpty() &&
+           !TestBorder(extractor, line.GetLastPoint(),
+                       {.Permute = permute, .Filter = filter, .Around = &around, .CheckVoxel = checkVoxel}))
         RemoveLast(line, path);
     return !line.IsEmpty();
 }
@@ -99,8 +101,7 @@ Index Extractor::SeekPathToNextPointOnBorderAfterNoisyMultiLayer(const Multiline
     for (int i = int(line->GetPointCount()) - 2; i >= 1; --i) {
         if (IsLate(timeOut)) return NoPoint();
         const GPointDouble& vertex = line->GetPoint(unsigned(i));
-        if (IsOnBorder(vertex, false, false, nullptr, false, LeastNeighbors, VoidAngle, false, DefaultRadius,
-                       timeOut)) {
+        if (TestBorder(*this, vertex, {.TimeOut = timeOut})) {
             way = end - vertex;
             break;
         }
@@ -177,7 +178,8 @@ Index Extractor::MarchInOtherBranchFrom(bool permute, bool filter, Index loopPoi
     }
     for (std::size_t i = 0; i < neighbors.size(); ++i) {
         const std::size_t position = (loopPosition + i) % neighbors.size();
-        if (isNew(position) && IsOnBorder(neighbors[position].Index, permute, filter, nullptr, true))
+        if (isNew(position) &&
+            TestBorder(*this, neighbors[position].Index, {.Permute = permute, .Filter = filter, .CheckVoxel = true}))
             return neighbors[position].Index;
     }
     return NoPoint();
@@ -192,8 +194,9 @@ Index Extractor::RemoveBadPoints(Index current, Multiline* line, Path& path, con
     };
     for (;; RemoveLast(*line, path)) {
         if (line->IsEmpty()) return NoPoint();
-        if (IsOnBorder(line->GetLastPoint(), m_EnablePermutations, m_UseNormalFilter, &around, false, LeastNeighbors,
-                       VoidAngle, false, DefaultRadius, timeOut))
+        if (TestBorder(
+                *this, line->GetLastPoint(),
+                {.Permute = m_EnablePermutations, .Filter = m_UseNormalFilter, .Around = &around, .TimeOut = timeOut}))
             break;
         if (hasLayers(eMultiLayersOpposite | eNoisyLayers))
             return SeekPathToNextPointOnBorderAfterNoisyMultiLayer(line, visited, timeOut);

@@ -37,9 +37,10 @@ private:
     // A place in a hole passes the border test too, but only a point of the cloud can start a march.
     GPointDouble Snapped(const GPointDouble& seed) const {
         Details::Index index = m_Extractor.GetNearestPointIndex(seed);
-        if (index != m_Extractor.NoPoint() &&
-            m_Extractor.IsOnBorder(index, m_Options.EnablePermutations, m_Options.UseNormalFilter, nullptr,
-                                   m_Options.UseOptimization))
+        if (index != m_Extractor.NoPoint() && TestBorder(m_Extractor, index,
+                                                         {.Permute = m_Options.EnablePermutations,
+                                                          .Filter = m_Options.UseNormalFilter,
+                                                          .CheckVoxel = m_Options.UseOptimization}))
             return seed;
         index = m_Extractor.GetNearestPointIndexAtBorder(seed, m_MinimumRadiusToSeekABorder, false, nullptr);
         return index != m_Extractor.NoPoint() ? m_Extractor.GetPoint(index) : seed;

@@ -17,6 +17,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/segment/SegmentLinks_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegCnt_2D.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/platform/Progress.h"
@@ -185,7 +186,7 @@ private:
             ring.RecordNewElm(segment);
             m_Grid.Remove(segment);
             ringGrid.Insert(segment);
-            segment->LinkAdd(1, next, 0, 1);
+            LinkToNext(*segment, *next);
             segment->Next = next;
             next->Prev = segment;
             contour.InsertFront(segment->P1, 0.0);

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/primitive/PointOnMesh.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -62,10 +63,9 @@ PointCloud CompareInspectCloudMesh(const PointCloud& cloud, const Mesh& mesh) {
 
 double CompareInspectPointMesh(const GPointDouble& point, TriangleSearchOctree& octree) {
     constexpr double AnyDistance = 1e17;
-    int where = 0;
-    double square = 0.0;
-    const Triangle* const nearest = octree.GetTriangle(point, 0.0, where, square, AnyDistance, nullptr, 0.0);
-    return nearest ? Data::Primitive::PointOnMesh::Below(point, *nearest, where).SignedDistance() : NoValue;
+    const auto nearest = NearestTriangleTo(octree, point, AnyDistance);
+    if (!nearest.Found) return NoValue;
+    return Data::Primitive::PointOnMesh::Below(point, *nearest.Found, nearest.Where).SignedDistance();
 }
 
 }  // namespace kyl::Algo::Extraction::Details::PCHCloudHelper

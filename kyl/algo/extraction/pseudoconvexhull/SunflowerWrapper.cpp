@@ -7,6 +7,7 @@
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullHelpers.h"
 #include "kyl/algo/extraction/pseudoconvexhull/TetraReach_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/selection/PointTests_internal.h"
@@ -81,7 +82,7 @@ bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWi
 
 bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDouble& p, GPointDouble& out) {
     GPointDouble closest;
-    if (m_Cloud.Convert().GetClosestPoint(p, closest, nullptr, 0.0, nullptr) != 0) return false;
+    if (ClosestPointOf(m_Cloud.Convert(), p, closest) != 0) return false;
     const GVector3 direction = (closest - p).Normalized();
     const double squareOffset = m_Offset * m_Offset, squareRadius = 3 * squareOffset;
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenPlanes.h"
 #include "kyl/data/cloud/PointCloudExt.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
@@ -62,8 +63,7 @@ void FitPlaneFrameAndSize(FPlane& plane, const std::vector<GPointDouble>& points
 void FilterPlanarGroups(Groups& groups, const Input& iParam) {
     std::erase_if(groups, [&](const PointIdsAndPlane& group) {
         return group.PointIds.size() <= iParam.MinimalNbOfPoints ||
-               !(std::abs(group.Plane.PointDistance(iParam.SeedPoint, true, nullptr, nullptr)) <
-                 iParam.MaximalDistanceToSeed);
+               !(std::abs(FullDistanceFrom(group.Plane, iParam.SeedPoint)) < iParam.MaximalDistanceToSeed);
     });
 }
 

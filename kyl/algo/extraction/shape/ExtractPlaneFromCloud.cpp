@@ -5,6 +5,7 @@
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/PlaneGrowth.h"
 #include "kyl/algo/extraction/shape/SeedNeighbourhood.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -35,7 +36,7 @@ std::optional<PlaneHelpers> FitSeedPlane(const Input& iParam, GCloud& selection,
                        .SquaredConnectionDistance = 4.0 * radius * radius,
                        .IsNormalFixed = iParam.ForcedNormal.has_value(),
                        .IsPointFixed = iParam.ForcedPoint.has_value()};
-    const int failed = selection.BestPlane(plane.Point, plane.Normal, false, nullptr, FitFlagsOf(iParam), nullptr);
+    const int failed = BestPlaneOf(selection, plane.Point, plane.Normal, {.Flags = FitFlagsOf(iParam)});
     if (failed || !plane.Normal.IsValid()) return {};
     selection.ResetBits(false);
     progress.Progress(progress.GetStep(), ProgressMode::Increment);

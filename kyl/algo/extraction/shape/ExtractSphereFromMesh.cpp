@@ -5,6 +5,7 @@
 #include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/MeshRegion_internal.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 
@@ -54,8 +55,10 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         (iParam.Radius ? GCloud::SphereFit::KeepRadius : 0u) | (iParam.Center ? GCloud::SphereFit::KeepCentre : 0u);
     const double tolerance = ToleranceOrAccuracy(iParam.Tolerance);
     const auto fit = [&](const GCloud& points) {
-        return points.BestSphere(centre, radius, flags, nullptr, output.DistWorstPoint, output.StandardDeviation,
-                                 nullptr, nullptr) == GCloud::FitResult::Done;
+        return BestSphereOf(points, centre, radius,
+                            {.Flags = flags,
+                             .MaxDeviation = &output.DistWorstPoint,
+                             .RmsDeviation = &output.StandardDeviation}) == GCloud::FitResult::Done;
     };
     const auto isOn = [&](const GPointDouble& p) { return std::abs((p - centre).Length() - radius) < tolerance; };
     std::optional<SettledRegion> region = GrowAndRefit(grower, seeds, {fit, isOn, 100}, iParam.Thermo);

@@ -1,6 +1,8 @@
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/GPointSimple.h"
@@ -54,7 +56,7 @@ Deviations KeepWithin(GCloud& selection, double tolerance,
 }
 
 void StoreDeviations(GCloud& cloud, const Data::Feature::GFeature& shape) {
-    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, false);
+    SetValueType(cloud, GCloud::FloatValue, {.OnlyType = true});
     cloud.ComputeDeviationsToFeature(shape);
 }
 
@@ -69,8 +71,8 @@ void BestFivePointCircle::Offer(const std::array<GPointDouble, 5>& points, Circl
     constexpr unsigned FromGiven = GCloud::CircleFit::FromRadius | GCloud::CircleFit::FromCentre;
     Circle fitted = circle;
     double deviation = 0.0;
-    if (LocalCloudOf(points).BestCircle(fitted.Centre, fitted.Normal, fitted.Radius, FromGiven, false, nullptr,
-                                        &deviation, nullptr, nullptr) != GCloud::FitResult::Done) {
+    if (BestCircleOf(LocalCloudOf(points), fitted.Centre, fitted.Normal, fitted.Radius,
+                     {.Flags = FromGiven, .MaxDeviation = &deviation}) != GCloud::FitResult::Done) {
         return;
     }
     circle = fitted;

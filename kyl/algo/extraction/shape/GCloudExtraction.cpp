@@ -8,7 +8,9 @@
 
 #include "kyl/algo/extraction/shape/SeedNeighbourhood.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
@@ -117,7 +119,7 @@ public:
         GCloud rest;
         if (remaining) rest = m_Cloud, rest -= Points;
         if (extracted) {
-            Points.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
+            SetValueType(Points, GCloud::FloatValue);
             const Component::WriteExtraData<ExtraData::CloudInspectionExtraData> values;
             for (auto&& [p, value] : CloudRange(Points, Component::Coordinate(), values))
                 value.SetValueFloat(float(deviationOf(p)));
@@ -171,7 +173,8 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
     GVector3 across = normal;
     Line::Multiline drawing;
     const auto fit = [&] {
-        return patch.Points.BestPlane(onPlane, across, true, &drawing, flags, nullptr) == 0 && across.IsValid();
+        return BestPlaneOf(patch.Points, onPlane, across, {.Flags = flags, .Drawing = &drawing}) == 0 &&
+               across.IsValid();
     };
     const auto heightOf = [&](const GPointDouble& p) { return Dot(p - onPlane, across); };
     const auto stays = [&](const GPointDouble& p) { return std::abs(float(heightOf(p))) <= tolerance; };
@@ -219,8 +222,11 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     double size = radius, largest = 0.0, rms = 0.0;
     Line::Multiline drawn;
     const auto fit = [&] {
-        return patch.Points.BestSphere(middle, size, flags, drawing ? &drawn : nullptr, largest, rms, nullptr,
-                                       nullptr) == 0;
+        return BestSphereOf(patch.Points, middle, size,
+                            {.Flags = flags,
+                             .Drawing = drawing ? &drawn : nullptr,
+                             .MaxDeviation = &largest,
+                             .RmsDeviation = &rms}) == 0;
     };
     const auto deviationOf = [&](const GPointDouble& p) { return (p - middle).Length() - size; };
 

@@ -8,6 +8,7 @@
 #include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/MeanPlane.h"
@@ -185,7 +186,7 @@ double ComputeCosAngleBetweenPlanes(const GVector3& a, const GVector3& b) { retu
 std::uint64_t FindClosestPoint(const PointCloud& cloud, const GPointDouble& point) {
     GPointDouble closest;
     std::uint64_t index = ~std::uint64_t(0);
-    cloud.Convert().GetClosestPoint(point, closest, nullptr, 0.0, &index);
+    ClosestPointOf(cloud.Convert(), point, closest, &index);
     return index;
 }
 

@@ -15,6 +15,7 @@
 #include "kyl/algo/extraction/tunnel/ExtractTunnel.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -218,7 +219,7 @@ std::vector<GVector3> NormalsOf(GCloud& cloud, Thermometer* progress) {
     }
     if (normals.empty()) {
         Logger().Log(Verbosity::Detail, "Compute point normals");
-        cloud.ComputePointNormals(0.0, 0, progress);
+        EstimateNormals(cloud, progress);
         if (DebugTool::DumpEmpty& dump = DebugTool::Dump(); dump.IsActivated())
             DebugTool::DumpEmpty::_DumpCloudWithDirections(dump, "inputCloud", cloud, true, false);
     }

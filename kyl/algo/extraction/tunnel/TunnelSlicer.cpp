@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/line/PointAlong_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/Logger_internal.h"
@@ -47,8 +48,7 @@ void TunnelSlicer::ComputeListOfCuttingPositions(std::vector<GPointDouble>& oLis
 
     for (double distance = 0.5 * step; distance < length; distance += step) {
         GPointDouble point;
-        if (MultilineToolbox::CurvilinearPoint(m_NeutralAxis, distance, 0, point, nullptr, nullptr) ==
-            MultilineToolbox::CurvilinearPointFound) {
+        if (MultilineToolbox::PointAlong(m_NeutralAxis, distance, point) == MultilineToolbox::CurvilinearPointFound) {
             oListOfCuttingPositions.push_back(point);
         }
     }

@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloudPointData.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/feature/fitted/FSphere.h"
@@ -156,7 +157,7 @@ unsigned ComputeReflectThreshold(const GCloud& cloud, double& threshold, int sou
 unsigned ExtractWhiteLineCloud(const GCloud& cloud, const GPointDouble& seed, double radius, unsigned options,
                                GCloud& white, GCloud* below, int source) try {
     GCloud inSphere;
-    if (cloud.AddPointsInOutFeature(Data::Feature::FSphere(seed, radius), 0.0, &inSphere, nullptr, nullptr) != 1)
+    if (SplitByShape(cloud, Data::Feature::FSphere(seed, radius), {.Inside = &inSphere}) != 1)
         return CloudResult::SelectionFailed;
     if (inSphere.GetNumber() < FewestPoints) return CloudResult::TooFewPointsInSphere;
 

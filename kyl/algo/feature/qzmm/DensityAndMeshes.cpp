@@ -6,6 +6,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -88,7 +89,8 @@ FPlane* Steps::ComputeBestPlane(const InputParameter& params, OutputInformation&
     GVector3 normal;
     Multiline drawing;  // the point, then a square around the cloud
     double largest = 0.0, rms = 0.0;
-    if (ringBand.Convert().BestPlane(point, normal, true, &drawing, largest, rms, 0, nullptr) != 0 ||
+    if (BestPlaneOf(ringBand.Convert(), point, normal,
+                    {.Drawing = &drawing, .MaxDeviation = &largest, .RmsDeviation = &rms}) != 0 ||
         drawing.GetPointCount() < 5)
         throw E_QZMM_Exception(QZ_EXIT_CODE__CANNOT_EVALUATE_RINGBAND_PLANE, "error during best plane calculation");
 

@@ -6,11 +6,13 @@
 #include "kyl/algo/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -37,7 +39,7 @@ bool MayBeOutlineOf(const GFeature& nominal, double margin, const PointCloud& bo
     const GBBox box = border.ComputeBoundingBox();
     if ((box.GetCenter() - nominal.Center).Length() > box.GetDiagonalLength() / 2.0) return false;
     GCloud beyond;
-    border.Convert().AddPointsInOutFeature(*Enlarged(nominal, margin), 0.0, nullptr, &beyond, nullptr);
+    SplitByShape(border.Convert(), *Enlarged(nominal, margin), {.Outside = &beyond});
     return beyond.GetNumber() == 0;
 }
 
@@ -150,7 +152,7 @@ PointCloud ProcessingSpecificities::GetInputDataAsCloud(const InputParameter& pa
             if (auto* const cloud = dynamic_cast<GCloud*>(member))
                 points.AddCloud(PointCloud(cloud, Conversion::DontTakeOwnership{}));
             else if (auto* const mesh = dynamic_cast<GPolyhedron*>(member))
-                mesh->Sample(step, points.Convert(), 1, 0, nullptr);
+                AddSamples(*mesh, step, points.Convert(), {.Options = Surface::GPolyhedron::SampleWithNormals});
         }
     }
     if (points.IsEmpty()) {

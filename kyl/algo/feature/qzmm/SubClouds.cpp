@@ -6,6 +6,7 @@
 #include "kyl/algo/approximation/PolynomialFit.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/Matrix3x4.h"
@@ -19,8 +20,8 @@ using Steps = ProcessingSpecificities;
 
 void Steps::ExtractSubCloudInShape(const InputParameter& params, const PointCloud& cloud, const GFeature& shape,
                                    PointCloud* inside, PointCloud* outside) {
-    cloud.Convert().AddPointsInOutFeature(shape, 0.0, inside ? &inside->Convert() : nullptr,
-                                          outside ? &outside->Convert() : nullptr, nullptr);
+    SplitByShape(cloud.Convert(), shape,
+                 {.Inside = inside ? &inside->Convert() : nullptr, .Outside = outside ? &outside->Convert() : nullptr});
     if (inside) {
         LogDetail(params, "points inside the shape: {} points", inside->GetPointCount());
         DumpOf(params).Cloud("InsideShapePoints", *inside);

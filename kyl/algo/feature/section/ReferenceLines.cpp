@@ -6,6 +6,7 @@
 #include "kyl/algo/feature/section/CaseRun_internal.h"
 #include "kyl/data/cloud/fit/FitLineToCloud.h"
 #include "kyl/data/line/Curvilinear.h"
+#include "kyl/data/line/PointAlong_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -159,7 +160,7 @@ GPointDouble ComputeOffsetPointOnGaugeSection(const CaseRun& run, const GPointDo
         way.push_back(section[i]);
 
     GPointDouble point = way.back();
-    if (Algo::MultilineToolbox::CurvilinearPoint(Multiline(way), std::abs(offset), 0, point, nullptr, nullptr) != 0)
+    if (Algo::MultilineToolbox::PointAlong(Multiline(way), std::abs(offset), point) != 0)
         LogWarning(run.Params, "NA or MA Case C Offset value too big (used furthest point): {}", offset);
     return point;
 }

@@ -20,9 +20,11 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Vectors_internal.h"
 
@@ -49,7 +51,7 @@ GPointDouble Middle(const GPointDouble& a, const GPointDouble& b) { return a + (
 // ---- Splitting
 
 void AddVertices(const Mesh& mesh, PointCloud& cloud) {
-    mesh.Convert().Sample(0.0, cloud.Convert(), GPolyhedron::SampleWithNormals, 0, nullptr);
+    AddSamples(mesh.Convert(), 0.0, cloud.Convert(), {.Options = GPolyhedron::SampleWithNormals});
 }
 
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
@@ -352,7 +354,7 @@ Plane FindPlaneAcrossJoint(const InputParameter& params, const Panels& panels) {
 bool IsRightNearer(const Panels& panels, const GPointDouble& point) {
     std::array<GPointDouble, 2> closest;
     for (int side : {Left, Right})
-        if (panels[side].Convert().GetClosestPoint(point, closest[side], nullptr, 0.0, nullptr) != 0) return false;
+        if (ClosestPointOf(panels[side].Convert(), point, closest[side]) != 0) return false;
     return (closest[Right] - point).SquareLength() < (closest[Left] - point).SquareLength();
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/designline/SectionResults.h"
 #include "kyl/algo/feature/section/CaseRun_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
@@ -39,9 +40,7 @@ void Resample(Multiline& section) {
 void AddSplineErrors(const Multiline& section, const KylDLSectionResults& results, PointCloud& errors) {
     using Algo::Projection::ProjectPointOnMultiline;
     using Error = ExtraData::CloudInspectionExtraData;
-    const auto giveValues = [](PointCloud& cloud) {
-        cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
-    };
+    const auto giveValues = [](PointCloud& cloud) { SetValueType(cloud.Convert(), GCloud::FloatValue, {.Max = 1.0f}); };
     if (errors.IsEmpty()) giveValues(errors);
     if (results.Normals.size() != results.SmoothedSection.GetPointCount()) return;
 

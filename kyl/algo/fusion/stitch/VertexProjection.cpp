@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/TriangleIntersection.h"
@@ -136,8 +137,7 @@ std::optional<GPointDouble> ProjectVertexOnSurface(const MeshVertex& v, const Me
     const MeshPoint flat = ProjectVertexOnMesh(v, mesh, reach);
     if (!flat) return {};
     GPointDouble smooth;
-    const bool hasPatch =
-        flat.Face->ProjPtTriSurf(v.Position, PatchCosine, smooth, nullptr, nullptr, /*inside=*/true) <= 1;
+    const bool hasPatch = ProjectOnPatch(*flat.Face, v.Position, PatchCosine, smooth) <= 1;
     return hasPatch ? smooth : flat.Point;
 }
 

@@ -15,6 +15,7 @@
 #include "kyl/algo/section/CloudPlaneSection.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/line/Curvilinear.h"
@@ -170,9 +171,8 @@ double GetGeneralRadius(const Data::GComp* object, const GMultiLine& axis, Therm
 
     double radius = 0.0;
     if (!section.IsEmpty())
-        section.Convert().BestCircle(centre, normal, radius,
-                                     GCloud::CircleFit::KeepCentre | GCloud::CircleFit::KeepNormal,
-                                     /*inPlane=*/true, nullptr, nullptr, nullptr, nullptr);
+        BestCircleOf(section.Convert(), centre, normal, radius,
+                     {.Flags = GCloud::CircleFit::KeepCentre | GCloud::CircleFit::KeepNormal, .InPlane = true});
     steps.Progress(2, ProgressMode::Position);
     return radius;
 } catch (...) {

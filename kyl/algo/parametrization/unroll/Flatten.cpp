@@ -17,6 +17,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -267,10 +268,9 @@ void RepairFolds(GPolyhedron& mesh) {
     RemoveDuplicatedVertex::InOut welded{handle};
     RemoveDuplicatedVertex::Compute({.LimitAngle = pi / 180}, welded);
     mesh.BadLinkRepair(true);
-    if (mesh.ManifoldCheck(/*checkOnly=*/true, nullptr, nullptr, false) == GPolyhedron::ManifoldResult::Manifold)
-        return;
+    if (CheckManifold(mesh) == GPolyhedron::ManifoldResult::Manifold) return;
     int repairs = 0;
-    mesh.ManifoldCheck(/*checkOnly=*/false, &repairs, nullptr, false);
+    RepairManifold(mesh, Data::Surface::ManifoldMethod::Usual, &repairs);
     mesh.GetNumberOfPieces(true);
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);

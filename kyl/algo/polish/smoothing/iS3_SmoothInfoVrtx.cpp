@@ -9,6 +9,7 @@
 
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -150,9 +151,8 @@ void KeepWithin(GPointDouble& p, const GPointDouble& centre, double distance) {
 // Where the search from p doesn't settle, it starts again from the foot on the flat triangle.
 GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointDouble& flatFoot) {
     GPointDouble foot = flatFoot;
-    if (t.ProjPtTriSurf(p, PatchCosine, foot, nullptr, nullptr, true) >
-        Data::Primitive::KylTriangleSurf::ProjectionResult::BeyondEdge)
-        t.ProjPtTriSurf(flatFoot, PatchCosine, foot, nullptr, nullptr, true);
+    if (ProjectOnPatch(t, p, PatchCosine, foot) > Data::Primitive::KylTriangleSurf::ProjectionResult::BeyondEdge)
+        ProjectOnPatch(t, flatFoot, PatchCosine, foot);
     return foot;
 }
 

@@ -18,12 +18,13 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -146,7 +147,7 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
 
     Details::InsertionGuard guard(mesh, search);
     std::uint64_t count = 0;
-    for (VoxBaseMultiPointCursor cursor(Octree, allPoints, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
+    for (auto cursor = CoarseToFine(Octree, {.AllPoints = allPoints}); !cursor.IsAtEnd(); cursor.Next()) {
         steps.Progress(1.0, ProgressMode::Increment);
         const PointInfo& point = cursor.GetCurrent();
         MeshVertex v(point.Subset->GetMatrix() * GPointDouble(*point.Point) + Translation);
@@ -154,9 +155,13 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
             v.SetCompressedNormal(
                 GCloudSubset::GetScanningDirectionOfPoint(point, true, ScanFeatureStorage::None).Normalized(),
                 MeshVertex::NormalKind::Measured);
-        const int answer = mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, squareDeviation, 1000.0 * squareDeviation,
-                                               MeanSpacing, &guard, GPolyhedron::BorderMode::Grow, /*reorganise=*/1,
-                                               nullptr, GPolyhedron::FrameMode::Surroundings, 0.0, nullptr);
+        const int answer = InsertNearby(mesh, v,
+                                        {.MinimumSquare = squareDeviation,
+                                         .MaximumSquare = 1000.0 * squareDeviation,
+                                         .BorderDistance = MeanSpacing,
+                                         .Search = &guard,
+                                         .Border = GPolyhedron::BorderMode::Grow,
+                                         .Reorganise = 1});
         // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
         // nobody should rely on.
         if (answer == GPolyhedron::Voro3D::Threw) throw Exception::ImpossibleOperation();

@@ -9,6 +9,7 @@
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -131,8 +132,11 @@ const VoxBaseMulti* Mesh3D_internal::GetOctree() {
     if (UseNormalTable()) return cloud.NormalTableGet();
     Thermometer* const progress = StartStep(OctreeStep);
     const int capacity = Input.UnitLeafCount ? 1 : cloud.GetNumber() < 1000 ? 12 : 20;
-    m_OwnOctree.reset(
-        cloud.OctreeCreate(MeanSpacing, capacity, 4, GCloud::OctreeFlag::NearCentroid, 0.0, progress, nullptr));
+    m_OwnOctree.reset(CreateOctree(cloud, {.Leaf = MeanSpacing,
+                                           .MaximumPerVoxel = capacity,
+                                           .SecondLevel = 4,
+                                           .Flags = GCloud::OctreeFlag::NearCentroid,
+                                           .Progress = progress}));
     if (!m_OwnOctree) throw Exception::E_Exception("The cloud has no octree.");
     return m_OwnOctree.get();
 }

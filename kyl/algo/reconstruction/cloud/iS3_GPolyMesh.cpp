@@ -22,9 +22,9 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -128,9 +128,9 @@ void iS3_GPolyMesh::AddAllPointsInTetra(Thermometer* progress, PointSelection& r
     };
 
     if (m_IsSpacingAutomatic && limit == 0 && MinimumSquareDistance != 0.0)
-        for (VoxBaseMultiPointCursor coarse(m_Octree, 0, nullptr, nullptr, false); !coarse.IsAtEnd(); coarse.Next())
+        for (auto coarse = CoarseToFine(m_Octree); !coarse.IsAtEnd(); coarse.Next())
             inserted += InsertIfLonely(withDirection(coarse.GetCurrent()));
-    for (VoxBaseMultiPointCursor cursor(m_Octree, 1, nullptr, nullptr, false); !cursor.IsAtEnd(); cursor.Next()) {
+    for (auto cursor = CoarseToFine(m_Octree, {.AllPoints = true}); !cursor.IsAtEnd(); cursor.Next()) {
         insert(cursor.GetCurrent());
         if (limit != 0 && std::uint64_t(inserted) > limit) return;
     }
@@ -177,8 +177,7 @@ void iS3_GPolyMesh::ParallelAddOneOrMorePointsPerVoxelInTetra(Thermometer* progr
 
 void iS3_GPolyMesh::GetVoxels(const VoxBaseMulti* octree, int all, Leaves& leaves) {
     const VoxOctree3D* leaf = nullptr;
-    for (VoxBaseMultiPointCursor cursor(octree, 0, nullptr, &leaf, false); !cursor.IsAtEnd(); cursor.Next())
-        leaves.push_back(leaf);
+    for (auto cursor = CoarseToFine(octree, {.Leaf = &leaf}); !cursor.IsAtEnd(); cursor.Next()) leaves.push_back(leaf);
     if (!all || !octree || !octree->GetRoot()) return;
     for (const VoxOctree3D* known : leaves) const_cast<VoxOctree3D*>(known)->isMarked = true;
     octree->GetRoot()->ForEachLeaf([&](VoxOctree3D& other) {

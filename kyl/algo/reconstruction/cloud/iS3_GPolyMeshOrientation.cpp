@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/Progress.h"
@@ -24,7 +25,7 @@ enum class Facing { Unknown, Scanner, Away };
 GVector3 ScanningDirectionNear(const GPointDouble& p, const GCloud& cloud) {
     GPointDouble closest;
     std::uint64_t index = 0;
-    if (cloud.GetClosestPoint(p, closest, nullptr, 0.0, &index) != 0) return {};
+    if (ClosestPointOf(cloud, p, closest, &index) != 0) return {};
     for (auto&& scanner : CloudRange(cloud, index, index + 1, Component::CloudScanningInfo()))
         return scanner.GetScanningDirection();
     return {};

@@ -7,22 +7,25 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -65,21 +68,23 @@ public:
     int Insert(const GPointDouble& p, const Rules& rules) {
         if (!p.IsValid()) return Voro3D::NotFound;
         MeshVertex v(p);
-        return m_Mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, rules.MinimumSquare, rules.MaximumSquare,
-                                     rules.BorderDistance, m_Search, rules.Border, rules.Reorganise, nullptr,
-                                     GPolyhedron::FrameMode::Surroundings, rules.AngleLimit, nullptr);
+        return InsertNearby(m_Mesh, v,
+                            {.MinimumSquare = rules.MinimumSquare,
+                             .MaximumSquare = rules.MaximumSquare,
+                             .BorderDistance = rules.BorderDistance,
+                             .Search = m_Search,
+                             .Border = rules.Border,
+                             .Reorganise = rules.Reorganise,
+                             .AngleLimit = rules.AngleLimit});
     }
 
     // For a point on the surface that no view of its surroundings suits, as on a sharp crease: the edge or the triangle
     // under it is just split. False when it is off the surface.
     bool SplitAt(const GPointDouble& p) {
-        int where = Location::Inside;
-        double least = 0.0;
-        Triangle* const t =
-            m_Search->GetTriangle(p, 0.0, where, least, Math::Utility::s_AbsoluteAccuracy, nullptr, 0.0);
-        if (!t || least > s_AbsoluteAccuracySquare || t->FindVertexIndexAt(p) >= 0) return false;
+        const auto [t, where, distance] = NearestTriangleTo(*m_Search, p, Math::Utility::s_AbsoluteAccuracy);
+        if (!t || distance > s_AbsoluteAccuracySquare || t->FindVertexIndexAt(p) >= 0) return false;
         int edge = -1;
-        least = s_AbsoluteAccuracySquare;
+        double least = s_AbsoluteAccuracySquare;
         for (int k = 0; k < 3; ++k) {
             const double square =
                 Math::Distance::SquareDistPtLine3D(p, t->Corner(k), t->Corner(Primitive::NextCorner(k)));
@@ -114,9 +119,7 @@ struct Choice {
 
     bool Takes(const Cloud::PointInfo& point, const GPointDouble& p, TriangleSearchOctree& search) {
         if (!TestsPlace && !TestsScanDirection && MinimumDistance <= 0.0) return true;
-        int where = Location::Inside;
-        double square = 0.0;
-        const Triangle* const t = search.GetTriangle(p, 0.0, where, square, MaximumDistance, nullptr, 0.0);
+        const auto [t, where, square] = NearestTriangleTo(search, p, MaximumDistance);
         if (MinimumDistance > 0.0 && (!t || square <= MinimumDistance * MinimumDistance)) return false;
         if (TestsPlace) {
             if (!t || square > MaximumSquare) return false;
@@ -145,13 +148,14 @@ std::vector<GPointDouble> ChoosePoints(const GCloud& cloud, double spacing, bool
     std::unique_ptr<VoxBaseMulti> octree;
     {
         Thermometer building(0.2, progress);
-        octree.reset(cloud.OctreeCreate(cell, 0, 0, 1, 0.0, &building, nullptr));
+        octree.reset(CreateOctree(
+            cloud, {.Leaf = cell, .Flags = Data::Cloud::CloudCore::OctreeFlag::NearCentroid, .Progress = &building}));
     }
     if (!octree) throw Exception::ImpossibleOperation();
 
     ThermProgress steps(progress, double(cloud.GetNumber()));
     std::vector<GPointDouble> chosen;
-    for (VoxBaseMultiPointCursor at(octree.get(), !sparse, nullptr, nullptr, false); !at.IsAtEnd(); at.Next()) {
+    for (auto at = CoarseToFine(octree.get(), {.AllPoints = !sparse}); !at.IsAtEnd(); at.Next()) {
         const Cloud::PointInfo& point = at.GetCurrent();
         const GPointDouble p = Partition::Selection::WorldPoint(point.Point, point.Subset);
         if (p.IsValid() && choice.Takes(point, p, search)) chosen.push_back(p);

@@ -11,6 +11,7 @@
 
 #include "kyl/algo/selection/SelectTrianglesWithBadAspect.h"
 #include "kyl/data/cloud/CloudCore.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/cloud/ScanFeature.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -21,10 +22,10 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/KylGeom.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -86,12 +87,11 @@ Mesh FrameAround(const Primitive::GBBox& box, const Matrix3x3* frame, const GVec
 void InsertCloud(const Cloud::GCloud& cloud, double tolerance, int flags, Triangulation& triangulation) {
     using namespace Partition::Octree3D;
     constexpr double TwoDiagonals = 3.4641016151377544;  // of a unit cube
-    const std::unique_ptr<VoxBaseMulti> octree(
-        CoreOf(cloud).OctreeCreate(tolerance / TwoDiagonals, 0, 0, 0, 0.0, nullptr, nullptr));
+    const std::unique_ptr<VoxBaseMulti> octree(CreateOctree(CoreOf(cloud), {.Leaf = tolerance / TwoDiagonals}));
     if (!octree) throw Exception::ImpossibleOperation();
 
     const bool takesAll = !(flags & AlongDirection::RepresentativesOnly);
-    for (VoxBaseMultiPointCursor at(octree.get(), takesAll, nullptr, nullptr, false); !at.IsAtEnd(); at.Next()) {
+    for (auto at = CoarseToFine(octree.get(), {.AllPoints = takesAll}); !at.IsAtEnd(); at.Next()) {
         const Cloud::PointInfo& point = at.GetCurrent();
         MeshVertex* const v =
             triangulation.Insert(Partition::Selection::WorldPoint(point.Point, point.Subset), tolerance);

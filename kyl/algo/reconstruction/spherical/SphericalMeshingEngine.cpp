@@ -12,6 +12,7 @@
 
 #include "kyl/algo/reconstruction/spherical/SphereTriangulation_internal.h"
 #include "kyl/algo/reconstruction/spherical/SphericalExtraction_internal.h"
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
@@ -19,8 +20,8 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
-#include "kyl/partition/VoxBaseMultiPointCursor.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -111,13 +112,14 @@ std::unique_ptr<GPolyhedron> MeshAllDirections(const PointCloud& given, const Se
 
     // The octree only orders the points, from coarse to fine: so each insertion changes few triangles.
     const double leaf = std::min(cloud.ComputeMaxDimension() / 200.0, 0.001);
-    const std::unique_ptr<Partition::Octree3D::VoxBaseMulti> octree(
-        cloud.Convert().OctreeCreate(leaf, 0, 0, 1, 0.0, progress.Next(), nullptr));
+    const std::unique_ptr<Partition::Octree3D::VoxBaseMulti> octree(CreateOctree(
+        cloud.Convert(),
+        {.Leaf = leaf, .Flags = Data::Cloud::CloudCore::OctreeFlag::NearCentroid, .Progress = progress.Next()}));
     if (!octree) throw Exception::E_Exception("The cloud has no octree.");
 
     SphereTriangulation sphere;
     General::ThermProgress steps(progress.Next(), double(std::min(cloud.GetPointCount(), settings.TriangleBudget / 2)));
-    Partition::Octree3D::VoxBaseMultiPointCursor cursor(octree.get(), /*allPoints=*/1, nullptr, nullptr, false);
+    auto cursor = Partition::Octree3D::CoarseToFine(octree.get(), {.AllPoints = true});
     for (; !cursor.IsAtEnd() && sphere.Faces.size() <= settings.TriangleBudget; cursor.Next()) {
         steps.Progress(1.0, ProgressMode::Increment);
         const PointInfo& point = cursor.GetCurrent();

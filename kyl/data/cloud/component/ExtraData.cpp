@@ -1,5 +1,6 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
@@ -19,7 +20,7 @@ GVector3 Load(const void* value, const CloudCursor& cursor) {
 }
 
 int ColourTypeToWrite(GCloud& cloud) {
-    if (cloud.GetType() == GCloud::NoValue) cloud.SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, true);
+    if (cloud.GetType() == GCloud::NoValue) SetValueType(cloud, GCloud::RgbColor);
     return cloud.GetColorPID();
 }
 

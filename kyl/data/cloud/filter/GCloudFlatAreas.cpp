@@ -18,6 +18,7 @@
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -322,7 +323,7 @@ short GCloud::ComputeFlatAndCurvedAreas(double radius, Thermometer* progress, un
     const bool isMapped = flags & FlatAreasFlag::Mapped, perPatch = flags & FlatAreasFlag::PerPatch,
                useDirections = flags & FlatAreasFlag::UseDirections;
     if (GetNumber() == 0) return FlatAreasResult::EmptyCloud;
-    SetType(Intensity, 0.0f, 0.0f, nullptr, true);
+    SetValueType(*this, Intensity);
     if (m_Type != Intensity) return FlatAreasResult::NoIntensities;
     if (radius == 0.0) {
         radius = 12.0 * Algo::CloudToolbox::ComputeMeanDistance(PointCloud(this, Conversion::DontTakeOwnership()));

@@ -6,6 +6,7 @@
 #include <limits>
 #include <utility>
 
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
@@ -194,7 +195,11 @@ int GCloud::ReduceBest(double leafSize, double largestSide, GCloud& out, Thermom
     if ((largestSide != 0.0 && 2.0 * leafSize > largestSide) || GetNumber() < 4 || !(leafSize > 0.0)) return 1;
     const bool hasTable = NormalTableGetSize(true) == leafSize;
     const Octree own(hasTable ? nullptr
-                              : OctreeCreate(leafSize, 1, 1, OctreeFlag::NearCentroid, 0.0, progress, nullptr));
+                              : CreateOctree(*this, {.Leaf = leafSize,
+                                                     .MaximumPerVoxel = 1,
+                                                     .SecondLevel = 1,
+                                                     .Flags = OctreeFlag::NearCentroid,
+                                                     .Progress = progress}));
     if (!hasTable && !own) return ReductionFailed;
     const Choice choice = ChooseRepresentatives(hasTable ? *m_NormalTable : *own, largestSide);
     SelectInto(*this, choice, out);

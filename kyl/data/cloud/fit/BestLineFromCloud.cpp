@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/fit/FitLineToCloud.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
@@ -82,7 +83,7 @@ Multiline ExtendExtremities(const Multiline& segment, const Multiline& other) {
 
 void ColorCloudByDistanceToLine(PointCloud& points, const Multiline& segment) {
     GCloud& cloud = points.Convert();
-    cloud.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);  // only such values become intensities
+    SetValueType(cloud, GCloud::FloatValue);  // only such values become intensities
     float low = 1e37f, high = -1e37f;
     using Inspection = Component::WriteExtraData<Data::ExtraData::CloudInspectionExtraData>;
     for (auto [p, value] : CloudRange(points, Component::Coordinate(), Inspection())) {
@@ -91,7 +92,7 @@ void ColorCloudByDistanceToLine(PointCloud& points, const Multiline& segment) {
         low = std::min(low, distance);
         high = std::max(high, distance);
     }
-    cloud.SetType(GCloud::Intensity, low, high, nullptr, true);
+    SetValueType(cloud, GCloud::Intensity, {.Min = low, .Max = high});
 }
 
 Result<BestLineFromCloud::Output, ExitCode> Run(const BestLineFromCloud::Input& iParam) {

@@ -1,6 +1,7 @@
 // The circle nearest to the points: from one through three of them, by alignments that may also scale.
 #include <optional>
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -44,8 +45,8 @@ Deviations DeviationsFrom(const Round& circle, bool inPlane, const Points& point
 bool Estimate(const GCloud& cloud, const Points& points, unsigned flags, Round& circle) {
     if ((flags & Flag::KeepCentre) && (flags & Flag::KeepNormal)) return true;
     GPointDouble middle;
-    if (cloud.BestPlane(middle, circle.Axis, false, nullptr,
-                        flags & Flag::KeepNormal ? GCloud::PlaneFit::KeepNormal : 0u, nullptr) != 0)
+    if (BestPlaneOf(cloud, middle, circle.Axis,
+                    {.Flags = flags & Flag::KeepNormal ? GCloud::PlaneFit::KeepNormal : 0u}) != 0)
         return false;
     if (flags & Flag::KeepCentre) return true;
 
@@ -180,7 +181,13 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
                        bool inPlane, double& maxDeviation, double& rmsDeviation, Line::Multiline* drawing,
                        PointCloud* rejected, PointCloud* kept, Thermometer* progress) const {
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
-        return points.BestCircle(centre, normal, radius, flags, inPlane, drawing, &maxDeviation, &rmsDeviation, stage);
+        return BestCircleOf(points, centre, normal, radius,
+                            {.Flags = flags,
+                             .InPlane = inPlane,
+                             .Drawing = drawing,
+                             .MaxDeviation = &maxDeviation,
+                             .RmsDeviation = &rmsDeviation,
+                             .Progress = stage});
     };
     const bool isFlat = IsFlat(flags, inPlane);
     const auto residualOf = [&](const GPointDouble& p) {

@@ -5,6 +5,7 @@
 //
 // Walking towards the points on the outer rim and away from those on the inner one stops short of that: the ring also
 // narrows where one rim gives way more slowly than the other gains.
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -107,9 +108,10 @@ GPointDouble FindNarrowest(Points points, Thermometer* progress) {
 
 int GCloud::BestCircularity(GPointDouble& centre, GVector3& normal, double* ring, unsigned flags,
                             Line::Multiline* drawing, double* rmsDeviation, Thermometer* progress) const {
-    if (Thermometer stage(0.5, progress);
-        BestCircle(centre, normal, ring[Ring::Mean], flags & CircleFlags, flags & CircularityFit::InPlane, nullptr,
-                   nullptr, nullptr, &stage) != 0) {
+    if (Thermometer stage(0.5, progress); BestCircleOf(*this, centre, normal, ring[Ring::Mean],
+                                                       {.Flags = flags & CircleFlags,
+                                                        .InPlane = (flags & CircularityFit::InPlane) != 0,
+                                                        .Progress = &stage}) != 0) {
         return 1;
     }
     const Points points = PointsOf(*this);

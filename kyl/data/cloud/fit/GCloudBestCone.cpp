@@ -8,9 +8,11 @@
 #include <utility>
 
 #include "kyl/data/cloud/fit/BestElementShared.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 
 namespace kyl::Data::Cloud {
@@ -120,7 +122,7 @@ ConeFitParameters FitConeFromAxis(const Points& points, ConeFitParameters start,
 bool IsBetterThanPlane(const GCloud& cloud, const Points& points, const ConeFitParameters& cone) {
     GPointDouble middle;
     GVector3 normal;
-    if (cloud.BestPlane(middle, normal, false, nullptr, 0, nullptr) != 0) return false;
+    if (BestPlaneOf(cloud, middle, normal) != 0) return false;
     const double squares = cone.Deviation * cone.Deviation * double(points.size() - FewestPoints);
     return ShowsBend(squares, HeightsOf(points, {}, normal).SquaresAboutMean(), points.size());
 }
@@ -148,7 +150,7 @@ std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitPara
     std::vector<GVector3> axes{start.Axis};
     if (!(start.Axis.Length() > 0.1)) {
         Matrix3x3 spread;
-        cloud.GetInertiaOrientation(spread, nullptr, nullptr, nullptr);
+        SpreadAxesOf(cloud, spread);
         axes = {GVector3::ZDir, GVector3::XDir, GVector3::YDir, {1.0, 1.0, 1.0},
                 spread.Row(0),  spread.Row(1),  spread.Row(2)};
     }

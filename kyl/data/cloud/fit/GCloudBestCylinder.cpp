@@ -1,9 +1,11 @@
 // The cylinder nearest to the points. Alignments only find the axis from nearby, so several candidates start side by
 // side: along the directions in which the points spread, and along those of the world. Candidates that fall far behind
 // the best one, or run into it, are dropped. With its direction kept, a cylinder is just a circle.
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/iS3_BestCylinder.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/math/geometry/Circles.h"
@@ -68,7 +70,7 @@ std::vector<Round> FindStarts(const GCloud& cloud, const Points& points, unsigne
         startAlong(given.Axis, true);
     } else {
         Matrix3x3 spread;
-        cloud.GetInertiaOrientation(spread, nullptr, nullptr, nullptr);
+        SpreadAxesOf(cloud, spread);
         for (const int row : {2, 0, 1}) startAlong(spread.Row(row), true);
         for (const GVector3& axis : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) startAlong(axis, false);
     }
@@ -196,8 +198,8 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         const unsigned circleFlags = GCloud::CircleFit::KeepNormal |
                                      (flags & Flag::KeepRadius ? GCloud::CircleFit::KeepRadius : 0u) |
                                      (flags & Flag::KeepPoint ? GCloud::CircleFit::KeepCentre : 0u);
-        return cylinder.Axis.IsValid() && cloud.BestCircle(cylinder.Centre, cylinder.Axis, cylinder.Radius, circleFlags,
-                                                           false, nullptr, nullptr, nullptr, nullptr) == 0;
+        return cylinder.Axis.IsValid() &&
+               BestCircleOf(cloud, cylinder.Centre, cylinder.Axis, cylinder.Radius, {.Flags = circleFlags}) == 0;
     }
     const double extent = cloud.GetMaxDimension();
     if (!(extent > 0.0)) return false;

@@ -6,6 +6,7 @@
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 
@@ -126,7 +127,7 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
     // Else the section of a leaning prism could pass through a stray above the plane, and through all others as well.
     const bool isFlat = rejectCount > 0 && LiesFlat(*this, rejectCount);
     const auto residualOf = [&](const GPointDouble& p) {
-        return std::hypot(last->PointDistance(centre + PartAcross(p - centre, normal), false, nullptr, nullptr),
+        return std::hypot(DistanceFrom(*last, centre + PartAcross(p - centre, normal)),
                           isFlat ? Dot(p - centre, normal) : 0.0);
     };
     const RejectingFit fit{.FewestPoints = 4,

@@ -2,6 +2,7 @@
 // the centre that it found, beginning with that of the least squares.
 #include <optional>
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/ExtremeCircles.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -61,9 +62,8 @@ short FindExtremeCircle(const GCloud& cloud, bool inner, GPointDouble& centre, G
     }
 
     Round start{centre, normal, radius};
-    if (points.BestCircle(start.Centre, start.Axis, start.Radius,
-                          flags & Flag::FromCentre ? GCloud::CircleFit::KeepCentre : 0u, false, nullptr, nullptr,
-                          nullptr, nullptr) != 0)
+    if (BestCircleOf(points, start.Centre, start.Axis, start.Radius,
+                     {.Flags = flags & Flag::FromCentre ? GCloud::CircleFit::KeepCentre : 0u}) != 0)
         return 1;
     const std::optional<Round> best = Search(points, inner, flags & Flag::Balanced, start);
     if (!best) return 1;

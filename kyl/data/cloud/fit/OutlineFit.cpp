@@ -6,6 +6,7 @@
 
 #include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 
 namespace kyl::Data::Cloud::Fit {
 
@@ -283,7 +284,7 @@ double Settle(GeneralSlotData& shape, OutlineKind kind, const Forced& forced, co
 // That in which the points spread most comes first. But a stubby shape, or an uneven scan, may spread any way.
 std::vector<GVector3> FindDirections(const GCloud& cloud, const GVector3& normal, bool sizesMayTrade) {
     Matrix3x3 spread;
-    cloud.GetInertiaOrientation(spread, nullptr, nullptr, nullptr);
+    SpreadAxesOf(cloud, spread);
     const GVector3 most =
         PartAcross(spread.Row(std::abs(Dot(spread.Row(0), normal)) < 0.7 ? 0 : 1), normal).Normalized();
     const GVector3 across = Cross(normal, most);

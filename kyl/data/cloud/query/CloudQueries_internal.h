@@ -3,13 +3,35 @@
 #pragma once
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/PointCloud.h"
 
 namespace kyl::Data::Cloud {
+
+// At any distance. 0 when the cloud has one.
+inline short ClosestPointOf(const GCloud& cloud, const GPointDouble& p, GPointDouble& closest,
+                            std::uint64_t* index = nullptr) {
+    constexpr double AnyDistance = 0.0;
+    return cloud.GetClosestPoint(p, closest, nullptr, AnyDistance, index);
+}
+
+// The directions in which the points spread most and least about their centroid, as rows. 0 when there are any.
+inline short SpreadAxesOf(const GCloud& cloud, Matrix3x3& axes) {
+    return cloud.GetInertiaOrientation(axes, nullptr, nullptr, nullptr);
+}
 
 // Gives the points normals, from neighbours within a radius that suits them.
 inline int EstimateNormals(GCloud& cloud, General::Thermometer* progress = nullptr) {
     constexpr double ByDensity = 0.0;
     return cloud.ComputePointNormals(ByDensity, 0, progress);
+}
+
+struct NormalEstimate {
+    double Radius = 0.0;        // 0: by the density of the points
+    bool KeepExisting = false;  // normals that are known
+    General::Thermometer* Progress = nullptr;
+};
+inline PointCloud::ExitCodeComputeNormal EstimateNormals(PointCloud& cloud, const NormalEstimate& how) {
+    return cloud.ComputeNormals(how.Radius, /*perPatch=*/false, /*firstPatch=*/false, how.KeepExisting, how.Progress);
 }
 
 struct ShapeSides {

@@ -8,8 +8,10 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/fit/ApproxPlaneFromCloud.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
@@ -47,7 +49,7 @@ auto ToPlane(const GPointDouble& origin, const GVector3& normal, bool absolute) 
     };
 }
 auto ToCone(const Feature::FCone& cone) {
-    return [&cone](const GPointDouble& p) { return cone.PointDistance(p, false, nullptr, nullptr); };
+    return [&cone](const GPointDouble& p) { return DistanceFrom(cone, p); };
 }
 
 // ---- Statistics
@@ -230,7 +232,7 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         .FewestKept = 3,
         .Restart = Fit::Restoring(point, normal),
         .FitOnce = [&](const GCloud& some, bool,
-                       Thermometer*) { return some.BestPlane(point, normal, false, nullptr, flags, nullptr); },
+                       Thermometer*) { return BestPlaneOf(some, point, normal, {.Flags = flags}); },
         .ResidualOf = [&](const GPointDouble& p) { return ToPlane(point, normal, true)(p); },
         .MakeFeature = {}};
     const GCloud first = Fit::FindBeginning(*this, rejectedCount, trial);

@@ -4,6 +4,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
@@ -24,10 +25,8 @@ using Place = std::optional<GPointDouble>;
 
 Place Nearest(TriangleSearchOctree& octree, const GPointDouble& p) {
     constexpr double Anywhere = 1e17;
-    int where = Triangle::Location::Inside;
-    double squareDistance = 0.0;
-    const Triangle* const t = octree.GetTriangle(p, 0.0, where, squareDistance, Anywhere, nullptr, 0.0);
-    return t ? Place(Algo::Projection::Details::FootAt(*t, where, p)) : std::nullopt;
+    const auto nearest = NearestTriangleTo(octree, p, Anywhere);
+    return nearest.Found ? Place(Algo::Projection::Details::FootAt(*nearest.Found, nearest.Where, p)) : std::nullopt;
 }
 
 Place FirstHit(TriangleSearchOctree& octree, const GPointDouble& p, const GVector3& direction, bool bothWays) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/data/cloud/CloudCursor.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
@@ -189,7 +190,7 @@ int GCloud::SeparateCloudAccordingToSelection(std::span<const float> scores, Sco
             return out;
         }
         out->AutoCompacts = false;  // the points stay where they are in this cloud
-        out->SetType(Intensity, out->GetValMin(), out->GetValMax(), nullptr, true);
+        SetValueType(*out, Intensity, {.Min = out->GetValMin(), .Max = out->GetValMax()});
         out->SetValMin(0.0f);
         out->SetValMax(1.0f);
         out->UnshareColorExtraData();

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
@@ -53,11 +54,10 @@ int Fit(const Points& points, const GPointDouble* center, const double* radius, 
     GPointDouble middle;
     GVector3 normal;
     bool isFlat = false;
-    cloud.Convert().BestPlane(middle, normal, false, nullptr, isFlat, 0, nullptr);
+    BestPlaneOf(cloud.Convert(), middle, normal, isFlat);
     if (isFlat) {
         double size = 0.0;
-        if (cloud.Convert().BestCircle(middle, normal, size, 0, true, nullptr, nullptr, nullptr, nullptr) != 0)
-            return 1;
+        if (BestCircleOf(cloud.Convert(), middle, normal, size, {.InPlane = true}) != 0) return 1;
         return PutThrough({middle, normal, size}, radius, sphere);
     }
     if (radius) sphere.Radius = *radius;

@@ -4,6 +4,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/data/feature/measured/MF_Circle.h"
@@ -168,9 +169,7 @@ int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, Poi
         *this, cloud, rejected, used, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FRoundSlot> {
             FRoundSlot best;
             double largest = 0.0, rms = 0.0;
-            const auto distanceOf = [&](const GPointDouble& p) {
-                return best.PointDistance(p, true, nullptr, nullptr);
-            };
+            const auto distanceOf = [&](const GPointDouble& p) { return FullDistanceFrom(best, p); };
             const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
                 GPointDouble centre;
                 GVector3 normal, direction;

@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
@@ -26,13 +27,13 @@ void SelectShell(FCone cone, double margin, double beyond, const GCloud& points,
     };
     const bool isHollow = cone.BaseRadius > margin;
     GCloud inOuter;
-    points.AddPointsInOutFeature(widened(margin), 0.0, isHollow ? &inOuter : &zone, nullptr, nullptr);
+    SplitByShape(points, widened(margin), {.Inside = isHollow ? &inOuter : &zone});
     if (!isHollow) return;
 
     FCone inner = widened(-margin);
     // It keeps the nominal angle, and so comes to its tip before the end.
     if (cone.TopRadius <= margin) inner.Length = cone.Length * inner.BaseRadius / (cone.BaseRadius - cone.TopRadius);
-    inOuter.AddPointsInOutFeature(inner, 0.0, nullptr, &zone, nullptr);
+    SplitByShape(inOuter, inner, {.Outside = &zone});
 }
 
 }  // namespace
@@ -56,7 +57,7 @@ int MF_Cone::ExtractCloud() {
     const auto select = [&](const FCone& nominal, const GCloud& points, GCloud& zone) {
         if (margin > 0.0) return SelectShell(nominal, margin, std::max(beyond, 0.0), points, zone);
         const FPlane middle(nominal.Center + nominal.Length / 2.0 * nominal.Normal, nominal.Normal);
-        points.AddPointsInOutFeature(middle, nominal.Length / 2.0 + beyond, &zone, nullptr, nullptr);
+        SplitByShape(points, middle, {.Margin = nominal.Length / 2.0 + beyond, .Inside = &zone});
     };
     return Extract(*this, {.HasZone = margin > 0.0 || beyond >= 0.0, .Fewest = 5}, select);
 }

@@ -1,5 +1,6 @@
 #include "kyl/data/feature/measured/MF_Sphere.h"
 
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
@@ -19,7 +20,7 @@ MFeature* FSphere::CreateNewMeasuredFeature(unsigned) const { return new (std::n
 
 int MF_Sphere::ExtractCloud() {
     const auto select = [&](const FSphere& nominal, const GCloud& points, GCloud& zone) {
-        points.AddPointsInOutFeature(nominal, ZoneMargin, &zone, nullptr, nullptr);
+        SplitByShape(points, nominal, {.Margin = ZoneMargin, .Inside = &zone});
     };
     return Extract(*this, {.HasZone = ZoneMargin > 0.0f, .Fewest = IsCenterFixed ? 0u : 4u, .FewestInZone = 4}, select);
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
@@ -259,7 +260,7 @@ void ProcessingSpecificities::CheckAndDumpOutputDataAccordingToProcessingType(co
         dump.Feature("ComputedFeature", *result);
         if (!DebugTool::Dump().IsActivated()) return;
         Multiline outline;
-        result->DiscretGet(&outline, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        DrawFeature(*result, {.Line = &outline});
         dump.Multiline("res", outline);
     }
 }

@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/partition/triangle/LeafAt_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
@@ -748,10 +749,7 @@ std::vector<Triangle*> FindUsers(const GPolyhedron& mesh, Primitive::TriangleSea
     std::span<Triangle* const> candidates(mesh.Triangles.begin(), mesh.Triangles.end());
     auto* const own = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
     if (auto* const octree = own ? own : search) {
-        double quarter = 0.0;
-        GPointDouble centre;
-        unsigned char octant = 0;
-        const auto* const leaf = octree->WhichVoxel(v.Position, 1, 0, nullptr, quarter, centre, octant, nullptr);
+        const auto* const leaf = LeafAt(*octree, v.Position);
         if (!leaf || leaf->IsInternal()) return {};
         candidates = Partition::Octree3D::TriangleTree::TrianglesOf(*leaf);
     }

@@ -9,6 +9,7 @@
 
 #include "kyl/data/extradata/SurfProjPointExtraData.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
@@ -99,9 +100,7 @@ void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t firs
     Primitive::TriangleSearchOctree octree(original, nullptr);
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(first, mesh.Vertices.size()), [&](std::uint32_t i) {
         GPointDouble &p = mesh.GetVertices()[i]->Position, foot = p;
-        int where = 0;
-        double square = 0.0;
-        if (const Triangle* const t = octree.GetTriangle(p, 0.0, where, square, NoLimit, nullptr, -2.0))
+        if (const Triangle* const t = NearestTriangleTo(octree, p, NoLimit).Found)
             t->ProjPtTri(p, nullptr, foot, nullptr);
         p = foot;
     });

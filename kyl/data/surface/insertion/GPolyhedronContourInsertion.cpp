@@ -20,6 +20,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -29,6 +30,7 @@
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/partition/RemainingPoints.h"
@@ -155,10 +157,8 @@ public:
         const double length = (to - from).Length(), margin = std::min(2.0 * s_AbsoluteAccuracy, 0.05 * length);
         for (int i = 0; i < SampleCount; ++i) {
             const GPointDouble sample = from + way * (margin + (length - 2.0 * margin) * i / (SampleCount - 1));
-            int where = Triangle::Location::Inside;
-            double square = 0.0;
-            if (const Triangle* const t = search.GetTriangle(sample, 0.0, where, square, AnyDistance, nullptr, 0.0))
-                Add(*t, where);
+            if (const auto nearest = NearestTriangleTo(search, sample, AnyDistance); nearest.Found)
+                Add(*nearest.Found, nearest.Where);
         }
     }
 
@@ -312,9 +312,7 @@ bool ContourInserter::LiesBeyondBorder(const GPointDouble& p) {
         const Triangle* const t = m_Mesh.TriangleContainingPoint(p, m_Direction, nullptr);
         return !t || t->Flags & Triangle::InternalFlag;
     }
-    int where = Triangle::Location::Inside;
-    double square = 0.0;
-    const Triangle* const t = Search().GetTriangle(p, 0.0, where, square, AnyDistance, nullptr, 0.0);
+    const auto [t, where, square] = NearestTriangleTo(Search(), p, AnyDistance);
     if (!t || where < 0) return false;
     return where < Triangle::Location::FirstCorner ? EndsSurface(*t, where) : IsAtEndOfSurface(t->Vertex[where % 3]);
 }
@@ -447,11 +445,7 @@ void ContourInserter::ReorganiseAround(const MeshVertex& v) {
 
 bool ContourInserter::InsertVertex(const GPointDouble& p) {
     MeshVertex v(p);
-    if (m_Mesh.AddPointVoro3D(GPolyhedron::UsualDepth, v, 0.0, 1e30, 0.0, &Search(),
-                              GPolyhedron::BorderMode::SplitEdges, /*reorganise=*/0, nullptr,
-                              GPolyhedron::FrameMode::Surroundings, /*angleLimit=*/0.5,
-                              nullptr) != GPolyhedron::Voro3D::Done)
-        return false;
+    if (InsertNearby(m_Mesh, v, {.Search = &Search(), .AngleLimit = 0.5}) != GPolyhedron::Voro3D::Done) return false;
     m_Anchors.Offer(m_Mesh.Vertices[m_Mesh.Vertices.size() - 1]);
     return true;
 }

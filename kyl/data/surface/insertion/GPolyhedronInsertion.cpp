@@ -20,6 +20,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleSearch.h"
 #include "kyl/data/primitive/VDoublet.h"
+#include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -503,8 +504,7 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
         parts = FanFromCorners(tracked, t, *v, spot.edge);
     }
     if (result == Voro2D::Done && !isInternal)
-        for (Triangle* const part : parts)
-            GPolyhedron2::RemeshOnEdge(part, 0, frame, depth, 0.0, nullptr, nullptr, nullptr, attrib);
+        for (Triangle* const part : parts) RemeshBehind(part, 0, frame, {.Depth = depth, .Attrib = attrib});
     if (quadtree) quadtree->Insert(v);
     return result;
 }

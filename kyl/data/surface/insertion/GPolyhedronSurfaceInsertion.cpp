@@ -15,6 +15,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -494,8 +495,9 @@ int Voro3DInserter::InsertAt(int edge) {
         parts = FanFromCorners(m_Tracked, m_T, v, edge);
     }
     for (std::size_t i = 0; i < parts.size(); ++i)
-        GPolyhedron2::RemeshOnEdge(parts[i], 0, &frames[(edge + 1 + int(i)) % 3], m_Request.depth, limit, nullptr,
-                                   nullptr, m_Tracked.GetSearch(), attrib);
+        RemeshBehind(
+            parts[i], 0, &frames[(edge + 1 + int(i)) % 3],
+            {.Depth = m_Request.depth, .LeastCosine = limit, .Search = m_Tracked.GetSearch(), .Attrib = attrib});
     return Code::Done;
 }
 
@@ -528,8 +530,11 @@ int Voro3DInserter::InsertInside() {
             continue;
         }
         const bool turnsAway = Dot(frames[k].Row(2), NormalOf(*across)) < 0.0;
-        const int isDone = GPolyhedron2::RemeshOnEdge(part, 0, &frames[k], m_Request.depth, m_Request.angleLimit,
-                                                      nullptr, nullptr, m_Tracked.GetSearch(), attrib);
+        const bool isDone = RemeshBehind(part, 0, &frames[k],
+                                         {.Depth = m_Request.depth,
+                                          .LeastCosine = m_Request.angleLimit,
+                                          .Search = m_Tracked.GetSearch(),
+                                          .Attrib = attrib});
         if (!isDone && turnsAway) fold = part;
     }
     if (fold && m_Request.reorganise) {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -76,9 +77,7 @@ void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
     for (Multiline& line : lines) {
         for (GPointDouble& p : line) {
             if (!p.IsValid()) continue;
-            int where = Triangle::Location::Inside;
-            double square = 0.0;
-            Triangle* const t = search->GetTriangle(p, 0.0, where, square, s_AbsoluteAccuracy, nullptr, 0.0);
+            const auto [t, where, square] = NearestTriangleTo(*search, p, s_AbsoluteAccuracy);
             if (t && square < s_AbsoluteAccuracySquare) p = SplitAt(tracked, t, p);
         }
         line.InvalidateCache();

@@ -11,6 +11,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
@@ -295,10 +296,8 @@ void RemoveFan(GPolyhedron& mesh, MeshVertex& v, const FanGroup& fan) {
             if (v.TriUsing == t) v.TriUsing = nullptr;
         }
         own->TriUsing = fan.triangles.front();
-        if (GPolyhedron::RemoveVertex_Private(*own, nullptr, *own->TriUsing,
-                                              GPolyhedron::VertexRemovalOption::AlsoOnBorders,
-                                              GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr,
-                                              -2.0) == GPolyhedron::VertexRemovalResult::Removed)
+        if (RemoveVertexForShape(*own, GPolyhedron::VertexRemovalOption::AlsoOnBorders) ==
+            GPolyhedron::VertexRemovalResult::Removed)
             return mesh.DeleteVertex(own);
         for (Triangle* const t : fan.triangles) std::replace(t->Vertex, t->Vertex + 3, own, &v);
         mesh.DeleteVertex(own);

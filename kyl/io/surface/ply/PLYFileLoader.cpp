@@ -9,6 +9,7 @@
 #include <limits>
 #include <string>
 
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
@@ -234,7 +235,7 @@ public:
           m_Values(vertices),
           m_Appender(cloud, maxPoints, IO::Cloud::PointAppender::Ranges::AreSetLater) {
         using namespace Data::ExtraData;
-        m_Cloud.SetType(m_Values.GetValueType(), 0.0f, 0.0f, nullptr, true);
+        SetValueType(m_Cloud, m_Values.GetValueType());
         const bool hasColour = m_Values.HasColour, hasIntensity = m_Values.HasIntensity;
         if (hasColour || hasIntensity) m_Appender.Record.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
         if (hasColour && hasIntensity) m_Appender.Record.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
@@ -265,7 +266,7 @@ private:
         m_Appender.Flush();
         if (!m_Values.HasIntensity) return 0;
         const float min = m_Values.GetMin(), max = m_Values.GetMax();
-        m_Cloud.SetType(m_Values.GetValueType(), min, max, nullptr, true);
+        SetValueType(m_Cloud, m_Values.GetValueType(), {.Min = min, .Max = max});
         if (!m_Values.HasColour) return 0;
 
         const int typeId = General::GetFactoryTypeId<Data::ExtraData::CloudIntensityTempExtraData>();

@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -36,7 +37,7 @@ SelProc_CompSelectedOutput SelPrcGroundPoints::CompSelected(const PointInfo& poi
     GCloudSubset* const subset = m_SubsetsMap.at(point.Subset);
     if (!subset->SetBit(point.Index, true)) return SelProc_CompIgnore;
     if (m_HasGround) {
-        m_Ground->UpdateOctree(point.Point, subset, GCloud::WaitMode::Wait, 0, nullptr, nullptr);
+        AddToOctree(*m_Ground, point.Point, subset, GCloud::WaitMode::Wait);
         // Only now that the point has joined: a cloud that lies wholly in the cone would be left as it is.
         m_Ground->RemovePtsInsideInfCone(p, m_Dir, m_Angle);
     } else {

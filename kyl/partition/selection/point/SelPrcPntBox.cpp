@@ -13,6 +13,7 @@
 #include "kyl/data/line/MultilineArea.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
+#include "kyl/partition/segment/SegmentLinks_internal.h"
 #include "kyl/partition/selection/EyeDirection_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
@@ -48,7 +49,7 @@ std::vector<std::unique_ptr<KylSeg2D>> MakeRing(std::vector<GPointDouble> corner
         KylSeg2D &segment = *ring[i], &next = *ring[(i + 1) % ring.size()];
         segment.Next = &next;
         next.Prev = &segment;
-        segment.LinkAdd(1, &next, 0, 1);
+        LinkToNext(segment, next);
         // Now, so that the tests only read.
         segment.MakeAngleList(1);
         next.MakeAngleList(0);

@@ -1,6 +1,7 @@
 #include "kyl/partition/selection/point/SelPrcPntBox2.h"
 
 #include "kyl/partition/segment/PolylinePoints.h"
+#include "kyl/partition/segment/SegmentLinks_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_2D.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -26,7 +27,7 @@ SelPrcPntBox2::SelPrcPntBox2(const Matrix3x3& frame, std::span<const GPointDoubl
         KylSeg2D &segment = *m_Contour[i], &next = *m_Contour[(i + 1) % m_Contour.size()];
         segment.Next = &next;
         next.Prev = &segment;
-        segment.LinkAdd(1, &next, 0, 1);
+        LinkToNext(segment, next);
     }
 }
 

@@ -8,6 +8,7 @@
 
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -44,12 +45,10 @@ SelPrcPntDistPoly::SelPrcPntDistPoly(Data::Primitive::TriangleSearchOctree& tree
 }
 
 std::optional<PointOnMesh> SelPrcPntDistPoly::FootOf(const GPointDouble& p, double margin) const {
-    int where = 0;
-    double square = 0.0;
     const double reach = m_MaxAbsDist + margin + s_AbsoluteAccuracy;  // rounding must not lose those on a bound
-    const Triangle* const nearest = m_SearchTree.GetTriangle(p, 0.0, where, square, reach, nullptr, 0.0);
-    if (!nearest) return {};
-    return PointOnMesh::Below(p, *nearest, where);
+    const auto nearest = NearestTriangleTo(m_SearchTree, p, reach);
+    if (!nearest.Found) return {};
+    return PointOnMesh::Below(p, *nearest.Found, nearest.Where);
 }
 
 std::optional<PointOnMesh> SelPrcPntDistPoly::FootOfSelected(const GPointDouble& p) const {

@@ -8,6 +8,7 @@
 #include "kyl/algo/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/algo/feature/RANSACBestCircle.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -224,10 +225,11 @@ std::optional<FCircle> Processing::Fit::CircleOfEdge(const FCircle& start, Circl
     GVector3 normal = start.Normal;
     double radius = start.Radius;
     const auto extreme = method == CircleMethod::Inner ? &GCloud::BestCircleInner : &GCloud::BestCircleOuter;
-    const int failed = method == CircleMethod::LeastSquares
-                           ? m_Points.BestCircle(center, normal, radius, 0, false, nullptr, &m_Max, &m_Rms, nullptr)
-                           : (m_Points.*extreme)(0, center, normal, radius, GCloud::ExtremeCircleFit::Balanced, false,
-                                                 m_Max, m_Rms, nullptr, nullptr, nullptr);
+    const int failed =
+        method == CircleMethod::LeastSquares
+            ? BestCircleOf(m_Points, center, normal, radius, {.MaxDeviation = &m_Max, .RmsDeviation = &m_Rms})
+            : (m_Points.*extreme)(0, center, normal, radius, GCloud::ExtremeCircleFit::Balanced, false, m_Max, m_Rms,
+                                  nullptr, nullptr, nullptr);
     if (failed) return {};
     return FCircle(center, TurnedLike(normal, m_Plane.Normal), radius);
 }
@@ -323,7 +325,8 @@ std::optional<FSphere> Processing::Fit::ComputeBestSphere(const FSphere& nominal
     LogStep(m_Params, "calculate best sphere on feature contour points");
     if (m_KeepsNormal) LogWarning(m_Params, "impossible to force best fit normal for sphere");
     FSphere sphere = nominal;
-    if (m_Points.BestSphere(sphere.Center, sphere.Radius, 0, nullptr, m_Max, m_Rms, nullptr, nullptr) != 0) return {};
+    if (BestSphereOf(m_Points, sphere.Center, sphere.Radius, {.MaxDeviation = &m_Max, .RmsDeviation = &m_Rms}) != 0)
+        return {};
     sphere.SetNormalDir(m_KeepsNormal ? m_Plane.Normal : nominal.Normal);
     return sphere;
 }

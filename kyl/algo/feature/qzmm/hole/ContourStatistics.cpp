@@ -7,10 +7,13 @@
 #include "kyl/algo/feature/qzmm/hole/Processing_internal.h"
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FRegularPolygon.h"
@@ -125,8 +128,7 @@ double DumpStatsDistPointCloudToFeatureIntoGeometryAutomotiveFeature(const Input
 
     points.Convert().SeparateCloudAccordingToSelection(isGood, GCloud::ScoreAsInspectionPolicy::None, &kept.Convert(),
                                                        nullptr, nullptr);
-    if (kept.IsScanningDirectionDefinedOnAllPoints() && !HasNormals(kept))
-        kept.ComputeNormals(0.0, false, false, false);
+    if (kept.IsScanningDirectionDefinedOnAllPoints() && !HasNormals(kept)) EstimateNormals(kept, {});
     const double percentage = double(distances.size() - goodCount) * 100.0 / double(distances.size());
     LogStep(parameters, "  - %error = {}%", percentage);
     return percentage;
@@ -138,10 +140,10 @@ void WriteInspectionDistances(const GFeature& feature, PointCloud& cloud, double
 
     const double count = feature.GetPerimeter() / step;
     const auto outline = OutlineOf(feature, std::uint32_t(count >= 0.0 && count < MostPoints ? count : MostPoints));
-    const Distance toSurface = [&](const GPointDouble& p) { return feature.PointDistance(p, true, nullptr, nullptr); };
+    const Distance toSurface = [&](const GPointDouble& p) { return FullDistanceFrom(feature, p); };
     const std::vector<double> distances = Measure(cloud, outline ? ToOutline(feature, *outline, -1.0) : toSurface);
 
-    cloud.Convert().SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+    SetValueType(cloud.Convert(), GCloud::FloatValue, {.Max = 1.0f});
     std::size_t i = 0;
     for (auto&& value : Cloud::CloudRange(cloud, Cloud::Component::WriteExtraData<Inspection>()))
         value.SetValueFloat(float(distances[i++]));

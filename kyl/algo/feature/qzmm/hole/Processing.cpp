@@ -10,6 +10,7 @@
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -139,7 +140,7 @@ Processing& Processing::ExtractInputPointCloud() {
     if (hasDirections && !hasNormals && Options.UseNormalFilteringIfPossible) {
         LogStep(Parameters, "compute point normal in input cloud using the scanning direction");
         InputCloud = PointsWithin(reach, *NominalFeature, Parameters, InputCloud);
-        InputCloud.ComputeNormals(0.0, false, false, false);
+        EstimateNormals(InputCloud, {});
     }
     DumpOf(Parameters).Cloud("InputCloudWithEstimatedNormals", InputCloud);
     return *this;
@@ -178,7 +179,7 @@ Processing& Processing::CheckAndFilterAdditionalData() {
     if (accurate.IsEmpty() || (isNoisy && !filters)) return *this;
 
     GCloud outside;
-    accurate.Convert().AddPointsInOutFeature(*BiggerRingBandFeature, 0.0, nullptr, &outside, nullptr);
+    SplitByShape(accurate.Convert(), *BiggerRingBandFeature, {.Outside = &outside});
     if (outside.GetNumber() > 0) {
         LogStep(Parameters, "some accurate points{}/{} are outside the biggest shape.", outside.GetNumber(),
                 accurate.GetPointCount());

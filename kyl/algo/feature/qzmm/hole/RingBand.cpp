@@ -9,6 +9,7 @@
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/algo/feature/qzmm/Skins_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
@@ -84,8 +85,8 @@ struct FittedPlane {
 std::optional<FittedPlane> FitPlane(const PointCloud& points) {
     FittedPlane fit;
     double largest = 0.0;
-    if (points.GetPointCount() < 3 || points.Convert().BestPlane(fit.Plane.Center, fit.Plane.Normal, false, nullptr,
-                                                                 largest, fit.Rms, 0, nullptr) != 0)
+    if (points.GetPointCount() < 3 || BestPlaneOf(points.Convert(), fit.Plane.Center, fit.Plane.Normal,
+                                                  {.MaxDeviation = &largest, .RmsDeviation = &fit.Rms}) != 0)
         return std::nullopt;
     return fit;
 }

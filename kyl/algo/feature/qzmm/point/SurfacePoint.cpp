@@ -8,14 +8,17 @@
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/algo/feature/qzmm/Skins_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/measured/MF_SurfacePoint.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 
 namespace kyl::Data::Feature {
@@ -88,7 +91,7 @@ bool GatherPoints(const InputParameter& params, const GGroup& data, PointCloud& 
         if (mesh) {
             GPointDouble low, high;
             mesh->GetBoundingBox(low, high);
-            mesh->Sample(std::min((high - low).Length() / 100.0, widest), points.Convert(), 0, 0, nullptr);
+            AddSamples(*mesh, std::min((high - low).Length() / 100.0, widest), points.Convert());
         } else {
             GGroup alone(GGroup::Deletes::None);
             alone.Members.Add(member);
@@ -103,7 +106,7 @@ PointCloud PointsInSphere(const InputParameter& params, const PointCloud& cloud,
     const FSphere sphere(center, radius);
     DumpOf(params).Feature(General::KylStringUtils::FormatBraces("SphereOfSelection__radius_{:.3f}", radius), sphere);
     PointCloud inside;
-    cloud.Convert().AddPointsInOutFeature(sphere, 0.0, &inside.Convert(), nullptr, nullptr);
+    SplitByShape(cloud.Convert(), sphere, {.Inside = &inside.Convert()});
     return inside;
 }
 
@@ -143,7 +146,7 @@ PointCloud ComputeCloudToMeshDeviation(const PointCloud& points, const std::opti
     for (const GPointDouble& p : points) valued.AddPoint(p);
     if (result) valued.AddPoint(*result);
     GCloud& cloud = valued.Convert();
-    cloud.SetType(GCloud::FloatValue, 0.0f, 1.0f, nullptr, true);
+    SetValueType(cloud, GCloud::FloatValue, {.Max = 1.0f});
 
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (auto&& [p, value] : Cloud::CloudRange(cloud, Component::Coordinate(),
@@ -245,7 +248,7 @@ void MF_SurfacePoint::ExtractCloud_AA(const InputParameter& params, OutputInform
     }
 
     if (FilterByNormal && getNominal() && MeasuredCloud.IsScanningDirectionDefinedOnAllPoints()) {
-        if (!HasNormals(MeasuredCloud)) MeasuredCloud.Convert().ComputePointNormals(0.0, 0, nullptr);
+        if (!HasNormals(MeasuredCloud)) EstimateNormals(MeasuredCloud.Convert());
         FilterCloudByNominalNormal(params, MeasuredCloud, *getNominal(), NormalFilterDegrees,
                                    std::to_string(MeasuredCloud.GetPointCount()), "SubPointCloudUsed_after_filtering");
     }
