@@ -802,7 +802,7 @@ public:
                       GCloud* rejected, GCloud* kept, Thermometer* progress, bool allPoints) const;
     // To points on the walls of a round slot, at any height along the normal, from a normal and a direction that are
     // about right. The centre comes back level with the given one. ForceLength keeps the distance between the centres
-    // of the ends, which is the length less the width. A fit that fails leaves a null shape.
+    // of the ends, which is the length less the width. A fit that fails leaves a null shape. Strays are left out.
     int BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& normal, GVector3& direction, double& length,
                            double& width, double& maxDeviation, double& rmsDeviation, Thermometer* ignored) const;
 

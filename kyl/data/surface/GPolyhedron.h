@@ -270,8 +270,8 @@ public:
         };
     };
     short ManifoldCheck(bool checkOnly, int* repairs, Thermometer* progress, bool oldMethod);
-    // Where fans of triangles meet in a vertex, the largest stays. If it is closed the others go, else those of their
-    // triangles that face against it. Holes that this opens away from borders are filled. (GPolyhedronFans.cpp)
+    // Of fans of triangles that meet in a vertex only, the largest stays. If it is closed the others go, else those of
+    // their triangles that face against it. Holes that this opens away from borders are filled. (GPolyhedronFans.cpp)
     void RemoveNonManifoldFans();
 
     // ---- Selection marks (GPolyhedronSelection.cpp)

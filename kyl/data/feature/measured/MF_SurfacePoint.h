@@ -21,7 +21,7 @@ public:
     // Measured on meshes and clouds; made from surface points.
     unsigned GetAcceptedKinds(unsigned selector) const override;
 
-    // QZ_PROCESSING_AA (qzmm/point/SurfacePoint.cpp). Meshes the points around the nearest place where the nominal
+    // QZ_PROCESSING_AA (algo/feature/qzmm/point/). Meshes the points around the nearest place where the nominal
     // normal, either way, meets the data, and takes that place on the mesh. With a nominal plane normal, the direction
     // is first laid into that plane. Of a sheet scanned on both sides, the skin that the nominal normal leaves counts.
     // The result keeps that normal.
