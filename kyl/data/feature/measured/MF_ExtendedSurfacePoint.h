@@ -44,9 +44,10 @@ public:
     unsigned GetAcceptedKinds(unsigned selector) const override;
     int ExtractCloud() override;  // all points, however few; 2 without MeasuredOnTable
 
-    // ---- The automotive processing (algo/feature/qzmm/point/). Each code measures its input points in a fixed order, and after
-    // most of them shifts the data onto the nominal, so that the next is sought where it belongs on the real part.
-    // Results are in the frame of the data, which don't move. A point that isn't found has no entry in OutputData.
+    // ---- The automotive processing (algo/feature/qzmm/point/). Each code measures its input points in a fixed order,
+    // and after most of them shifts the data onto the nominal, so that the next is sought where it belongs on the real
+    // part. Results are in the frame of the data, which don't move. A point that isn't found has no entry in
+    // OutputData.
     //
     //   AC  ON_SECTION_PT, the highest along its normal in the plane of SECTION_PLN
     //   BA  PRE_PROBING_PT1 and 2, FORM_PT1 and 2
