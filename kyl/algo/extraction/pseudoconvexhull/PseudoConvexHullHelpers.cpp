@@ -156,7 +156,7 @@ bool IsStarManifold(const TetraVertex* w, const std::vector<GTetrah*>& star) {
             isOnBoundary |= !neighbour;
             if (MarkOf(t) != (neighbour ? MarkOf(neighbour) : Mark::External)) continue;
             const unsigned j = unsigned(std::ranges::find(star, neighbour) - star.begin());
-            assert(j < star.size());
+            assert(!neighbour || j < beyond);
             if (regions.find(i) == regions.find(j)) continue;
             regions.unite_lock_free(i, j);
             --regionCount;
