@@ -24,6 +24,7 @@
 #include "kyl/foundation/Invariants_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriFreePnt.h"
 #include "kyl/platform/Progress.h"
@@ -37,9 +38,8 @@ namespace {
 // In segments of a contour: around it, the edges of its mesh are measured, and not only the small ones beside a cut.
 constexpr double EdgeSampleRadius = 6.0;
 constexpr int FewestSampledEdges = 31;
-constexpr int FewestPointsOnCurve = 4;  // two inner ones make the narrowest strip
-constexpr double MostPoints = 1e7;      // along or across the band: only keeps absurd input within an int
-constexpr double AnyDistance = 1e15;
+constexpr int FewestPointsOnCurve = 4;          // two inner ones make the narrowest strip
+constexpr double MostPoints = 1e7;              // along or across the band: only keeps absurd input within an int
 constexpr unsigned SmoothingsOfRaggedRim = 10;  // they halve waves of twelve steps, and end shorter ones
 constexpr double AtVertex = 0.001;              // of an edge's length
 constexpr double SmoothCosine = 0.9848;         // 10 degrees
@@ -76,7 +76,7 @@ struct BorderPoint {
 BorderPoint NearestOnBorder(const Mesh& mesh, const GPointDouble& p) {
     using namespace Partition::Selection;
     if (mesh.IsEmpty()) return {};
-    SelPrcTriFreePnt search(p, AnyDistance * AnyDistance, nullptr, false);
+    SelPrcTriFreePnt search(p, NoLimit, nullptr, false);
     SelectedComp best;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), search, {.Best = &best});
     const auto* const t = static_cast<const Triangle*>(best.m_Comp);

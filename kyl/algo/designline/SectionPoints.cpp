@@ -10,6 +10,7 @@
 #include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::DesignLine {
 
@@ -18,8 +19,8 @@ using std::numbers::pi;
 namespace {
 
 constexpr int SamplesBefore = 3, SamplesAfter = 4;  // the tangent at a sample is the chord between these
-constexpr double Plateau = 0.95;
-constexpr double BriskSlope = 0.1;   // of the curvature, from sample to sample
+constexpr double Plateau = 0.95;                    // of the highest curvature
+constexpr double BriskSlope = 0.1;                  // of the curvature, from sample to sample
 constexpr double Unbalanced = 10.0;  // a swing so much smaller than its neighbour is only the spline's overshoot
 
 // The samples from one index to before another, in either direction, as far as the profile has them.
@@ -94,7 +95,7 @@ int FindClosestMaximum(const Extrema& extrema, const GPointDouble& point, const 
                        const CurvatureProfile& curvatures, unsigned& index, double& curvature) {
     index = 0;
     curvature = curvatures.empty() ? 0.0 : curvatures[0];
-    double leastSquare = 1e100;
+    double leastSquare = NoLimit;
     for (const auto& [i, isMaximum] : extrema) {
         if (!isMaximum || i >= curvatures.size() || i >= samples.GetPointCount() || !(curvatures[i] > 0.0)) continue;
         const double square = (samples.GetPoint(i) - point).SquareLength();

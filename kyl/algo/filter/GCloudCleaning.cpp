@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <numbers>
 #include <utility>
 
 #include "kyl/algo/filter/GCloudCleaning_internal.h"
@@ -18,6 +17,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -41,7 +41,7 @@ using Marks = std::vector<std::uint8_t>;  // of points that follow each other, b
 
 constexpr std::size_t Grain = 2048;
 
-double CosineOf(double degrees) { return std::cos(degrees * std::numbers::pi / 180.0); }
+double CosineOf(double degrees) { return std::cos(degrees * Degree); }
 
 // The marked points, as a clone.
 GCloud Pick(const GCloud& cloud, std::size_t first, const Marks& marks, std::uint8_t mark) {

@@ -10,6 +10,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriLin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -25,13 +26,13 @@ using Primitive::PreviousCorner;
 namespace {
 
 constexpr double ParallelEdges = 0.9999, ParallelFaces = 0.999;  // cosines
-constexpr double WeightOfNormals = 0.1;
+constexpr double WeightOfNormals = 0.1;                          // a common edge tells more
 
 // The edge nearest to a segment; among equals a free one that is parallel to it.
 int NearestEdge(const Triangle& t, const GPointDouble& a, const GPointDouble& b) {
     const double margin = Math::Utility::s_AbsoluteAccuracySquare;
     int nearest = 0;
-    double bestSquare = 1e38, bestCosine = 0.0;
+    double bestSquare = NoLimit, bestCosine = 0.0;
     for (int k = 0; k < 3; ++k) {
         const double square = Math::Distance::SquareDistLine3D(a, b, t.Corner(k), t.Corner(NextCorner(k)));
         const double cosine = t.Neighbor[k] ? 0.0 : std::abs(Dot(EdgeOf(t, k).Normalized(), (b - a).Normalized()));

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 
 #include "kyl/algo/approximation/ApproxLineFromCloud.h"
 #include "kyl/algo/surveying/TargetPlane.h"
@@ -15,6 +14,7 @@
 #include "kyl/foundation/Dump.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/LevenbergMarquardt.h"
 
 namespace kyl::Algo::Surveying {
@@ -26,10 +26,10 @@ using Ids = std::vector<std::uint64_t>;
 using LinePair = std::pair<AlignedPoints, AlignedPoints>;
 using Math::Distance::SquareDistPtInfLine2D;
 
-constexpr double SecondBand = 0.165;  // to each side, of the length of the first line: a third of it in all
-constexpr double LeastCoverage = 0.9;
-constexpr double TrustedShare = 0.9;  // of the points, in the fit
-const double MaxCosine = std::cos(70.0 * std::numbers::pi / 180.0);
+constexpr double SecondBand = 0.165;   // to each side, of the length of the first line: a third of it in all
+constexpr double LeastCoverage = 0.9;  // of the points, by both lines together
+constexpr double TrustedShare = 0.9;   // of the points, in the fit
+const double MaxCosine = std::cos(70.0 * Degree);
 
 template <class Test>
 Ids IdsWhere(const PointCloud& cloud, const Test& test) {

@@ -16,6 +16,7 @@
 #include "kyl/math/geometry/Side2D.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Primitive {
 
@@ -28,8 +29,8 @@ namespace {
 
 using Location = Triangle::Location;
 
-constexpr double TooFar = 1e100;
-constexpr double NoLimit = double(1e37f);
+constexpr double TooFar = 1e100;                  // which callers know
+constexpr double FirstUnlimited = double(1e37f);  // from it on, a limit is none
 
 GVector3 RawNormal(const Triangle& t) { return Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(1)); }
 
@@ -236,7 +237,7 @@ double Gap(double x, double a, double b, double c) {
 double Triangle::SquareDistPtTri(const GPointDouble& p, signed char& where, GVector3& normal,
                                  double maxSquareDistance) const {
     const GPointDouble &v0 = Corner(0), &v1 = Corner(1), &v2 = Corner(2);
-    if (maxSquareDistance < NoLimit) {
+    if (maxSquareDistance < FirstUnlimited) {
         const double gapX = Gap(p.x, v0.x, v1.x, v2.x), gapY = Gap(p.y, v0.y, v1.y, v2.y),
                      gapZ = Gap(p.z, v0.z, v1.z, v2.z);
         const double gap = std::max(std::max(gapX, gapY), std::max(gapZ, 0.0));

@@ -24,6 +24,7 @@
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
 
@@ -123,8 +124,8 @@ bool FreesBand(const BorderLines& isoLines, double lineLength, double distance) 
 // Whether an iso-line comes near all of the line, but for its sharpest tips. Where the triangles are larger than the
 // band, the iso-lines on both sides of the line may run into one, which turns back somewhere.
 bool FollowsAll(const Multiline& line, const Multiline& isoLine, double distance) {
-    constexpr double Near = 3.0;  // in distances: beside a corner of 40 degrees
-    constexpr double MostMissed = 0.05;
+    constexpr double Near = 3.0;         // in distances: beside a corner of 40 degrees
+    constexpr double MostMissed = 0.05;  // of the length: corners may be cut off
     const LineLocator locator(isoLine);
     double missed = 0.0;
     for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i)
@@ -384,7 +385,7 @@ std::vector<Triangle*> TrimContourLines(Border& border, const Mesh& mesh) {
 }
 
 bool Border::IsPointInCleaningZone(const GPointDouble& p, double& signedDistance) const {
-    signedDistance = m_OuterChains.empty() ? 1e100 : m_Locator.DistanceTo(p) - m_Band;
+    signedDistance = m_OuterChains.empty() ? NoLimit : m_Locator.DistanceTo(p) - m_Band;
     if (signedDistance >= 0.0) return false;
 
     const auto [nearest, code] = Projection::ProjectPointOnClosestMultiline::Compute({p, m_OuterChains});

@@ -8,6 +8,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
@@ -16,8 +17,6 @@ using Data::Primitive::PreviousCorner;
 using Data::Surface::EdgeBack;
 
 namespace {
-
-constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
 
 // The edge of t1 across which t2 lies, linked back and oriented alike; else -1.
 int SharedEdge(const Triangle& t1, const Triangle& t2) {
@@ -113,8 +112,8 @@ bool FlipDeviationCriterion(Triangle& t1, Triangle& t2, const SimulatedSurface& 
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
         signed char where = 0;
         GVector3 normal;
-        if (t1.SquareDistPtTri(centre, where, normal, AnyDistance) > squareLimit &&
-            t2.SquareDistPtTri(centre, where, normal, AnyDistance) > squareLimit)
+        if (t1.SquareDistPtTri(centre, where, normal, NoLimit) > squareLimit &&
+            t2.SquareDistPtTri(centre, where, normal, NoLimit) > squareLimit)
             return false;
     }
     for (ReduceTriangleED* const data : both) data->Points.swap(data->AssignedPoints);

@@ -23,6 +23,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -35,7 +36,6 @@ using Log::Verbosity;
 namespace {
 
 constexpr std::uint64_t MostPercentWithSpaceTree = 20;  // of the triangles; beyond it, building anew is cheaper
-constexpr double AnyDistance = 1e37;                    // no limit, as Triangle::SquareDistPtTri takes it
 
 bool IsOnSharpEdge(const MeshVertex* v) {
     const ReduceVertexED* const data = ReduceDataOf(v);
@@ -410,7 +410,7 @@ void Reduce_Internal::ComputeStats() {
         for (const GPointDouble& p : data->Points) {
             signed char where = 0;
             GVector3 normal;
-            const double distance = std::sqrt(t->SquareDistPtTri(p, where, normal, AnyDistance));
+            const double distance = std::sqrt(t->SquareDistPtTri(p, where, normal, NoLimit));
             sum += distance;
             maximum = std::max(maximum, distance);
         }

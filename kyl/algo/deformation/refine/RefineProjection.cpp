@@ -35,7 +35,6 @@ constexpr double SmallestShare = double(1e-6f);  // of a corner in a point; belo
 constexpr float EnoughWeight = 10.0f;            // so many points average their noise out
 constexpr std::size_t EnoughVertices = 20;       // to borrow from
 constexpr int FarthestRing = 4;
-constexpr double NoLimit = double(1e18f);  // of a distance
 
 bool IsOnBorder(const Triangle& t, int where) {
     if (where >= Location::FirstCorner) return t.Vertex[where - Location::FirstCorner]->GetAttribFreeEdge();
@@ -329,7 +328,7 @@ void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keep
 
 void TellReach(MeshCore& mesh, const GCloud& cloud, double distance,
                const std::function<void(MeshVertex&, bool)>& tell) {
-    if (distance > NoLimit || distance > cloud.GetMaxDimension()) return;
+    if (distance > cloud.GetMaxDimension()) return;
     cloud.GetOctree(/*create=*/true);
     ForEach(mesh.Vertices, [&](MeshVertex& v) { tell(v, cloud.IsPointCloseTo(distance, v.Position)); });
 }

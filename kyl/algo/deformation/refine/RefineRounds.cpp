@@ -20,14 +20,13 @@
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 namespace {
 
-constexpr double AnyDistance = 1e19;
 constexpr int EnoughForNoise = 100;  // points
-constexpr double Degree = std::numbers::pi / 180.0;
 
 struct Shares {  // of the progress
     double Smoothing, Projection, LateSmoothing;
@@ -79,7 +78,7 @@ private:
 
     void Refine(const GCloud& cloud) {
         m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
-        m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(AnyDistance);
+        m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(NoLimit);
         std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
         if (!left) {  // once more from the mesh as it came, whose borders now only move
             Restore();

@@ -23,6 +23,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -102,7 +103,7 @@ struct Kept {
 
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
     const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
-    const double cosine = std::cos(angleInDegrees * std::numbers::pi / 180.0);
+    const double cosine = std::cos(angleInDegrees * Degree);
     const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
     for (MeshVertex* const v : mesh.GetVertices())
         if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
@@ -253,7 +254,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool isFirst = stays.empty();
         if (!isFirst) input.ProgressBar = &onlyForStop;
         if (!iParam.PreserveSharpEdges && (!isFirst || !Data::Surface::SeamsToKeep(mesh.Convert()).empty())) {
-            constexpr double NoAngle = 180.0;
+            constexpr double NoAngle = 180.0;  // no edge is that sharp
             input.PreserveSharpEdges = true;
             input.SharpEdgeAngle = NoAngle;
         }

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -22,8 +22,8 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr int NeighborsInside = 8;  // as in a plane
-constexpr double GreatestAngle = 5.5 * std::numbers::pi / 180.0;
+constexpr int NeighborsInside = 8;              // as in a plane
+constexpr double GreatestAngle = 5.5 * Degree;  // between a voxel's normal and its neighbours'; chosen by trial
 
 // The points of a voxel, as sums over their offsets from the first one.
 struct VoxelStatistics {

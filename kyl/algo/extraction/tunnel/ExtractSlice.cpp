@@ -16,6 +16,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/math/CompressedVector32Bits.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
@@ -26,7 +27,6 @@ using Data::ExtraData::CloudNormalExtraData;
 using Data::ExtraData::CloudScanDirExtraData;
 using std::numbers::pi;
 
-constexpr double OneDegree = pi / 180.0;
 constexpr std::uint32_t SeedSections = 10;
 // A hundred to each degree, which holds one average point of the wall. It bounds the work for steps that are far too
 // small.
@@ -90,8 +90,8 @@ void ExtractSlice::ComputeDistancesToUse() {
     m_NbAngularSections = std::max(std::uint32_t(sections), m_Parameters->MinNbAngularSections);
 
     const double byRadius = m_MaxRho * m_Parameters->RelativeAverageSpacing;
-    const double spacing = std::min(OneDegree, byRadius), groupingDistance = 2.0 * spacing;
-    const double closeTolerance = m_Parameters->IsClosenessFixed ? 3.0 * spacing : 0.33 * std::max(OneDegree, byRadius);
+    const double spacing = std::min(Degree, byRadius), groupingDistance = 2.0 * spacing;
+    const double closeTolerance = m_Parameters->IsClosenessFixed ? 3.0 * spacing : 0.33 * std::max(Degree, byRadius);
     m_AllowedGapDistanceToMergeConsecutiveLines = m_Parameters->RelativeAllowedGap * groupingDistance;
     m_AveragePointParameters =
         std::make_unique<AveragePointParameters>(m_Parameters, spacing, groupingDistance, closeTolerance);

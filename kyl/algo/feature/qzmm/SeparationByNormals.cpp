@@ -1,6 +1,5 @@
 // A scan of thin sheet shows two skins close together. Normals tell them apart: the wall of a hole faces its axis, and
 // the skin that is measured faces the same way as the nominal feature.
-#include <numbers>
 
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
 #include "kyl/algo/segmentation/cloud/SeparateCloudWithPointsHavingNormalPointingToFeatureMedialAxis.h"
@@ -12,6 +11,7 @@
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/ProcessingSpecificities.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -19,8 +19,6 @@ using Steps = ProcessingSpecificities;
 namespace Segmentation = Algo::Segmentation;
 
 namespace {
-
-constexpr double Degree = std::numbers::pi / 180.0;
 
 double WallAngle(const InputParameter& params) {
     return Degree * AngleOrRightAngle(params, QZ_COMPUTATION_STRATEGY__ANGLE_IN_DEGREES_TO_FILTER_HOLE_WALL_NORMALS);

@@ -8,6 +8,7 @@
 #include "kyl/algo/feature/section/CaseRun_internal.h"
 #include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -93,7 +94,7 @@ Multiline DumpSmoothedSection(const CaseRun& run, KylDLSectionResults& results, 
     dump.Multiline("SmoothedSplineSection_" + number, results.SmoothedSection);
     dump.Multiline("SmoothedSplineCurvature_" + number, results.CurvatureComb);
 
-    constexpr double OnSampleSquare = 1e-8;
+    constexpr double OnSampleSquare = 1e-8;  // a ten-thousandth of a millimetre
     const Multiline samples = SamplesOf(results);
     const unsigned first = ClosestVertex(samples, results.LeftREP), last = ClosestVertex(samples, results.RightREP);
     if (!run.IsReporting || (samples[first] - results.LeftREP).SquareLength() > OnSampleSquare ||
@@ -196,7 +197,7 @@ void CaseRun::Report(const char* message) const {
 int FindMasterSectionIndex(const FContour::Contour& contour) {
     using Algo::Projection::ProjectPointOnMultiline;
     int master = NoSection;
-    double least = 1e20;
+    double least = NoLimit;
     for (int index : {0, 1}) {
         const auto [foot, code] = ProjectPointOnMultiline::Compute(
             {.Point = contour.MasterPoint.Point, .Multiline = contour.Sections[index].Section});

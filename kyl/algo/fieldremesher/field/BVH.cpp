@@ -10,10 +10,10 @@
 #include "kyl/algo/fieldremesher/field/BVH_internal.h"
 
 #include <array>
-#include <numbers>
 #include <numeric>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -314,7 +314,7 @@ void BVH::k_nearest_query(const Vector3f& p, const Vector3f& n, std::uint32_t k,
                           float maxAngle, bool includeSelf) const {
     result.clear();
     if (k == 0) return;
-    const auto leastCosine = float(std::cos(maxAngle * std::numbers::pi / 180.0));
+    const auto leastCosine = float(std::cos(maxAngle * Degree));
     const auto normalOf = [&](std::uint32_t i) { return F.empty() ? N[i] : N[F(0, i)] + N[F(1, i)] + N[F(2, i)]; };
     float reach = radius * radius;
     bool isHeap = false;  // with the farthest on top

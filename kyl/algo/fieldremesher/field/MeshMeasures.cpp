@@ -4,9 +4,9 @@
 
 #include <array>
 #include <atomic>
-#include <numbers>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -131,7 +131,7 @@ MatrixXf compute_vertex_crease_normals(const MatrixXu& F, const MatrixXf& V, con
                                        const ProgressSink& progress) {
     const LoggedStep step("Computing vertex & crease normals .. ");
     const TriangleNormals triangles(F, V, progress, "Computing vertex & crease normals (1/3)");
-    const auto leastCosine = float(std::cos(creaseAngle * std::numbers::pi / 180.0));
+    const auto leastCosine = float(std::cos(creaseAngle * Degree));
     const auto isCrease = [&](std::uint32_t e) {
         const std::uint32_t opposite = edges.edgeToOpposite[e];
         return opposite != INVALID && dot(triangles.OfEdge(e), triangles.OfEdge(opposite)) < leastCosine;

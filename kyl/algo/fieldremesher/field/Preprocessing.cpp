@@ -14,6 +14,7 @@
 #include "kyl/algo/fieldremesher/field/Subdivision_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -35,7 +36,7 @@ std::int32_t Truncated(double count) { return std::int32_t(std::min(double(INT32
 // Bisection cuts a needle into needles, some 3^k of them for k halvings: a fan of thousands, as in a disc, into
 // millions. Whether that is many times what the surface needs.
 bool HasTooManyNeedles(const Surface& mesh, double maxLength, double triangleCount) {
-    constexpr double Tolerable = 8.0;
+    constexpr double Tolerable = 8.0;  // times what the surface needs; chosen by trial
     const double halvingExponent = std::log2(3.0);
     double foreseen = 0.0;
     for (std::size_t f = 0; f < mesh.F.cols(); ++f) {
@@ -49,7 +50,6 @@ bool HasTooManyNeedles(const Surface& mesh, double maxLength, double triangleCou
 
 // Splits edges as bisection does, but with well-shaped triangles around each new vertex.
 void SubdivideNeedles(Surface& mesh, float maxLength) {
-    constexpr double AlmostFlat = std::numbers::pi / 180.0;
     std::vector<GPointDouble> points;
     std::vector<unsigned> corners;
     for (const Vector3f& p : mesh.V) points.emplace_back(p.x, p.y, p.z);
@@ -60,8 +60,8 @@ void SubdivideNeedles(Surface& mesh, float maxLength) {
     fine.SelectAllTriangles();
     using Deformation::SubdivideMesh;
     SubdivideMesh::InOut inOut{&fine};
-    if (SubdivideMesh::Compute({.SizeMax = maxLength, .SplitFree = true, .LimitAngle = Unit::Radian{AlmostFlat}},
-                               inOut) != SubdivideMesh::ExitCode::Success)
+    if (SubdivideMesh::Compute({.SizeMax = maxLength, .SplitFree = true, .LimitAngle = Unit::Radian{Degree}}, inOut) !=
+        SubdivideMesh::ExitCode::Success)
         return;
     mesh.V.clear();
     for (const MeshVertex* const v : std::as_const(fine).GetVertices())
@@ -105,7 +105,7 @@ void LinkMesh(Surface& mesh, float creaseAngle, std::set<std::uint32_t>& creases
 double EstimateArea(const BVH& cloud) {
     constexpr std::size_t SampleSize = 10000;
     constexpr std::uint32_t NeighbourCount = 12;
-    constexpr float SameSide = 90.0f;
+    constexpr float SameSide = 90.0f;  // degrees between normals: none from the back of a thin wall
     const std::size_t step = (cloud.V.size() - 1) / SampleSize + 1;
     double sum = 0.0;
     std::size_t count = 0;

@@ -23,6 +23,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -70,7 +71,7 @@ private:
 
 // No angle can be told around an axis that runs along the seam direction from end to end.
 bool CanUnrollAround(const GMultiLine& axis, const GVector3& seamDirection) {
-    constexpr double SmallestSine = 1e-9;
+    constexpr double SmallestSine = 1e-9;  // less is rounding
     const double length = axis.GetLength(), product = length * seamDirection.Length();
     if (!(product > 0.0) || !std::isfinite(product)) return false;
     for (std::uint32_t i = 1; i < axis.GetPointCount(); ++i)
@@ -171,7 +172,7 @@ void DumpUnrolling(const GPolyhedron& mesh, const std::vector<Cylindrical>& plac
     moveUpTo(SeamAngle);
     dump.Mesh("OpenStep1", stage);
     dump.Mesh("OpenStep2", stage);
-    moveUpTo(INFINITY);
+    moveUpTo(NoLimit);
     dump.Mesh("OpenStep3", stage);
     dump.Mesh("OpenPoly", stage);
 
@@ -266,7 +267,7 @@ void RepairFolds(GPolyhedron& mesh) {
     DebugTool::Dump().Mesh("AfterFlatTriRepair", mesh);
     Mesh handle = Borrow(mesh);
     RemoveDuplicatedVertex::InOut welded{handle};
-    RemoveDuplicatedVertex::Compute({.LimitAngle = pi / 180}, welded);
+    RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, welded);
     mesh.BadLinkRepair(true);
     if (CheckManifold(mesh) == GPolyhedron::ManifoldResult::Manifold) return;
     int repairs = 0;

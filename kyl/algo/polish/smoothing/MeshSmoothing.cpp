@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
@@ -22,6 +21,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -42,7 +42,6 @@ constexpr int MostEqualisations = 10;
 constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
 constexpr int MostFinalPasses = 20;
 constexpr double SlackOfTriangles = 1.5;  // of the distance for vertices: in between, a curved surface is farther
-constexpr double AnyDistance = std::numeric_limits<double>::infinity();
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
 
 // How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
@@ -179,7 +178,7 @@ private:
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : AnyDistance);
+        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : NoLimit);
         Thermometer onlyForStop(0.0, m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);

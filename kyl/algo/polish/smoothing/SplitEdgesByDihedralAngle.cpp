@@ -17,7 +17,9 @@ using Data::Surface::EdgeBack;
 
 namespace {
 
-constexpr double Degree = 3.14159 / 180.0;
+// A trifle less than a degree: an edge of just the given angle, as in a hexagon, counts as bent by it, whatever
+// rounding makes of the normals.
+constexpr double NearlyDegree = 3.14159 / 180.0;
 
 enum EdgeState { Smooth = 0, BesideRidge = 1, Ridge = 2, Kept = 4 };
 
@@ -25,7 +27,7 @@ int StateOf(const Triangle& t, int edge) { return iS3_ReorgInfoTri::Of(&t)->GetE
 bool IsSplit(const Triangle& t, int edge) { return StateOf(t, edge) == BesideRidge || StateOf(t, edge) == Ridge; }
 
 void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, double highAngle) {
-    const double flattest = std::cos(lowAngle * Degree), sharpest = std::cos(highAngle * Degree);
+    const double flattest = std::cos(lowAngle * NearlyDegree), sharpest = std::cos(highAngle * NearlyDegree);
     for (const Triangle* const t : triangles) iS3_ReorgInfoTri::Of(t)->RecomputeFromTriangle(*t, true);
     for (const Triangle* const t : triangles) {
         iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(t);

@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Circles.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -20,7 +21,6 @@ using namespace Math::Utility;
 
 namespace {
 
-constexpr double Degree = std::numbers::pi / 180.0;
 constexpr double WidestAngle = 170.0 * Degree;  // a wider corner gives a sliver, and a wider bend lies back on the mesh
 
 // priority = 1 / (opening + bendA + bendB); an angle beyond the widest lowers it further, to 0 at 180 degrees. The
@@ -140,7 +140,6 @@ bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const Kyl
 
 bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
                   const KylContTriExtCell** blocker) {
-    constexpr double noLimit = 1e37;
     const KylContTriExtCell& corner = *cell.Next;
     MeshVertex *const p = cell.BorderVertex, *const n = corner.BorderVertex, *const m = corner.Next->BorderVertex;
     GPointDouble centre;
@@ -164,7 +163,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         if ((q - centre).SquareLength() > squareRadius) return false;
         signed char where = inside;
         GVector3 axis;
-        const double squareDistance = ear.SquareDistPtTri(q, where, axis, noLimit);
+        const double squareDistance = ear.SquareDistPtTri(q, where, axis, NoLimit);
         if (where == 1 || where == 2 || where == 5) return false;  // behind the contour
         if (isLarge) return where != closingEdge && squareDistance < 0.8 * squareThickness;
         if (where == inside) return true;

@@ -14,6 +14,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -38,7 +39,7 @@ Squares MeasureLongestSides(Mesh& mesh) {
 // The least value among the other triangles that share a vertex with each; infinite without any. Each vertex keeps its
 // two least values, since the least may be the triangle's own.
 Squares LeastAround(const GPolyhedron& mesh, const Squares& squares) {
-    std::vector<std::pair<double, double>> leastTwo(mesh.Vertices.size(), {HUGE_VAL, HUGE_VAL});
+    std::vector<std::pair<double, double>> leastTwo(mesh.Vertices.size(), {NoLimit, NoLimit});
     for (const Triangle* const t : mesh.Triangles) {
         for (const MeshVertex* const v : t->Vertex) {
             auto& [least, second] = leastTwo[v->TableIndex];
@@ -46,7 +47,7 @@ Squares LeastAround(const GPolyhedron& mesh, const Squares& squares) {
             if (second < least) std::swap(least, second);
         }
     }
-    Squares around(squares.size(), HUGE_VAL);
+    Squares around(squares.size(), NoLimit);
     TBBHelper::ParallelForEach(Indices(around), [&](std::size_t i) {
         for (const MeshVertex* const v : mesh.Triangles[i]->Vertex) {
             const auto [least, second] = leastTwo[v->TableIndex];

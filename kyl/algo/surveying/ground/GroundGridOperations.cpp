@@ -5,7 +5,6 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
 #include "kyl/algo/surveying/ground/GroundGridOperations_internal.h"
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
@@ -14,6 +13,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/geometry/Circles.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -185,7 +185,7 @@ double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root
 }
 
 void RemoveSteepBorderTriangles(double angleDegrees, MeshCore& mesh) {
-    const double leastNormalZ = std::cos(angleDegrees * std::numbers::pi / 180.0);
+    const double leastNormalZ = std::cos(angleDegrees * Degree);
     std::vector<bool> isGone(mesh.Triangles.size());
     std::vector<Triangle*> gone, stack;
     for (std::uint32_t current = mesh.Triangles.size(); current-- > 0;) {

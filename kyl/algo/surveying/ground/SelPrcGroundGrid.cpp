@@ -9,6 +9,7 @@
 
 #include "kyl/algo/surveying/ground/SelPrcGroundGrid_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 
@@ -38,7 +39,7 @@ double HorizontalDistance(const GVector3& d) { return std::sqrt(d.x * d.x + d.y 
 
 SelPrcGroundGrid::SelPrcGroundGrid(const GCloud* cloud, double step, double angleDegrees, Thermometer* thermometer)
     : m_Step(std::abs(step)),
-      m_AngleRad(angleDegrees * (std::numbers::pi / 180.0)),
+      m_AngleRad(angleDegrees * Degree),
       m_TanAngle(std::tan(m_AngleRad)),
       m_TanAngle2(m_TanAngle * m_TanAngle),
       m_Thermometer(thermometer),

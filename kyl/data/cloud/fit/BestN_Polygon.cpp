@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "kyl/data/cloud/fit/BestElementShared.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Approximation::BestN_Polygon {
 
@@ -29,7 +30,7 @@ void assignSidesToPoints(const Points& points, const Math::Algebra::Matrix3x4& t
     for (std::vector<std::size_t>& side : sides) side.clear();
     for (std::size_t i = 0; i < local.size(); ++i) {
         std::vector<std::size_t>* nearest = nullptr;
-        double least = maxDistance == 0.0 ? 1e20 : maxDistance;
+        double least = maxDistance == 0.0 ? NoLimit : maxDistance;
         for (std::size_t k = 0; k < sides.size(); ++k) {
             const double distance = std::abs(Dot(local[i] - outermost[k], normals[k]));
             if (distance < least) least = distance, nearest = &sides[k];

@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Cloud {
 
@@ -23,7 +24,6 @@ namespace BestElementShared = Algo::Approximation::BestElementShared;
 
 namespace {
 
-constexpr double Degree = pi / 180.0;
 constexpr std::size_t FewestPoints = 6;
 constexpr std::size_t FewRejected = 20;  // one of so many points: the first cone will do
 

@@ -1,4 +1,5 @@
 #include "kyl/data/cloud/fit/GeneralSlotShared.h"
+#include "kyl/math/Scalars_internal.h"
 
 #include <numbers>
 
@@ -32,7 +33,7 @@ GPointDouble findSideRefPoint(const std::vector<GPointDouble>& points, const GVe
                               const GVector3& sideNormal) {
     const GVector3 outwards = sideNormal.Normalized();
     GPointDouble best;
-    double farthest = -1e20;
+    double farthest = -NoLimit;
     for (const GPointDouble& p : points) {
         if (const double reach = Dot(GVector3(p), outwards); reach > farthest) farthest = reach, best = p;
     }

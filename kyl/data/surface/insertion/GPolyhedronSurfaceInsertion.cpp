@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numbers>
 #include <optional>
 #include <utility>
 
@@ -27,6 +26,7 @@
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -46,12 +46,11 @@ using Location = Triangle::Location;
 
 constexpr double WidestFold = double(-0.996f);  // between normals in one cone: 175 degrees
 constexpr double EdgeCosine = double(0.001f);   // between normals that make one frame at an edge: just under 90 degrees
-constexpr double SharpestCorner = 170.0 / 180.0 * std::numbers::pi;  // of a new triangle at the border, folds included
+constexpr double SharpestCorner = 170.0 * Degree;  // of a new triangle at the border, folds included
 // Times the border distance: a border that passes over a new triangle within this height is the other side of a gap.
 constexpr double ComesBack = 3.5;
-constexpr double AnyDistance = 9.999999933815813e36;  // no limit, as Triangle::SquareDistPtTri takes it
-constexpr int LongestWalk = 1000;                     // from the nearest triangle to the one under a point
-constexpr int FoldSteps = 6;                          // triangles around a fold that are reorganised
+constexpr int LongestWalk = 1000;  // from the nearest triangle to the one under a point
+constexpr int FoldSteps = 6;       // triangles around a fold that are reorganised
 
 using Code = GPolyhedron::Voro3D;
 using FrameMode = GPolyhedron::FrameMode;
@@ -557,7 +556,7 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
     MeshVertex *const a = border.From(), *const b = border.To();
     signed char where = Location::Inside;
     GVector3 normal;
-    const double square = t.SquareDistPtTri(m_Point, where, normal, AnyDistance);
+    const double square = t.SquareDistPtTri(m_Point, where, normal, NoLimit);
     const double cosine = Cosine(normal, Cross(a->Position - b->Position, m_Point - a->Position));
     // The square of the distance over the cosine of the fold: a point off the border's plane counts as farther away.
     const double stretch = cosine == 0.0 ? std::numeric_limits<double>::max() : square / (cosine * cosine);

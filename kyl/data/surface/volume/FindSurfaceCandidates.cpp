@@ -11,6 +11,7 @@
 #include "kyl/data/surface/volume/TriangleMap.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/math/Angles.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Surface::FindSurface_internal {
 
@@ -228,7 +229,7 @@ CurrentExtraction PrepareTriangleList_New(const TetraVertex* v, const Extraction
     };
     // Beyond this squared distance, nearness alone puts a corner below the least weight; 1.001 leaves doubtful cases to
     // the real test. That spares most faces the tests below.
-    const double reach = params.maxSquaredLength > 0.0 ? 1.001 * params.maxSquaredLength / params.minWeight : HUGE_VAL;
+    const double reach = params.maxSquaredLength > 0.0 ? 1.001 * params.maxSquaredLength / params.minWeight : NoLimit;
     const auto mayServe = [&](const TetraVertex* w) {
         return SquareDistance(v, w) <= reach && (options.allowOnSurfaceVertices || !VertexIsOnMeshAndNotOnBorder(w));
     };

@@ -22,6 +22,7 @@
 #include "kyl/data/surface/volume/GPolyVolumCavity_internal.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
@@ -127,7 +128,7 @@ int LocateIn(const GTetrah& t, const GPointDouble& p, double squareTolerance, do
     // three in a vertex.
     constexpr std::int8_t places[] = {0, 11, 12, 6, 13, 7, 9, 3, 14, 5, 8, 2, 10, 1, 4, 0};
     unsigned on = 0;
-    squareFaceDistance = 1e100;
+    squareFaceDistance = NoLimit;
     for (int f : {0, 2, 3, 1}) {
         const GVector3 normal = t.GetNormal(f);
         const double height = Dot(normal, p - Corner(t, f, 0));

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/volume/InsertionOrder_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/MortonCode_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/LargePages.h"
 
@@ -27,7 +28,7 @@ struct Entry {
 }  // namespace
 
 InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
-    GPointDouble low(1e300, 1e300, 1e300), high(-1e300, -1e300, -1e300);
+    GPointDouble low(NoLimit, NoLimit, NoLimit), high(-NoLimit, -NoLimit, -NoLimit);
     for (const GPointDouble& p : points) {
         if (!IsFinite(p)) continue;
         low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};

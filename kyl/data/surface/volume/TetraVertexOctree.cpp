@@ -1,6 +1,7 @@
 // An octree with at most one vertex in each cell. It finds a vertex near a place, not always the nearest: good enough
 // as the start of a walk through tetrahedra. Its cube doubles towards points that lie outside.
 #include "kyl/data/surface/volume/TetraVertexOctree.h"
+#include "kyl/math/Scalars_internal.h"
 
 #include <cmath>
 
@@ -89,7 +90,7 @@ Primitive::TetraVertex* TetraVertexOctree::FindNear(const GPointDouble& p) const
     // No vertex in the cell of the point: down to the nearest child each time.
     while (Node* const node = at.GetNode()) {
         int best = 0;
-        double least = 1e300;
+        double least = NoLimit;
         for (int k = 0; k < 8; ++k) {
             const Child child = node->Children[k];
             if (!child) continue;

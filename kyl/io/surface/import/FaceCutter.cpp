@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "kyl/math/geometry/KylGeom.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::IO::MeshImport {
 
@@ -77,7 +78,7 @@ std::size_t FaceCutter::FindBestEar() {
     const bool isJudgedAnew = m_Left.size() <= FewCorners;
     if (isJudgedAnew) m_Normal = NormalOf(m_Left | std::views::transform(&Corner::Position));
     std::size_t best = 0;
-    Flaws least(true, true, 1e100);
+    Flaws least(true, true, NoLimit);
     for (std::size_t i = 0; i + 1 < m_Left.size(); ++i) {
         std::optional<Flaws>& flaws = m_Left[i].Known;
         if (isJudgedAnew || !flaws)

@@ -18,6 +18,7 @@
 #include "kyl/io/surface/ply/PLYFileLoader.h"
 #include "kyl/io/surface/stl/StlReader_internal.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -32,7 +33,6 @@ namespace {
 
 constexpr double NoReduction = -1.0;
 constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what follows it
-constexpr double DegreesToRadians = 0.017453292519943295;
 
 // A thousandth of the model's size, which a sample of its triangles gives.
 double FindDeviation(const KylString& path, void* memory, unsigned format, int flags, Thermometer* progress) {
@@ -61,7 +61,7 @@ void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, 
     input.UseSelection = onlySelection;
     input.ProgressBar = progress;
     if (sharpEdgeDeviation) input.SharpEdgeDeviation = *sharpEdgeDeviation;
-    if (sharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*sharpEdgeAngle * DegreesToRadians};
+    if (sharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*sharpEdgeAngle * Degree};
     Mesh handle(&mesh, Conversion::DontTakeOwnership());
     ReduceDeviation::InOut inOut{handle};
     ReduceDeviation::Compute(input, inOut);

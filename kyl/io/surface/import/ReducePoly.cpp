@@ -6,13 +6,12 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 
 namespace {
-
-constexpr double DegreesToRadians = 0.017453292519943295;
 
 double AutomaticDeviation(const GPolyhedron& piece, double divisor, GPointDouble& min, GPointDouble& max) {
     Primitive::GBBox box;
@@ -32,7 +31,7 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     input.AvoidFlatTriangle = in.Options & ReduceOptions::AvoidFlatTriangle;
     input.UseSelection = in.Options & ReduceOptions::UseSelection;
     if (in.SharpEdgeDeviation) input.SharpEdgeDeviation = *in.SharpEdgeDeviation;
-    if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * DegreesToRadians};
+    if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * Degree};
     Thermometer onlyForStop(0.0, in.ProgressBar);
     input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
     Mesh handle(&piece, Conversion::DontTakeOwnership());

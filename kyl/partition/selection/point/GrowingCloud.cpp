@@ -2,6 +2,7 @@
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/PointInfo.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -18,10 +19,7 @@ GrowingCloud::GrowingCloud(const GCloud* walked, GCloud* growing, double squareD
     m_Octree = growing->GetOctree(true);
 }
 
-bool GrowingCloud::Score(Octree3D::VoxOcExplo3D& cell) const {
-    constexpr double Anywhere = 1e15;
-    return Score(cell, Anywhere);
-}
+bool GrowingCloud::Score(Octree3D::VoxOcExplo3D& cell) const { return Score(cell, NoLimit); }
 
 bool GrowingCloud::Reaches(Octree3D::VoxOcExplo3D& cell) const {
     return Score(cell, std::sqrt(m_SquareDistance) + cell.size * HalfDiagonal);

@@ -20,6 +20,7 @@
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -28,8 +29,6 @@ using Force = GCloud::BestRectangleForce;
 using Policy = EControlFeatureComputationPolicy;
 
 namespace {
-
-constexpr double Degree = std::numbers::pi / 180.0;
 
 enum class CircleMethod { Inner = 1, Outer = 2, LeastSquares = 3, Consensus = 4 };  // as the parameter has them
 
