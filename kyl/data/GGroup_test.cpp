@@ -358,13 +358,13 @@ TEST(GGroup, PointsOfCircles) {
     inner->Members.Add(new Feature::FCircle);
     EXPECT_EQ(group.getCircleNumber(), 2);
 
-    Cloud::PointCloud centres, rims;
-    EXPECT_EQ(inner->insertPointInCloud(centres, 1), 1);
-    EXPECT_EQ(group.insertPointInCloud(centres, 1), 0);  // what groups within answer doesn't count
-    ASSERT_EQ(centres.GetPointCount(), 1u);
+    Cloud::PointCloud centers, rims;
+    EXPECT_EQ(inner->insertPointInCloud(centers, 1), 1);
+    EXPECT_EQ(group.insertPointInCloud(centers, 1), 0);  // what groups within answer doesn't count
+    ASSERT_EQ(centers.GetPointCount(), 1u);
     EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
     EXPECT_EQ(rims.GetPointCount(), 44u);  // pi / acos(1 - 1 / 360) chords, and the first point again
-    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
+    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centers.GetPoint(0)).Length(), 10.0, 1e-5);
 }
 
 TEST(GGroup, KindsOfMeasuredFeatures) {
@@ -391,16 +391,16 @@ TEST(GGroup, AMeasuredCircleStandsForItsResult) {
     auto* const circle = new Feature::MF_Circle;
     group.Members.Add(circle);
     circle->SetNominal(Feature::FCircle({9, 9, 9}, {1, 0, 0}, 1.0));
-    Cloud::PointCloud centres, rims;
-    EXPECT_EQ(group.insertPointInCloud(centres, 1), 1);
+    Cloud::PointCloud centers, rims;
+    EXPECT_EQ(group.insertPointInCloud(centers, 1), 1);
 
     circle->ActualFeature.reset(new Feature::FCircle({1, 2, 3}, {0, 0, 1}, 10.0));
-    EXPECT_EQ(group.insertPointInCloud(centres, 1), 0);
-    ASSERT_EQ(centres.GetPointCount(), 1u);
-    EXPECT_EQ(centres.GetPoint(0), Math::Algebra::GPointDouble(1, 2, 3));
+    EXPECT_EQ(group.insertPointInCloud(centers, 1), 0);
+    ASSERT_EQ(centers.GetPointCount(), 1u);
+    EXPECT_EQ(centers.GetPoint(0), Math::Algebra::GPointDouble(1, 2, 3));
     EXPECT_EQ(group.insertPointInCloud(rims, 0), 0);
     EXPECT_GE(rims.GetPointCount(), 4u);
-    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centres.GetPoint(0)).Length(), 10.0, 1e-5);
+    for (const auto& p : std::as_const(rims)) EXPECT_NEAR((p - centers.GetPoint(0)).Length(), 10.0, 1e-5);
 }
 
 TEST(GGroup, PointsOfOtherFeatures) {

@@ -14,22 +14,22 @@ namespace {
 // No measured value comes so far, and NoValue stays beyond it with any range up to 1e12.
 constexpr double Unmeasured = 1e25;
 
-ColorValue ColourOf(const ColormapTables::Colour& rgb) {
+ColorValue ColorOf(const ColormapTables::Colour& rgb) {
     ColorValue colour;
     colour.SetRGB(rgb[0], rgb[1], rgb[2]);
     return colour;
 }
 
-template <class ColourOfStep>
-ColorValue Show(double t, const ColourOfStep& colourOfStep) {
-    if (std::abs(t) < Unmeasured) return colourOfStep(int(std::clamp(t, 0.0, 1.0) * 255));
+template <class ColorOfStep>
+ColorValue Show(double t, const ColorOfStep& colorOfStep) {
+    if (std::abs(t) < Unmeasured) return colorOfStep(int(std::clamp(t, 0.0, 1.0) * 255));
     ColorValue grey;
     grey.SetRGB(0x808080);
     return grey;
 }
 
 ColorValue ShowBy(const ColormapTables::Colour (&table)[256], double t) {
-    return Show(t, [&](int step) { return ColourOf(table[step]); });
+    return Show(t, [&](int step) { return ColorOf(table[step]); });
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ ColorValue ShowBy(const ColormapTables::Colour (&table)[256], double t) {
 ColorValue Colormap::BlueWhiteRed(double t) {
     return Show(t, [](int step) {
         const float white = float(std::min(step, 255 - step)) / 127;
-        return step < 128 ? ColourOf({white, white, 1.0f}) : ColourOf({1.0f, white, white});
+        return step < 128 ? ColorOf({white, white, 1.0f}) : ColorOf({1.0f, white, white});
     });
 }
 

@@ -105,9 +105,9 @@ struct Statistics {
 
         const bool areDirections = columns != 10 && UnitTriples > 0.6 * *usual;
         const float lowest = float(Lines), highest = 255.0f * lowest;  // mean values of 1 and 255
-        const bool areColours = std::any_of(Sums, Sums + 3, [&](float sum) { return sum > lowest; }) &&
-                                std::all_of(Sums, Sums + 3, [&](float sum) { return sum <= highest; });
-        return names[columns - 2][areDirections ? 0 : areColours ? 1 : NoneNegative ? 2 : 3];
+        const bool areColors = std::any_of(Sums, Sums + 3, [&](float sum) { return sum > lowest; }) &&
+                               std::all_of(Sums, Sums + 3, [&](float sum) { return sum <= highest; });
+        return names[columns - 2][areDirections ? 0 : areColors ? 1 : NoneNegative ? 2 : 3];
     }
 };
 

@@ -86,7 +86,7 @@ float RoundUp(double value) {
 
 // The floats are the most precise around the middle of the box. But one stray can take that far away from all other
 // points: then the median of a sample of them serves.
-GPointDouble ChooseCentre(const GPointDouble& middle, std::vector<GPointDouble> sample) {
+GPointDouble ChooseCenter(const GPointDouble& middle, std::vector<GPointDouble> sample) {
     constexpr double FarAway = 100.0;  // times the reach of the points: it would cost two of their seven digits
     std::erase_if(sample, [](const GPointDouble& p) { return !p.IsValid(); });
     if (sample.empty()) return middle;
@@ -270,7 +270,7 @@ void KDTree::BuildTree(std::size_t count, const GPointDouble& low, const GPointD
         fill(i, i + 1, entries.get());
         sample[k] = {entries[i].Position[0], entries[i].Position[1], entries[i].Position[2]};
     }
-    m_Centre = ChooseCentre((low + high) * 0.5, std::move(sample));
+    m_Centre = ChooseCenter((low + high) * 0.5, std::move(sample));
 
     TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, count),
                                 [&](const auto& chunk) { fill(*chunk.begin(), *chunk.end(), entries.get()); });

@@ -12,7 +12,7 @@ namespace kyl::Partition::Octree3D {
 
 // Towards the faces, then the edges, then the corners.
 constexpr int FaceCount = 6, FaceAndEdgeCount = 18;
-inline constexpr std::array<Math::Algebra::GVector3, 26> NeighbourDirections = {{
+inline constexpr std::array<Math::Algebra::GVector3, 26> NeighborDirections = {{
     {-1, 0, 0},   {1, 0, 0},   {0, -1, 0},  {0, 1, 0},  {0, 0, -1},  {0, 0, 1},   {-1, -1, 0}, {-1, 1, 0}, {-1, 0, -1},
     {-1, 0, 1},   {1, -1, 0},  {1, 1, 0},   {1, 0, -1}, {1, 0, 1},   {0, -1, -1}, {0, -1, 1},  {0, 1, -1}, {0, 1, 1},
     {-1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {-1, 1, 1}, {1, -1, -1}, {1, -1, 1},  {1, 1, -1},  {1, 1, 1},

@@ -59,8 +59,8 @@ std::uint32_t FindWorst(const Octree& octree, const VoxOctree3D& leaf, const GPo
     std::uint32_t worst = points.size() - 1;
     GPointDouble origin = centre;
     GVector3 normal;
-    const bool fromCentre = octree.worstPoint == WorstPointType::FarFromCentre;
-    if (!fromCentre) {
+    const bool fromCenter = octree.worstPoint == WorstPointType::FarFromCentre;
+    if (!fromCenter) {
         if constexpr (std::is_same_v<Octree, VoxBaseMulti>) {
             if (octree.NormalCompute(
                     leaf, centre, side, VoxBaseMulti::NormalMode::WholeLeaf, origin,
@@ -76,7 +76,7 @@ std::uint32_t FindWorst(const Octree& octree, const VoxOctree3D& leaf, const GPo
     for (std::uint32_t i = 0; i < points.size(); ++i) {
         const GVector3 offset = WorldPosition(points[i]) - origin;
         const double height = Dot(offset, normal);
-        const double square = fromCentre ? offset.SquareLength() : height * height;
+        const double square = fromCenter ? offset.SquareLength() : height * height;
         if (square >= greatest) greatest = square, worst = i;
     }
     return worst;

@@ -194,11 +194,11 @@ TEST(VoxBaseAccur, DescendsFromRootAndFromNodes) {
         EXPECT_EQ(path.front(), welder.GetRoot());
         EXPECT_EQ(path.back(), leaf);
         double startQuarter = welder.GetRootSide() / 4;
-        GPointDouble startCentre = welder.GetRootCentre();
+        GPointDouble startCenter = welder.GetRootCentre();
         int again = 0;
-        EXPECT_EQ(welder.WhichVoxel(p, again, startQuarter, startCentre, path.front(), nullptr), leaf);
+        EXPECT_EQ(welder.WhichVoxel(p, again, startQuarter, startCenter, path.front(), nullptr), leaf);
         EXPECT_EQ(startQuarter, quarter);
-        EXPECT_TRUE(HaveSamePosition(startCentre, centre));
+        EXPECT_TRUE(HaveSamePosition(startCenter, centre));
         EXPECT_EQ(again, octant);
     }
     EXPECT_EQ(welder.WhichVoxel({1e6, -1e6, 1e6}, octant, quarter, centre, nullptr, nullptr), nullptr);

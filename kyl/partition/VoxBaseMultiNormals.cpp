@@ -82,7 +82,7 @@ public:
           m_Stripe(flags & VoxBaseMulti::NormalFlag::MistrustOneStripe
                        ? FindAttribute<CloudStripe>(m_Subset, leaf.leaf.points[leaf.representative].Index)
                        : nullptr) {
-        m_Points.reserve(NeighbourDirections.size() + MostOwnPoints);
+        m_Points.reserve(NeighborDirections.size() + MostOwnPoints);
     }
 
     // False when a leaf around has no point.
@@ -160,7 +160,7 @@ private:
     // Where to look for the neighbour in a direction: just outside of the ring's cube. For faces and edges the other
     // coordinates are those of the leaf's own point, since the surface most likely leaves the cube there.
     GPointDouble PlaceBehind(int direction) const {
-        const GVector3& d = NeighbourDirections[direction];
+        const GVector3& d = NeighborDirections[direction];
         if (direction >= FaceAndEdgeCount) return m_Cell.Centre + StepBeyond(m_Radius, d);
         const double step = m_Radius / 2 + std::min(1e-4, m_Cell.Quarter);
         GPointDouble place = m_Position;
@@ -177,8 +177,8 @@ private:
             m_LeafCount = 0;
             m_IsSingleStripe = true;
             if (isFirst) m_PointCount = m_Leaf.GetPointCount();
-            std::array<const VoxOctree3D*, NeighbourDirections.size()> taken;
-            for (int i = 0; i < int(NeighbourDirections.size()); ++i) {
+            std::array<const VoxOctree3D*, NeighborDirections.size()> taken;
+            for (int i = 0; i < int(NeighborDirections.size()); ++i) {
                 if (i >= FaceAndEdgeCount && m_LeafCount > 6) break;
                 Cell<3> cell;
                 VoxOctree3D* node = m_Nodes.Find(PlaceBehind(i), cell);
@@ -403,7 +403,7 @@ short VoxBaseMulti::CheckOrient(const VoxOcExplo3D& leaf, std::vector<VoxOcExplo
     std::vector<Neighbour> neighbours;
     double least = std::numeric_limits<double>::max();
     const NearbyNodes nodes(*this, leaf.centre);
-    for (const GVector3& direction : NeighbourDirections) {
+    for (const GVector3& direction : NeighborDirections) {
         Cell<3> cell;
         VoxOctree3D* const node = nodes.Find(leaf.centre + StepBeyond(leaf.size, direction), cell);
         if (!node || !node->IsPointLeaf() || !MayBeOriented(*this, *node, cell)) continue;
@@ -445,7 +445,7 @@ public:
 
     // Queues the neighbours of a leaf whose side is known.
     void Spread(VoxOctree3D& leaf) {
-        ForEachNeighbour(leaf, [&](VoxOctree3D& other, float likeness) {
+        ForEachNeighbor(leaf, [&](VoxOctree3D& other, float likeness) {
             if (other.orientationState == VoxOctree3D::Oriented) return;
             other.orientationState = VoxOctree3D::Queued;
             m_Links.push({likeness, m_Count++, &other});
@@ -454,7 +454,7 @@ public:
     // Begins with a leaf that nothing has reached. It keeps its side, unless a neighbour has one already.
     void Start(VoxOctree3D& leaf) {
         float best = 0.0f;
-        ForEachNeighbour(leaf, [&](const VoxOctree3D& other, float likeness) {
+        ForEachNeighbor(leaf, [&](const VoxOctree3D& other, float likeness) {
             if (other.orientationState == VoxOctree3D::Oriented && std::abs(likeness) > std::abs(best)) best = likeness;
         });
         m_Links.push({best, m_Count++, &leaf});
@@ -487,12 +487,12 @@ private:
     // The likeness is the cosine between the other normal and the leaf's own, mirrored at the plane halfway between
     // their points. So it is near 1 on flat ground, around an edge, and from one side of a thin wall to the other.
     template <class F>
-    void ForEachNeighbour(VoxOctree3D& leaf, const F& visit) const {
+    void ForEachNeighbor(VoxOctree3D& leaf, const F& visit) const {
         const GVector3 normal = NormalOf(leaf);
         const GPointDouble position = PositionOf(leaf);
         const NearbyNodes nodes(m_Octree, position);
         const Cell<3>& own = nodes.GetCell();
-        for (const GVector3& direction : NeighbourDirections) {
+        for (const GVector3& direction : NeighborDirections) {
             Cell<3> cell;
             VoxOctree3D* const node = nodes.Find(own.Centre + StepBeyond(4 * own.Quarter, direction), cell);
             if (!node || node == &leaf || !node->IsPointLeaf() || !MayBeOriented(m_Octree, *node, cell)) continue;

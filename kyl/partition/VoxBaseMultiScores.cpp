@@ -158,10 +158,10 @@ float VoxBaseMulti::ComputeNoiseReductionScore(VoxOctree3D* node, const GPointDo
         progress.Progress(progress.GetStep(), ProgressMode::Increment);
         const NearbyNodes nodes(*this, cell.Centre);
         float faces = 0.0f, edges = 0.0f, corners = 0.0f;
-        for (int i = 0; i < int(NeighbourDirections.size()); ++i) {
+        for (int i = 0; i < int(NeighborDirections.size()); ++i) {
             Cell<3> found;
             const VoxOctree3D* const neighbour =
-                nodes.Find(cell.Centre + StepBeyond(4 * cell.Quarter, NeighbourDirections[i]), found);
+                nodes.Find(cell.Centre + StepBeyond(4 * cell.Quarter, NeighborDirections[i]), found);
             if (!neighbour || !neighbour->IsPointLeaf()) continue;
             (i < FaceCount ? faces : i < FaceAndEdgeCount ? edges : corners) += float(neighbour->GetPointCount());
         }

@@ -72,15 +72,15 @@ GCompSelRect::EIsSelected GCompSelRect::IsSelected(const GPointDouble& centre, d
     const std::size_t count = m_Planes.size();
     if (count == 0) return EIsSelected::NotSelected;
 
-    std::uint32_t centreInside = 0, inside = 0, cutFromInside = 0, cutFromOutside = 0;
+    std::uint32_t centerInside = 0, inside = 0, cutFromInside = 0, cutFromOutside = 0;
     for (std::size_t i = 0; i < count; ++i) {
         const double height = Dot(centre - m_Planes[i].m_Point, m_Planes[i].m_Normal);
         if (-height > radius) return EIsSelected::NotSelected;
         const bool isInnerCut = innerRadius && *innerRadius > std::abs(height);
         if (height > radius) {
-            ++centreInside, ++inside;
+            ++centerInside, ++inside;
         } else if (height > 0.0) {
-            ++centreInside, ++cutFromInside;
+            ++centerInside, ++cutFromInside;
             cutFromOutside += isInnerCut;
         } else {
             ++cutFromOutside;
@@ -103,7 +103,7 @@ GCompSelRect::EIsSelected GCompSelRect::IsSelected(const GPointDouble& centre, d
 
     if (others.Beyond == others.Total) {
         if (inside == count) return EIsSelected::Selected;
-        if (m_SelType == ESelType::Crossing && inside + cutFromInside == count && centreInside >= 3) {
+        if (m_SelType == ESelType::Crossing && inside + cutFromInside == count && centerInside >= 3) {
             return EIsSelected::Selected;
         }
         if (m_SelType == ESelType::Inside && cutFromOutside > 0) return EIsSelected::NotSelected;

@@ -45,7 +45,7 @@ protected:
             EXPECT_LT((cloud.GetPoint(i) - points[i]).Length(), 1e-4) << "point " << i;
         }
     }
-    static Rgb ColourOf(const GCloud& cloud, std::size_t i) {
+    static Rgb ColorOf(const GCloud& cloud, std::size_t i) {
         std::uint8_t r = 0, g = 0, b = 0;
         cloud.GetAddressOfColorValue(i)->GetRGB(r, g, b);
         return {r, g, b};

@@ -62,8 +62,8 @@ bool Improve(const std::vector<distoUV>& table, CamInternalParams& lens, std::si
     std::vector<double> values(unknownCount);
     const auto unknowns = UnknownsOf(lens);
     for (std::size_t i = 0; i < unknownCount; ++i) {
-        const bool isCentre = unknowns[i] == &lens.CentreX || unknowns[i] == &lens.CentreY;
-        if (isCentre || lens.HasDistortion()) values[i] = *unknowns[i];
+        const bool isCenter = unknowns[i] == &lens.CentreX || unknowns[i] == &lens.CentreY;
+        if (isCenter || lens.HasDistortion()) values[i] = *unknowns[i];
     }
 
     Fit fit(table, lens);
@@ -107,15 +107,15 @@ CamInternalParams UpdateInternalParameterModel(const CamInternalParams& legacy, 
     lens.ResetDistortion();
     if (!(std::abs(legacy.SensorWidth) >= Math::Utility::s_AbsoluteAccuracy) || steps < 1) return lens;
 
-    const double centreU = 0.5 + legacy.PrincipalX / legacy.SensorWidth;
-    const double centreV = 0.5 - legacy.PrincipalY / legacy.SensorHeight;
+    const double centerU = 0.5 + legacy.PrincipalX / legacy.SensorWidth;
+    const double centerV = 0.5 - legacy.PrincipalY / legacy.SensorHeight;
     std::vector<distoUV> table;
     for (int row = 0; row <= steps; ++row) {
         for (int column = 0; column <= steps; ++column) {
             const double u = double(column) / steps, v = double(row) / steps;
             double x, y;
-            legacy.DistortLegacy(u - centreU, v - centreV, x, y);
-            table.push_back({u, v, x + centreU, y + centreV});
+            legacy.DistortLegacy(u - centerU, v - centerV, x, y);
+            table.push_back({u, v, x + centerU, y + centerV});
         }
     }
     ComputeDistortionFromUVTable(table, lens);

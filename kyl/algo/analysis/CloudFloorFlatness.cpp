@@ -20,13 +20,13 @@ constexpr float RangeMargin = 1e-5f;  // of its width: the extremes stay inside,
 void Store(const Details::Flatness& flatness, GCloud& cloud) {
     const auto [min, max] = flatness.Range.OrZero();
     const float margin = (max - min) * RangeMargin, lower = min - margin, upper = max + margin;
-    const bool hasColours = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
-    SetValueType(cloud, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = lower, .Max = upper});
+    const bool hasColors = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
+    SetValueType(cloud, hasColors ? GCloud::Intensity : GCloud::FloatValue, {.Min = lower, .Max = upper});
     if (lower == upper) flatness.Range.OrZero().GiveTo(cloud);  // SetType takes 0 to 0 for no range at all
 
     auto height = flatness.Heights.begin();
     for (auto& value : CloudRange(cloud, Component::WriteUntypedColor())) {
-        if (hasColours)
+        if (hasColors)
             value.SetCompressedValue(*height++, lower, upper);
         else
             value.SetValueFloat(*height++);

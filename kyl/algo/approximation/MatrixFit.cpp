@@ -44,10 +44,10 @@ GVector3 FreePartOf(GVector3 move, unsigned freedoms) {
 }
 
 // The sums of a[k] * b[l], in row k and column l, about the centroids.
-Matrix3x3 SumOfProducts(const Points& a, const GPointDouble& centreA, const Points& b, const GPointDouble& centreB) {
+Matrix3x3 SumOfProducts(const Points& a, const GPointDouble& centerA, const Points& b, const GPointDouble& centerB) {
     GVector3 x, y, z;
     for (std::size_t i = 0; i < a.size(); ++i) {
-        const GVector3 u = a[i] - centreA, v = b[i] - centreB;
+        const GVector3 u = a[i] - centerA, v = b[i] - centerB;
         x += u.x * v, y += u.y * v, z += u.z * v;
     }
     return {x.x, x.y, x.z, y.x, y.y, y.z, z.x, z.y, z.z};
@@ -101,14 +101,14 @@ LinearPart TurnAndScale(const Turn& turn, double scale) {
     return part;
 }
 
-std::optional<LinearPart> BestLinearPart(const Points& targets, const GPointDouble& targetCentre, const Points& sources,
-                                         const GPointDouble& sourceCentre, int mode) {
-    const double targetSpread = SpreadOf(targets, targetCentre), sourceSpread = SpreadOf(sources, sourceCentre);
+std::optional<LinearPart> BestLinearPart(const Points& targets, const GPointDouble& targetCenter, const Points& sources,
+                                         const GPointDouble& sourceCenter, int mode) {
+    const double targetSpread = SpreadOf(targets, targetCenter), sourceSpread = SpreadOf(sources, sourceCenter);
     if (targetSpread < ZERO_DBLE || sourceSpread < ZERO_DBLE) return {};
-    const Matrix3x3 products = SumOfProducts(sources, sourceCentre, targets, targetCentre);
+    const Matrix3x3 products = SumOfProducts(sources, sourceCenter, targets, targetCenter);
     if (mode == MatrixFit::Linear) {
         constexpr double Flat = 1e-14;  // the volume, against that of an even spread, which rounding alone leaves
-        const Matrix3x3 scatter = SumOfProducts(sources, sourceCentre, sources, sourceCentre);
+        const Matrix3x3 scatter = SumOfProducts(sources, sourceCenter, sources, sourceCenter);
         if (scatter.Determinant() > Flat * std::pow(sourceSpread / 3.0, 3)) {
             LinearPart part{(scatter.Inverse() * products).Transpose()};
             part.Scale = part.Matrix.Determinant();

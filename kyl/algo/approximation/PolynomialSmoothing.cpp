@@ -25,7 +25,7 @@ using Partition::Selection::SelPrcNormalComputation;
 
 namespace {
 
-constexpr unsigned FewestNeighbours = 20;  // twice the coefficients of the surface
+constexpr unsigned FewestNeighbors = 20;  // twice the coefficients of the surface
 
 // Keeps the storage of the last subset, since neighbours mostly share one.
 class ScanningDirections {
@@ -116,7 +116,7 @@ GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation&
         leaves.clear();
         neighbours.Init(radius * factor, place, maximum);
         Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, neighbours);
-        if (neighbours.GetNumber() < FewestNeighbours) continue;
+        if (neighbours.GetNumber() < FewestNeighbors) continue;
         if (factor != last && !neighbours.IsSelectionValid()) continue;
 
         GPointDouble toPlace;

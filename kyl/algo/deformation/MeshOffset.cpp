@@ -63,7 +63,7 @@ void MakeSet(std::vector<std::uint32_t>& indices) {
 
 void NoteTopology(const GPolyhedron& mesh, const Records& records, Thermometer* gauge) {
     for (BlocInfoNormVrtx* const record : records.Vertices) {
-        record->NeighbourVertices.reserve(UsualFan);
+        record->NeighborVertices.reserve(UsualFan);
         record->IncidentTriangles.reserve(UsualFan);
     }
     General::ThermProgress progress(gauge, mesh.Triangles.size());
@@ -72,16 +72,16 @@ void NoteTopology(const GPolyhedron& mesh, const Records& records, Thermometer* 
         for (int k = 0; k < 3; ++k) {
             MeshVertex *const v = t->Vertex[k], *const next = t->Vertex[(k + 1) % 3];
             BlocInfoNormVrtx& record = records[v];
-            record.NeighbourVertices.push_back(next->TableIndex);
+            record.NeighborVertices.push_back(next->TableIndex);
             record.IncidentTriangles.push_back(t->TableIndex);
             if (t->Neighbor[k]) continue;
-            records[next].NeighbourVertices.push_back(v->TableIndex);
+            records[next].NeighborVertices.push_back(v->TableIndex);
             record.MultipleBorders |= record.BorderSuccessor != nullptr;
             record.BorderSuccessor = record.MultipleBorders ? nullptr : next;
         }
     }
     for (BlocInfoNormVrtx* const record : records.Vertices) {
-        MakeSet(record->NeighbourVertices);
+        MakeSet(record->NeighborVertices);
         MakeSet(record->IncidentTriangles);
     }
 }
@@ -120,7 +120,7 @@ void Pair(GPolyhedron& source, const Records& ofSource, GPolyhedron& copy, const
         to.Counterpart = v;
         to.BorderSuccessor = from.BorderSuccessor ? copy.Vertices[from.BorderSuccessor->TableIndex] : nullptr;
         to.MultipleBorders = from.MultipleBorders;
-        to.NeighbourVertices = from.NeighbourVertices;
+        to.NeighborVertices = from.NeighborVertices;
         to.IncidentTriangles = from.IncidentTriangles;
     }
 }

@@ -26,8 +26,8 @@ public:
     GVector3 RawNormal;                     // with a successor: the sum of the raw normals around the vertex
     MeshVertex* BorderSuccessor = nullptr;  // where the free edge ends, if exactly one starts here
     MeshVertex* Counterpart = nullptr;      // in the other mesh
-    std::vector<std::uint32_t> NeighbourVertices, IncidentTriangles;  // indices, rising, each once
-    bool MultipleBorders = false;                                     // several free edges start here
+    std::vector<std::uint32_t> NeighborVertices, IncidentTriangles;  // indices, rising, each once
+    bool MultipleBorders = false;                                    // several free edges start here
 };
 
 // Triangle, of the plain offset.

@@ -67,7 +67,7 @@ TEST(MeshOffset, LeavesOneRecordOnEachVertexThatLeadsToTheOtherMesh) {
         const Record* const record = recordOf(v);
         ASSERT_TRUE(record && !v->ExtraData.GetNext(*record));
         EXPECT_EQ(record->Counterpart->Position, v->Position + GVector3::ZDir);
-        EXPECT_EQ(record->NeighbourVertices.size(), record->IncidentTriangles.size() + !!record->BorderSuccessor);
+        EXPECT_EQ(record->NeighborVertices.size(), record->IncidentTriangles.size() + !!record->BorderSuccessor);
         const Record* const other = recordOf(record->Counterpart);
         EXPECT_EQ(other->Counterpart, v);
         EXPECT_EQ(other->BorderSuccessor ? recordOf(other->BorderSuccessor)->Counterpart : nullptr,

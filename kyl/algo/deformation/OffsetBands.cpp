@@ -39,9 +39,9 @@ bool Cross(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, 
     return Cross2D(b - a, c - a) * Cross2D(b - a, d - a) < 0.0 && Cross2D(d - c, a - c) * Cross2D(d - c, b - c) < 0.0;
 }
 
-Part InCircle(const GVector3& fromCentre, const GVector3& way, double radius) {
-    const double square = Dot2D(way, way), nearest = -Dot2D(fromCentre, way) / square;
-    const double height = Cross2D(fromCentre, way), chord = radius * radius * square - height * height;
+Part InCircle(const GVector3& fromCenter, const GVector3& way, double radius) {
+    const double square = Dot2D(way, way), nearest = -Dot2D(fromCenter, way) / square;
+    const double height = Cross2D(fromCenter, way), chord = radius * radius * square - height * height;
     if (!(chord > 0.0)) return Nothing;
     const double half = std::sqrt(chord) / square;
     return {nearest - half, nearest + half};

@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    double Excess(const GVector3& fromCentre) const { return fromCentre.SquareLength() - m_Radius * m_Radius; }
+    double Excess(const GVector3& fromCenter) const { return fromCenter.SquareLength() - m_Radius * m_Radius; }
 
     GPointDouble m_Centre;
     double m_Radius;

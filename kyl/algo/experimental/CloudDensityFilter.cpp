@@ -15,10 +15,10 @@ using ExitCode = CloudDensityFilter::ExitCode;
 namespace {
 
 // The core distance of a point is that to its 16th neighbour. In smaller clouds none has one, and none reaches another.
-constexpr std::size_t CoreNeighbourCount = 16;
+constexpr std::size_t CoreNeighborCount = 16;
 
 PointMarks MarkLargeClusters(const GCloud& cloud, const CloudDensityFilter::Input& iParam, Thermometer* progress) {
-    if (cloud.GetNumber() < CoreNeighbourCount) return PointMarks(cloud.GetNumber(), iParam.ClusterSize == 1);
+    if (cloud.GetNumber() < CoreNeighborCount) return PointMarks(cloud.GetNumber(), iParam.ClusterSize == 1);
     const Segmentation::ConnectedParts clusters =
         FindConnectedParts(cloud, iParam.ReachabilityDistance, Segmentation::Gaps::Exact, progress);
     PointMarks marks(cloud.GetNumber());

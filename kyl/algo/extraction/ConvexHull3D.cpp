@@ -56,13 +56,13 @@ GVector3 NormalOf(const Triangle& t) {
 }
 
 // The same edge as the neighbour counts it; -1 without a neighbour that has it.
-int EdgeInNeighbour(const Triangle& t, int edge) {
+int EdgeInNeighbor(const Triangle& t, int edge) {
     return t.Neighbor[edge] ? t.Neighbor[edge]->FindVertexIndex(t.Vertex[NextCorner(edge)]) : -1;
 }
 
 // The neighbour's corner off the edge, or null.
 MeshVertex* VertexBehind(const Triangle& t, int edge) {
-    const int other = EdgeInNeighbour(t, edge);
+    const int other = EdgeInNeighbor(t, edge);
     return other < 0 ? nullptr : t.Neighbor[edge]->Vertex[PreviousCorner(other)];
 }
 
@@ -75,7 +75,7 @@ void Relink(Triangle* neighbour, const Triangle* from, Triangle* to) {
     if (neighbour) std::replace(neighbour->Neighbor, neighbour->Neighbor + 3, const_cast<Triangle*>(from), to);
 }
 
-void SetNeighbours(Triangle& t, const std::array<Triangle*, 3>& neighbours) {
+void SetNeighbors(Triangle& t, const std::array<Triangle*, 3>& neighbours) {
     std::ranges::copy(neighbours, t.Neighbor);
 }
 
@@ -198,12 +198,12 @@ bool SplitTriangleAtPoint(MeshExt& hull, Triangle* t, const GPointDouble& point)
     Triangle* const t2 = hull.AddTriangle(new Triangle(t->Vertex[2], t->Vertex[0], v));
     t->Vertex[1]->TriUsing = t1;
     t->Vertex[2]->TriUsing = t2;
-    SetNeighbours(*t1, {t->Neighbor[1], t2, t});
-    SetNeighbours(*t2, {t->Neighbor[2], t, t1});
+    SetNeighbors(*t1, {t->Neighbor[1], t2, t});
+    SetNeighbors(*t2, {t->Neighbor[2], t, t1});
     Relink(t->Neighbor[1], t, t1);
     Relink(t->Neighbor[2], t, t2);
     t->Vertex[2] = v;
-    SetNeighbours(*t, {t->Neighbor[0], t1, t2});
+    SetNeighbors(*t, {t->Neighbor[0], t1, t2});
     return true;
 }
 
@@ -225,7 +225,7 @@ bool TakeOutEndOfThree(Triangle& t, int edge, PendingEdges& pending, Covered& co
             Triangle* const outer = gone->Neighbor[NextCorner(gone->FindVertexIndex(end))];
             t.Neighbor[across] = outer;
             Relink(outer, gone, &t);
-            SetNeighbours(*gone, {});
+            SetNeighbors(*gone, {});
             Forget(gone, pending);
             covered.triangles.push_back(gone);
         }
@@ -248,8 +248,8 @@ void Delete(const Covered& covered, MeshExt& hull, std::vector<unsigned>& change
 }
 
 // Of the triangles (a, b, c) and (b, a, d): the diagonal from d to c.
-bool IsFlippedEdgeConvex(const Triangle& t, int edge, const Triangle& neighbour, int neighbourEdge) {
-    return Orient(t.Corner(edge), neighbour.Corner(PreviousCorner(neighbourEdge)), t.Corner(PreviousCorner(edge)),
+bool IsFlippedEdgeConvex(const Triangle& t, int edge, const Triangle& neighbour, int neighborEdge) {
+    return Orient(t.Corner(edge), neighbour.Corner(PreviousCorner(neighborEdge)), t.Corner(PreviousCorner(edge)),
                   t.Corner(NextCorner(edge))) < 0;
 }
 
@@ -282,8 +282,8 @@ Mesh Init3DConvexHull(const PointCloud& cloud) {
     MeshVertex* const apex = addVertex(top);
     std::array<Triangle*, 3> sides;
     for (int i = 0; i < 3; ++i) sides[i] = hull.AddTriangle(new Triangle(v[i], v[NextCorner(i)], apex));
-    SetNeighbours(base, {sides[2], sides[1], sides[0]});
-    for (int i = 0; i < 3; ++i) SetNeighbours(*sides[i], {&base, sides[NextCorner(i)], sides[PreviousCorner(i)]});
+    SetNeighbors(base, {sides[2], sides[1], sides[0]});
+    for (int i = 0; i < 3; ++i) SetNeighbors(*sides[i], {&base, sides[NextCorner(i)], sides[PreviousCorner(i)]});
     assert(CheckNeighborhood(hull));
     return hull;
 }
@@ -338,7 +338,7 @@ bool InsertOnEdge(Triangle* triangle, const GPointDouble& point, int edge, MeshE
 }
 
 bool FlipEdge(Mesh& hull, Triangle* triangle, int edge, PendingEdges& pending) {
-    const int other = triangle ? EdgeInNeighbour(*triangle, edge) : -1;
+    const int other = triangle ? EdgeInNeighbor(*triangle, edge) : -1;
     if (other < 0) return false;
     Triangle* const neighbour = triangle->Neighbor[edge];
     if (!hull.Convert().FlipEdge(*triangle, edge)) return false;
@@ -355,7 +355,7 @@ bool NeedToFlipEdge(const Triangle& triangle, int edge) {
 }
 
 bool IsFlipValid(const Triangle& triangle, int edge) {
-    const int other = EdgeInNeighbour(triangle, edge);
+    const int other = EdgeInNeighbor(triangle, edge);
     if (other < 0 || !IsFlippedEdgeConvex(triangle, edge, *triangle.Neighbor[edge], other)) return false;
     Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
     return triangle.VerticesAroundVertex(triangle.Vertex[PreviousCorner(edge)], noList, false, 0,

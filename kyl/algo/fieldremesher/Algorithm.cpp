@@ -161,7 +161,7 @@ void Algorithm::PreprocessMatrices(std::unique_ptr<InputMatrices> input, const G
                                       .creaseAngle = m_Options.CreaseAngle,
                                       .alignToBoundaries = m_Options.AlignToBoundaries,
                                       .smoothIterations = m_Options.SmoothIterations,
-                                      .neighbourCount = m_Options.KnnPoints,
+                                      .neighborCount = m_Options.KnnPoints,
                                       .deterministic = m_Options.Deterministic};
     PreprocessedInput prepared = preprocess_input(input->F, input->V, input->N, settings, &bar);
 

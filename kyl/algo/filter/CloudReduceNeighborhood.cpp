@@ -30,7 +30,7 @@ std::vector<GVector3> ListDirections(const Input& iParam, PointCloud& cloud, The
     return cloud.Convert().BuildNormalTable();
 }
 
-struct NeighbourRemover final : KDTree::Visitor {
+struct NeighborRemover final : KDTree::Visitor {
     Data::Cloud::PointMarks Stays;
     std::vector<GVector3> Directions;
     double LeastCosine = 0.0;
@@ -51,7 +51,7 @@ ExitCode Run(const Input& iParam, PointCloud& cloud) {
     constexpr double NormalsShare = 4.0;  // they take the most time
     ProgressStages stages(iParam.ProgressBar,
                           {iParam.Method == CloudReduceNeighborhood::ReduceMethod::Normal ? NormalsShare : 0.0, 1.0});
-    NeighbourRemover remover;
+    NeighborRemover remover;
     remover.Stays.assign(cloud.GetPointCount(), true);
     remover.Directions = ListDirections(iParam, cloud, stages.Next());
     remover.LeastCosine = Math::Trigo::FastCos1(iParam.SmoothAngle.Value);

@@ -78,14 +78,14 @@ std::vector<GPointDouble> PickFeet(const GFeature& feature, const GCloud& cloud)
 template <class ValueFor>
 GCloud CloneWithValues(const GCloud& cloud, const GCloud& measured, const ValueRange& range, const ValueFor& valueFor) {
     GCloud clone(cloud);
-    const bool hasColours = cloud.GetType() >= GCloud::RgbColor;
-    SetValueType(clone, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
+    const bool hasColors = cloud.GetType() >= GCloud::RgbColor;
+    SetValueType(clone, hasColors ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
     range.GiveTo(clone);
     const CloudRange values(measured, Component::ReadUntypedColor());
     auto value = values.begin();
     for (auto& stored : CloudRange(clone, Component::WriteUntypedColor())) {
         const float shown = valueFor((*value).GetValueFloat());
-        hasColours ? void(stored.SetCompressedValue(shown, range.Min, range.Max)) : stored.SetValueFloat(shown);
+        hasColors ? void(stored.SetCompressedValue(shown, range.Min, range.Max)) : stored.SetValueFloat(shown);
         ++value;
     }
     return clone;

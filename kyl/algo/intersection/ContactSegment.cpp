@@ -85,11 +85,11 @@ struct Reference {
 // farthest.
 std::optional<Reference> FindReference(const Triangle& t, const ContactSegment& segment, const Triangle& u,
                                        const GVector3& outwards) {
-    const bool areNeighbours = std::ranges::count(t.Neighbor, &u) != 0;
+    const bool areNeighbors = std::ranges::count(t.Neighbor, &u) != 0;
     std::optional<Reference> best;
     double farthest = 0.0;
     for (int i = 0; i < 3; ++i) {
-        if (areNeighbours && u.FindVertexIndex(t.Vertex[i]) >= 0) continue;
+        if (areNeighbors && u.FindVertexIndex(t.Vertex[i]) >= 0) continue;
         GPointDouble foot;
         const double along = ProjPtLine(foot, t.Corner(i), segment[0], segment[1], WriteFoot::Always);
         const double reach = Dot(t.Corner(i) - foot, outwards);
@@ -166,7 +166,7 @@ private:
         const bool isConcave = SideOf(wing.Own, *wing.Neighbour(), farCorner) > 0;
         return (startsBelow && endsAbove) || (isConcave && (startsBelow || endsAbove));
     }
-    bool LiesFlatOnNeighbourOf(const Wing& wing, const Wing& other) const {
+    bool LiesFlatOnNeighborOf(const Wing& wing, const Wing& other) const {
         const double cosine = Dot(KeptNormal(wing.Own), KeptNormal(*other.Neighbour()));
         return cosine > SameDirection ||
                (cosine > NearlySameDirection && SideOf(*other.Neighbour(), wing.Own, PreviousCorner(wing.Edge)) == 0);
@@ -195,7 +195,7 @@ private:
     }
 
     Contact EdgeOnEdge() const {
-        if (LiesFlatOnNeighbourOf(m_B, m_A) && LiesFlatOnNeighbourOf(m_A, m_B)) return Contact::None;
+        if (LiesFlatOnNeighborOf(m_B, m_A) && LiesFlatOnNeighborOf(m_A, m_B)) return Contact::None;
         if (m_IsLenient) return Kept(Contact::Crossing);
         if (!DoWingsAgree()) return Contact::None;
         const std::optional<int> farA = m_A.FarCornerOrUnlink();

@@ -94,10 +94,10 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          Together(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), Box({1, 1, 0}, 1, {-0.5, 0.1, 0.5})), 1e-6, 1.79},
     };
     for (const auto& c : cases) {
-        for (const bool isColoured : {false, true}) {
-            SCOPED_TRACE(testing::Message() << c.name << ", coloured: " << isColoured);
+        for (const bool isColored : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", coloured: " << isColored);
             Mesh mesh = c.mesh.Clone();
-            if (isColoured) mesh.GetVertex(0).Colour.Word = 77;
+            if (isColored) mesh.GetVertex(0).Colour.Word = 77;
             const Mesh healed = Healed(mesh, c.tolerance);
             ExpectSolid(healed);
             EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));

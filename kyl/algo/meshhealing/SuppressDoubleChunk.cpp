@@ -94,18 +94,18 @@ bool AreDoubles(const Chunk& earlier, const Chunk& later, double accuracy) {
 
 void MarkDoubles(std::vector<Chunk>& chunks, double accuracy, bool removeBoth, Thermometer* progress) {
     General::ThermProgress steps(progress, double(chunks.size()));
-    Partition::PointCells centres(chunks.size(), 2.0 * accuracy);
+    Partition::PointCells centers(chunks.size(), 2.0 * accuracy);
     for (std::uint32_t i = 0; i < chunks.size(); ++i) {
         steps.Progress(1, ProgressMode::Increment);
         Chunk& later = chunks[i];
-        centres.ForEachNear(later.box.GetCenter(), [&](std::uint32_t earlier) {
+        centers.ForEachNear(later.box.GetCenter(), [&](std::uint32_t earlier) {
             const bool isSettled = later.isRemoved && (!removeBoth || chunks[earlier].isRemoved);
             if (isSettled || !AreDoubles(chunks[earlier], later, accuracy)) return;
             later.isRemoved = true;
             chunks[earlier].isRemoved |= removeBoth;
             chunks[earlier].hadDouble = true;
         });
-        centres.Add(i, later.box.GetCenter());
+        centers.Add(i, later.box.GetCenter());
     }
 }
 

@@ -133,18 +133,18 @@ void SortLargestFirst(GPolyhedron::TriangleGroups& groups) {
 
 // ---- Checking a removal, and the other way
 
-std::vector<GPointDouble> CentresOf(const GPolyhedron& mesh) {
-    std::vector<GPointDouble> centres;
+std::vector<GPointDouble> CentersOf(const GPolyhedron& mesh) {
+    std::vector<GPointDouble> centers;
     for (const Triangle* const t : mesh.Triangles)
-        centres.push_back(t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0);
-    return centres;
+        centers.push_back(t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0);
+    return centers;
 }
 
 // Notes the centres of the chosen triangles, in a vector of points.
-int ChooseLargest(const std::vector<const GPolyhedron*>& candidates, void* centres) {
+int ChooseLargest(const std::vector<const GPolyhedron*>& candidates, void* centers) {
     bool takeLargest = true;
     const int chosen = GPolyhedron::SelfInt_Boolean(candidates, &takeLargest);
-    if (chosen != Undecided) *static_cast<std::vector<GPointDouble>*>(centres) = CentresOf(*candidates[chosen]);
+    if (chosen != Undecided) *static_cast<std::vector<GPointDouble>*>(centers) = CentersOf(*candidates[chosen]);
     return chosen;
 }
 
@@ -164,7 +164,7 @@ bool IsFaithful(const GPolyhedron& rebuilt, const std::vector<GPointDouble>& cho
     GPointDouble low, high;
     rebuilt.GetBoundingBox(low, high);
     const double distance = ShareOfDiagonal * (high - low).Length();
-    return AreAllNear(chosen, rebuilt, distance) && AreAllNear(CentresOf(rebuilt), source, distance);
+    return AreAllNear(chosen, rebuilt, distance) && AreAllNear(CentersOf(rebuilt), source, distance);
 }
 
 // Copies of the connected components that take part in a crossing, the largest first.

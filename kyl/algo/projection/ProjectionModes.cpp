@@ -205,19 +205,19 @@ void CleanDuplicatesMultiLine(PieceList& pieces, PieceList& kept) {
     const auto viewOf = [&](std::size_t i) {
         return Multiline(pieces[i].get(), Data::Conversion::DontTakeOwnership());
     };
-    std::vector<GPointDouble> centres;  // they don't depend on where a piece starts, or which way it runs
+    std::vector<GPointDouble> centers;  // they don't depend on where a piece starts, or which way it runs
     for (const auto& piece : pieces) {
         GPointDouble low, high;
         piece->GetBoundingBox(low, high);
-        centres.push_back((low + high) * 0.5);
+        centers.push_back((low + high) * 0.5);
     }
-    Partition::RemainingPoints tree(centres);
+    Partition::RemainingPoints tree(centers);
     std::vector<bool> isDuplicate(pieces.size());
     for (std::uint32_t i = 0; i < pieces.size(); ++i) {
         if (isDuplicate[i]) continue;
         // Less for a short piece, which would otherwise equal the one that goes on from it.
         const double tolerance = std::min(SnapDistance(), pieces[i]->GetLength() / 4.0);
-        tree.ForEachWithin(centres[i], 3.0 * tolerance * tolerance, [&](std::uint32_t other, double) {
+        tree.ForEachWithin(centers[i], 3.0 * tolerance * tolerance, [&](std::uint32_t other, double) {
             if (other > i && Multiline::IsEqual(viewOf(i), viewOf(other), tolerance)) isDuplicate[other] = true;
         });
         kept.push_back(std::move(pieces[i]));

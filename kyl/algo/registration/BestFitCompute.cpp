@@ -165,11 +165,11 @@ private:
 
     // From where the last attempt has ended. The centre that is held, if any, has moved along.
     Attempt GoOn(const Matrix3x4& start, double reach, Thermometer* progress) {
-        const GPointDouble* const centre = m_Context.m_pCentre;
+        const GPointDouble* const centre = m_Context.m_pCenter;
         const GPointDouble moved = centre ? m_Component.Placement() * start.Inverse() * *centre : GPointDouble();
-        if (centre) m_Context.m_pCentre = &moved;
+        if (centre) m_Context.m_pCenter = &moved;
         const Attempt attempt = Try(reach, progress);
-        m_Context.m_pCentre = centre;
+        m_Context.m_pCenter = centre;
         return attempt;
     }
 
@@ -292,7 +292,7 @@ int MatrixFit::BestFitCompute(const ComponentTable& iComponents, MatrixTable& io
                                    .m_pThermometer = iThermometer,
                                    .m_IgnoreOrientation = (iOptions & BestFitOption::IgnoreOrientation) != 0,
                                    .m_Freedoms = iFreedoms,
-                                   .m_pCentre = iCentre,
+                                   .m_pCenter = iCentre,
                                    .m_pAxis = iAxis};
     if (!IsValidInput(iComponents, ioMatrices, settings)) return BestFitResult::InvalidInput;
 

@@ -132,12 +132,12 @@ std::optional<Contact> ContactOnEdge(const Triangle& t, int edge, const GPointDo
     return Contact{normal.Normalized(), {neighbour}, &t};
 }
 
-bool HasBothNeighbours(const Triangle& t, int corner) {
+bool HasBothNeighbors(const Triangle& t, int corner) {
     return corner >= 0 && t.Neighbor[corner] && t.Neighbor[PreviousCorner(corner)];
 }
 
 std::optional<Contact> ContactAtCorner(const Triangle& t, int corner, const GPointDouble& q) {
-    if (!HasBothNeighbours(t, corner)) return {};
+    if (!HasBothNeighbors(t, corner)) return {};
     const GVector3 away = (q - t.Corner(corner)).Normalized();
     if (!away.IsValid()) return Contact{t.GetNormal(1), {}, &t};
 
@@ -147,7 +147,7 @@ std::optional<Contact> ContactAtCorner(const Triangle& t, int corner, const GPoi
     double leastCosine = 2.0;
     for (const Triangle* const around : contact.Others) {
         const double cosine = std::abs(Dot(around->GetNormal(1), away));
-        if (cosine < LeastSmoothCosine || !HasBothNeighbours(*around, around->FindVertexIndex(t.Vertex[corner])))
+        if (cosine < LeastSmoothCosine || !HasBothNeighbors(*around, around->FindVertexIndex(t.Vertex[corner])))
             return {};
         if (cosine < leastCosine) leastCosine = cosine, contact.Closest = around;
     }

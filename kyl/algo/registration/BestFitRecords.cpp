@@ -51,7 +51,7 @@ double BestFitSettings::GoodEnoughDistance() const {
 }
 
 bool BestFitSettings::MaySlide() const {
-    return m_Freedoms == MatrixFit::AllFreedoms && !(m_pCentre && m_pAxis) &&
+    return m_Freedoms == MatrixFit::AllFreedoms && !(m_pCenter && m_pAxis) &&
            m_Mode != MatrixFit::BestFitMode::EachOnFirstWithScale;
 }
 
@@ -119,7 +119,7 @@ Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
     const bool scales = context.m_Mode == MatrixFit::BestFitMode::EachOnFirstWithScale;
     Matrix3x4 motion;
     MatrixFit::InitBestAlign(motion, m_Targets, m_Sources, scales ? MatrixFit::Similar : MatrixFit::Rigid,
-                             context.m_Freedoms, context.m_pCentre, context.m_pAxis);
+                             context.m_Freedoms, context.m_pCenter, context.m_pAxis);
     return motion;
 }
 

@@ -92,7 +92,7 @@ struct BestFitSettings {
     Thermometer* m_pThermometer = nullptr;
     bool m_IgnoreOrientation = false;
     unsigned m_Freedoms = 0;
-    const GPointDouble* m_pCentre = nullptr;
+    const GPointDouble* m_pCenter = nullptr;
     const GVector3* m_pAxis = nullptr;
 
     double GoodEnoughDistance() const;

@@ -28,15 +28,15 @@ constexpr std::size_t MostPoints = 250'000;
 
 // A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it: 48
 // see through half a spacing, 128 through a whole one.
-constexpr unsigned NeighbourCount = 12;
-constexpr std::array ManyNeighbours{48u, 128u};
+constexpr unsigned NeighborCount = 12;
+constexpr std::array ManyNeighbors{48u, 128u};
 
 // Along a curve of fewer points, mean lines cut the bends.
 constexpr std::size_t FewestForLines = 200;
 
 constexpr std::size_t Probes = 100;  // so many points tell what a cloud is like
 
-struct Neighbourhood {
+struct Neighborhood {
     GPointDouble Centre;                   // relative to the centre of the tree, like the points
     GVector3 Up;                           // the normal of the mean plane, either way
     double SquareRadius, SquareThickness;  // means
@@ -67,7 +67,7 @@ Approximation::Details::CovarianceAccumulator SumsOf(const std::vector<KNNResult
     return sums;
 }
 
-Neighbourhood Measure(const std::vector<KNNResult>& points) {
+Neighborhood Measure(const std::vector<KNNResult>& points) {
     // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
     // scan.
     constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
@@ -135,12 +135,12 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
         m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
         return near.GetResults();
     };
-    const std::vector<KNNResult>& near = search(NeighbourCount);
-    Neighbourhood around = Measure(near);
+    const std::vector<KNNResult>& near = search(NeighborCount);
+    Neighborhood around = Measure(near);
     if (!around.IsSurface) {
         // Noise is as thick on any scale, but an edge isn't.
         const double thickest = 2.0 * around.SquareThickness;
-        for (const unsigned count : ManyNeighbours) {
+        for (const unsigned count : ManyNeighbors) {
             search(count);
             around = Measure(near);
             if (around.IsSurface) break;
@@ -218,7 +218,7 @@ static bool ShowsSurface(const GCloud& cloud) {
     const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, MostPoints));
     const Partition::Octree3D::KDTree tree(points);
     KNNResultSet near;
-    near.Init(NeighbourCount);
+    near.Init(NeighborCount);
     std::size_t asked = 0, onSurface = 0;
     for (std::size_t i = 0; i < points.size(); i += points.size() / Probes + 1) {
         if (!points[i].IsValid()) continue;
@@ -236,7 +236,7 @@ bool RunsAlongCurve(const GCloud& cloud) {
     const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, EnoughPoints));
     const Partition::Octree3D::KDTree tree(points);
     KNNResultSet near;
-    near.Init(unsigned(std::max<std::size_t>(points.size() / Share, NeighbourCount)));
+    near.Init(unsigned(std::max<std::size_t>(points.size() / Share, NeighborCount)));
     std::size_t asked = 0, inRow = 0;
     for (std::size_t i = 0; i < points.size(); i += points.size() / Probes + 1) {
         if (!points[i].IsValid()) continue;

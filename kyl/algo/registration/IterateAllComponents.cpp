@@ -265,8 +265,8 @@ struct Surroundings {
     std::vector<std::vector<std::optional<Partner>>> Partners;  // of each point, in the order of the neighbours
 };
 
-Surroundings PairWithNeighbours(const BestFitContext& context, const BestFitComponent& component,
-                                const OwnSamples& samples) {
+Surroundings PairWithNeighbors(const BestFitContext& context, const BestFitComponent& component,
+                               const OwnSamples& samples) {
     Surroundings found;
     const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
     for (const BestFitComponent& other : context.m_Records)
@@ -307,7 +307,7 @@ PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& sa
     for (BestFitComponent& component : context.m_Records) {
         const std::size_t own = component.m_Index;
         if (std::ranges::max(rows[own]) <= 0.0) continue;
-        const BestFitPairs pairs = MeanPairs(PairWithNeighbours(context, component, samples[own]), samples[own]);
+        const BestFitPairs pairs = MeanPairs(PairWithNeighbors(context, component, samples[own]), samples[own]);
         if (pairs.Count() == 0) continue;
 
         const Matrix3x4 motion = pairs.BestMotion(context);
@@ -407,11 +407,11 @@ private:
 
 // The more neighbours a component has, the fewer samples make as many pairs.
 OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
-    constexpr std::size_t FewNeighbours = 4;
+    constexpr std::size_t FewNeighbors = 4;
     OwnSamples samples = TakeSamples(component, context, divisor, true);
     const auto neighbours =
         std::ranges::count_if(context.m_OverlapRows[component.m_Index], [](double overlap) { return overlap > 0.0; });
-    const std::size_t step = std::max<std::size_t>(std::size_t(neighbours) / FewNeighbours, 1);
+    const std::size_t step = std::max<std::size_t>(std::size_t(neighbours) / FewNeighbors, 1);
     std::vector<SamplePoint>& points = samples.Points;
     for (std::size_t i = 0; i * step < points.size(); ++i) points[i] = points[i * step];
     points.resize((points.size() + step - 1) / step);
@@ -445,7 +445,7 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         bool isDense = true;
         for (BestFitComponent& component : context.m_Records) {
             const OwnSamples& own = samples[component.m_Index];
-            const Surroundings found = PairWithNeighbours(context, component, own);
+            const Surroundings found = PairWithNeighbors(context, component, own);
             const BestFitPairs means = MeanPairs(found, own);
             if (means.Count() == 0) continue;
             pairs.Add(component, found, bodies);

@@ -141,8 +141,8 @@ private:
 };
 
 // Takes back what the steps since the start have moved the centre in directions that aren't free.
-void HoldCentre(const BestFitContext& context, const BestFitGroup& side, const Matrix3x4& start) {
-    const GPointDouble& centre = *context.m_pCentre;
+void HoldCenter(const BestFitContext& context, const BestFitGroup& side, const Matrix3x4& start) {
+    const GPointDouble& centre = *context.m_pCenter;
     GVector3 back = centre - side.m_Members.front()->Placement() * start.Inverse() * centre;
     if (context.m_pAxis) {
         const GVector3 axis = context.m_pAxis->Normalized();
@@ -203,7 +203,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         const BestFitStatistics statistics = pairs.Statistics();
         if (iMoving.m_Members.size() == 1) iMoving.m_Members.front()->m_Statistics = statistics;
         ApplyGroupCorrection(iMoving, iReference, step);
-        if (iContext.m_pCentre) HoldCentre(iContext, side, startOfSide);
+        if (iContext.m_pCenter) HoldCenter(iContext, side, startOfSide);
 
         const double stepsLeft = std::max(PassLimit - steps++, 1);
         progress.Progress(1.0, ProgressMode::Increment);

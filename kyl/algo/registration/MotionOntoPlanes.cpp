@@ -249,7 +249,7 @@ Vector6 TurnAndMove(const Matrix3x4& motion, const GPointDouble& centre) {
     return {turn.x, turn.y, turn.z, move.x, move.y, move.z};
 }
 
-GPointDouble CentreOf(std::span<const PointsOnPlanes> contacts, std::size_t count) {
+GPointDouble CenterOf(std::span<const PointsOnPlanes> contacts, std::size_t count) {
     const GPointDouble& origin = contacts.front().Points.front();
     GVector3 sum;
     for (const PointsOnPlanes& contact : contacts)
@@ -349,7 +349,7 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
     std::size_t count = 0;
     for (const PointsOnPlanes& contact : contacts) count += contact.Points.size();
     if (count == 0) return motions;
-    const GPointDouble centre = CentreOf(contacts, count);
+    const GPointDouble centre = CenterOf(contacts, count);
 
     const double lastReach = reach.Now;
     std::optional<Unheld> unheld;

@@ -115,12 +115,12 @@ TEST(PlanarSection, CutsAcrossTheCurveOrUpright) {
     EXPECT_NE(plane.ComputePlane(ramp, 11.0, 0, false), ComputeSectionError::SectionOk);
     ExpectNear(plane.Point, {0.6, 0, 0.8}, 1e-9);
 
-    for (const double offCentre : {1.0, 0.6}) {
+    for (const double offCenter : {1.0, 0.6}) {
         const auto lines = plane.ComputeSection(ball, {}, nullptr);
         ASSERT_TRUE(lines);
         ASSERT_EQ(lines->size(), 1u);
         EXPECT_TRUE((*lines)[0]->IsClosed());
-        EXPECT_NEAR((*lines)[0]->GetLength(), 2 * pi * std::sqrt(4 - offCentre * offCentre), 0.03);
+        EXPECT_NEAR((*lines)[0]->GetLength(), 2 * pi * std::sqrt(4 - offCenter * offCenter), 0.03);
         plane.SetVertical();
     }
 }

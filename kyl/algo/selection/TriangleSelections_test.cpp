@@ -66,12 +66,12 @@ int CountCorners(const Triangle& t, const Condition& holds) {
     return int(holds(t.Corner(0))) + holds(t.Corner(1)) + holds(t.Corner(2));
 }
 
-GPointDouble CentreOf(const Triangle& t) { return (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0; }
+GPointDouble CenterOf(const Triangle& t) { return (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0; }
 
 TEST(SelectTrianglesAlongDirection, TakesTheFacesOfACubeWithinTheAngle) {
     const Mesh cube(Shapes::Cube());
-    const auto topAndBottom = [](const Triangle& t) { return std::abs(CentreOf(t).z - 0.5) > 0.4; };
-    EXPECT_EQ(Sorted<AlongDirection>({cube, Up * 7.0, 0.0}), Where(cube, [](auto& t) { return CentreOf(t).z > 0.9; }));
+    const auto topAndBottom = [](const Triangle& t) { return std::abs(CenterOf(t).z - 0.5) > 0.4; };
+    EXPECT_EQ(Sorted<AlongDirection>({cube, Up * 7.0, 0.0}), Where(cube, [](auto& t) { return CenterOf(t).z > 0.9; }));
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, 1.5, true}), Where(cube, topAndBottom));
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, 1.6}).size(), 10u);
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, pi}).size(), 12u);
@@ -82,8 +82,8 @@ TEST(SelectTrianglesByAngle, StopsAtTheAngleToTheSeedAndDoesNotJumpToLikeFaces) 
     // Two terraces, and between them a slope that sets in gently.
     const Mesh steps(
         Shapes::Sheet(9, 3, [](double x, double) { return std::pow(std::clamp(x - 2, 0.0, 4.0), 2) / 10; }));
-    const unsigned seed = Where(steps, [](auto& t) { return CentreOf(t).x < 1; }).back();
-    EXPECT_EQ(Sorted<ByAngle>({steps, seed, 0.35}), Where(steps, [](auto& t) { return CentreOf(t).x < 4; }));
+    const unsigned seed = Where(steps, [](auto& t) { return CenterOf(t).x < 1; }).back();
+    EXPECT_EQ(Sorted<ByAngle>({steps, seed, 0.35}), Where(steps, [](auto& t) { return CenterOf(t).x < 4; }));
     EXPECT_EQ(Sorted<ByAngle>({steps, seed, pi}).size(), steps.GetTriangleCount());
     EXPECT_EQ(ByAngle::Compute({steps, seed, 0.35}).Output.SelectedTriangles.front(), seed);
 }
@@ -97,8 +97,8 @@ TEST(SelectTrianglesByEdgeLength, ComparesTheLongestEdgeAndKeepsTheOrder) {
     const auto select = [&](double length, ByEdgeLength::ComparisonOperator comparison) {
         return ByEdgeLength::Compute({sheet, length, comparison}).Output.SelectedTriangles;
     };
-    EXPECT_EQ(select(5.0, LowerOrEqual), Where(sheet, [](auto& t) { return CentreOf(t).x < 90; }));
-    EXPECT_EQ(select(5.1, GreaterOrEqual), Where(sheet, [](auto& t) { return CentreOf(t).x > 90; }));
+    EXPECT_EQ(select(5.0, LowerOrEqual), Where(sheet, [](auto& t) { return CenterOf(t).x < 90; }));
+    EXPECT_EQ(select(5.1, GreaterOrEqual), Where(sheet, [](auto& t) { return CenterOf(t).x > 90; }));
     EXPECT_EQ(select(5.0, GreaterOrEqual).size(), sheet.GetTriangleCount());
     EXPECT_EQ(select(5.0, ByEdgeLength::ComparisonOperator(2)), List());
 
@@ -258,7 +258,7 @@ TEST(SelectTrianglesWithPolygon, TheCameraTellsTheSignOfTheDirection) {
 TEST(SelectTrianglesWithPolygon, LeavesHiddenPartsAlone) {
     Mesh mesh = WithOctree(Shapes::Sheet(6, 6));
     GPolyhedron& sheet = mesh.Convert();
-    const auto isLeft = [](const Triangle& t) { return CentreOf(t).x < 3.0; };
+    const auto isLeft = [](const Triangle& t) { return CenterOf(t).x < 3.0; };
     std::vector<Triangle*> hidden;
     for (const unsigned i : Where(mesh, std::not_fn(isLeft))) hidden.push_back(sheet.Triangles[i]);
     sheet.InitSplitEData(0x00FF0000);
@@ -297,7 +297,7 @@ TEST(SelectTrianglesWithPolygon, SeesOnlyTheFrontOfTheNearerSphereUnlessThatIsCu
         const List all = Sorted<WithPolygon>(input);
         const auto capAbove = [&](double z) {
             return Where(mesh, [&](auto& t) {
-                return std::ranges::binary_search(all, t.TableIndex) && CentreOf(t).z > z && CentreOf(t).z < z + 1;
+                return std::ranges::binary_search(all, t.TableIndex) && CenterOf(t).z > z && CenterOf(t).z < z + 1;
             });
         };
         input.OnlyVisible = true;

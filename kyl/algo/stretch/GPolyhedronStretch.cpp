@@ -347,7 +347,7 @@ int SewTriangle(Triangle& t, const SeamSearch& seams) {
     return splits;
 }
 
-void SplitAtCentre(TrackedMesh& tracked, Triangle* t, int times, std::vector<Triangle*>& parts) {
+void SplitAtCenter(TrackedMesh& tracked, Triangle* t, int times, std::vector<Triangle*>& parts) {
     for (; times > 0; --times) {
         auto* const centre = new MeshVertex((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0);
         tracked.mesh.Vertices.RecordNewElm(centre);
@@ -387,7 +387,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
     }
 
     std::vector<Triangle*> parts;
-    for (std::size_t i = 0; i < patch.size(); ++i) SplitAtCentre(tracked, patch[i], splits[i], parts);
+    for (std::size_t i = 0; i < patch.size(); ++i) SplitAtCenter(tracked, patch[i], splits[i], parts);
     PartDoubleEdges(tracked, parts);
     assert(AreIn(tracked.mesh, parts));
     return parts;

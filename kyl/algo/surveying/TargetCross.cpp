@@ -152,8 +152,8 @@ std::pair<GPointDouble, double> OptimizeCross(const PointCloud& cloud, const GPo
         return std::pair(centre + GVector3(x[0] - 1.0, x[1] - 1.0, 0.0) * bandWidth, angle + (x[2] - 1.0));
     };
     const auto evaluate = [&](std::span<const double> x, std::span<double> residuals) {
-        const auto [movedCentre, movedAngle] = crossOf(x);
-        const Details::CrossFrame cross(movedCentre, movedAngle);
+        const auto [movedCenter, movedAngle] = crossOf(x);
+        const Details::CrossFrame cross(movedCenter, movedAngle);
         for (std::size_t i = 0; i < points.size(); ++i) residuals[i] = std::pow(cross.DistanceToLines(points[i]), 2);
         const double limit =
             NthSmallest({residuals.begin(), residuals.end()}, std::size_t(TrustedShare * double(points.size())));

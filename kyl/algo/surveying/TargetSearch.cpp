@@ -18,7 +18,7 @@ namespace {
 
 using Target = ExtractTargetCenter::Output;
 
-constexpr unsigned NeighbourCount = 10;
+constexpr unsigned NeighborCount = 10;
 constexpr int WindowsPerSide = 11;
 constexpr std::size_t LeastWindowPoints = 15, LeastEdgePoints = 5;
 constexpr double MaxOffShare = 0.1;  // of a window's edge points, off both lines
@@ -136,7 +136,7 @@ PointCloud ComputeEdgeCenterCloud(const PointCloud& cloud, double threshold, int
 
     // A pair is noted by its later point, for its earlier one, which keeps the nearest partner.
     const KDTree tree(points);
-    KNNResultSet near(NeighbourCount);
+    KNNResultSet near(NeighborCount);
     std::map<std::size_t, std::pair<double, std::size_t>> partners;
     for (std::size_t i = 0; i < points.size(); ++i) {
         tree.KnnSearch(points[i], near, false);

@@ -22,7 +22,7 @@ namespace Component = Data::Cloud::Component;
 namespace {
 
 enum Category : std::uint8_t { TrueNegative, FalsePositive, TruePositive, FalseNegative, NoPartner };
-constexpr std::uint8_t ColourOf[][3] = {{255, 0, 0}, {255, 255, 255}, {0, 255, 0}, {0, 0, 255}, {0, 0, 0}};
+constexpr std::uint8_t ColorOf[][3] = {{255, 0, 0}, {255, 255, 255}, {0, 255, 0}, {0, 0, 255}, {0, 0, 0}};
 
 std::vector<bool> ArePositive(const PointCloud& cloud) {
     std::vector<bool> positive;
@@ -43,7 +43,7 @@ std::vector<Category> Compare(const std::vector<bool>& predicted, const std::vec
 void Paint(PointCloud& cloud, const std::vector<Category>& categories) {
     SetValueType(cloud.Convert(), GCloud::RgbColor);
     auto category = categories.begin();
-    for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(ColourOf[*category++]);
+    for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor())) colour.SetRGB(ColorOf[*category++]);
 }
 
 std::string Report(const std::vector<Category>& categories, std::size_t predictionCount) {

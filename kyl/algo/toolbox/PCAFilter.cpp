@@ -54,9 +54,9 @@ double BoundOf(double radius) {  // balls hold the points on their spheres, too
     return std::nextafter(radius * radius, std::numeric_limits<double>::infinity());
 }
 
-class Neighbourhoods {
+class Neighborhoods {
 public:
-    explicit Neighbourhoods(PointCloud& cloud) : m_Tree(cloud), m_Count(cloud.GetPointCount()) {
+    explicit Neighborhoods(PointCloud& cloud) : m_Tree(cloud), m_Count(cloud.GetPointCount()) {
         cloud.Convert().GetOctree(true);  // as the header says
     }
 
@@ -147,7 +147,7 @@ bool PCAFilter(const std::vector<GPointDouble>& points, double ratio, GVector3& 
 }
 
 bool CloudPCAFilter(PointCloud& cloud, double radius, double ratio, PointCloud& positive, PointCloud& negative) {
-    const std::vector<GVector3> eigenValues = Neighbourhoods(cloud).EigenValues(radius);
+    const std::vector<GVector3> eigenValues = Neighborhoods(cloud).EigenValues(radius);
     return Distribute(
         cloud, RatiosOf(eigenValues), [&](std::size_t i) { return IsElongated(eigenValues[i], ratio); }, positive,
         negative);
@@ -155,19 +155,19 @@ bool CloudPCAFilter(PointCloud& cloud, double radius, double ratio, PointCloud& 
 
 bool CloudPCAFilterMultiScale(PointCloud& cloud, double smallRadius, double largeRadius, double threshold,
                               PointCloud& positive, PointCloud& negative) {
-    const Neighbourhoods neighbourhoods(cloud);
-    std::vector<double> measures = neighbourhoods.Ratios(largeRadius);
-    const std::vector<double> small = neighbourhoods.Ratios(Smaller(smallRadius, largeRadius));
+    const Neighborhoods neighborhoods(cloud);
+    std::vector<double> measures = neighborhoods.Ratios(largeRadius);
+    const std::vector<double> small = neighborhoods.Ratios(Smaller(smallRadius, largeRadius));
     for (std::size_t i = 0; i < measures.size(); ++i) measures[i] = std::min(measures[i], small[i]);
     return DistributeByThreshold(cloud, measures, threshold, positive, negative);
 }
 
 bool PCACombinedFilter(PointCloud& cloud, double smallRadius, double largeRadius, double threshold,
                        PointCloud& positive, PointCloud& negative) {
-    const Neighbourhoods neighbourhoods(cloud);
+    const Neighborhoods neighborhoods(cloud);
     std::vector<double> measures(cloud.GetPointCount(), NoLine);
     for (const double radius : {largeRadius, Smaller(smallRadius, largeRadius)}) {
-        const auto sums = neighbourhoods.Collect(radius, neighbourhoods.Ratios(radius));
+        const auto sums = neighborhoods.Collect(radius, neighborhoods.Ratios(radius));
         for (std::size_t i = 0; i < measures.size(); ++i) measures[i] = std::min(measures[i], sums[i].Mean());
     }
     return DistributeByThreshold(cloud, measures, threshold, positive, negative);
@@ -175,10 +175,10 @@ bool PCACombinedFilter(PointCloud& cloud, double smallRadius, double largeRadius
 
 bool PCAPropagateFilter(PointCloud& cloud, double measuringRadius, double propagationRadius, double threshold,
                         PointCloud& positive, PointCloud& negative) {
-    const Neighbourhoods neighbourhoods(cloud);
-    const std::vector<double> ratios = neighbourhoods.Ratios(measuringRadius);
-    auto near = neighbourhoods.Collect(measuringRadius, ratios);
-    const auto far = neighbourhoods.Collect(propagationRadius, ratios);
+    const Neighborhoods neighborhoods(cloud);
+    const std::vector<double> ratios = neighborhoods.Ratios(measuringRadius);
+    auto near = neighborhoods.Collect(measuringRadius, ratios);
+    const auto far = neighborhoods.Collect(propagationRadius, ratios);
     std::vector<double> measures;
     for (std::size_t i = 0; i < near.size(); ++i) measures.push_back((near[i] += far[i]).Mean());
     return DistributeByThreshold(cloud, measures, threshold, positive, negative);

@@ -24,7 +24,7 @@ using Primitive::ColorValue;
 namespace {
 
 // What a point gets that comes without a colour or value.
-std::optional<std::uint32_t> DefaultColour(int type) {
+std::optional<std::uint32_t> DefaultColor(int type) {
     ColorValue value;
     switch (type) {
         case CloudCore::FloatValue:
@@ -41,7 +41,7 @@ std::optional<std::uint32_t> DefaultColour(int type) {
     return value.Word;
 }
 
-GPointDoubleCol WithColour(const GPointDouble& point, std::uint32_t colour) {
+GPointDoubleCol WithColor(const GPointDouble& point, std::uint32_t colour) {
     GPointDoubleCol result;
     static_cast<GPointDouble&>(result) = point;
     result.colour = colour;
@@ -120,9 +120,9 @@ void CloudCore::PrepareForNewPoint(unsigned subset, bool hasReferencePoint) {
 GPointSimple* CloudCore::AddPointDoubleInMemory(const GPointDouble& point, unsigned subset, int* frameChanged,
                                                 bool allowReframe) {
     PrepareForNewPoint(subset, allowReframe);
-    const auto colour = DefaultColour(m_Type);
+    const auto colour = DefaultColor(m_Type);
     if (!colour) return m_Subsets[subset]->AddPointInMemory(point, frameChanged, allowReframe);
-    return m_Subsets[subset]->AddPointInMemory(WithColour(point, *colour), frameChanged, allowReframe);
+    return m_Subsets[subset]->AddPointInMemory(WithColor(point, *colour), frameChanged, allowReframe);
 }
 
 GPointSimple* CloudCore::AddPointDoubleInMemory(const GPointDoubleCol& point, unsigned subset, int* frameChanged,
@@ -134,7 +134,7 @@ GPointSimple* CloudCore::AddPointDoubleInMemory(const GPointDoubleCol& point, un
 
 GPointSimple* CloudCore::AddPointSimpleInMemory(const GPointSimple& point, unsigned subset) {
     PrepareForNewPoint(subset, true);
-    const auto colour = DefaultColour(m_Type);
+    const auto colour = DefaultColor(m_Type);
     if (!colour) return m_Subsets[subset]->AddPointInMemory(point, false);
     return m_Subsets[subset]->AddPointInMemory(GPointSimpleCol{point, *colour}, false);
 }
@@ -177,7 +177,7 @@ void CloudCore::AddPointsInMemory(const std::vector<GPointSimple>& points) {
     PrepareForNewPoint(0, true);
     GCloudSubset& subset = *m_Subsets[0];
     const std::size_t before = subset.GetTotalNumber();
-    if (const auto colour = DefaultColour(m_Type)) {
+    if (const auto colour = DefaultColor(m_Type)) {
         for (const GPointSimple& point : points) subset.AddPointInMemory(GPointSimpleCol{point, *colour}, false);
     } else {
         subset.AddPointsInMemory(points);
@@ -241,7 +241,7 @@ int CloudCore::AddWithExtraData(const GCloudPointData& point, unsigned subset, i
                                 bool allowReframe) {
     const int added =
         point.HasColor && point.Color
-            ? AddPointInDensity(WithColour(*point.Point, point.Color->Word), subset, replaced, mode, allowReframe)
+            ? AddPointInDensity(WithColor(*point.Point, point.Color->Word), subset, replaced, mode, allowReframe)
             : AddPointInDensity(*point.Point, subset, replaced, mode, allowReframe);
     if (added < 0) return added;
     GCloudSubset& target = *m_Subsets[subset];

@@ -38,10 +38,10 @@ TEST(CloudCorePoints, ValuesSetTheTypeAndWidenTheRange) {
     EXPECT_EQ(cloud.GetAddressOfColorValueGlobal(0)->GetValueFloat(), 5.0f);
     EXPECT_EQ(cloud.GetAddressOfColorValueGlobal(99), nullptr);
 
-    GCloud coloured(GCloud::RgbColor);
-    coloured.AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
-    coloured.AddPointsInMemory({GPointSimple(1.0f, 1.0f, 1.0f)});
-    for (const std::size_t i : {0, 1}) EXPECT_EQ(coloured.GetAddressOfColorValue(i)->GetColorRef(), 0x808080);
+    GCloud colored(GCloud::RgbColor);
+    colored.AddPointInMemory(GPointDouble(1.0, 2.0, 3.0));
+    colored.AddPointsInMemory({GPointSimple(1.0f, 1.0f, 1.0f)});
+    for (const std::size_t i : {0, 1}) EXPECT_EQ(colored.GetAddressOfColorValue(i)->GetColorRef(), 0x808080);
 }
 
 TEST(CloudCorePoints, GoWhereTheirExtraDataFit) {

@@ -163,7 +163,7 @@ void CloudCore::BecomeMeasured(float min, float max, const ColorValue* value, bo
 
 void CloudCore::BecomeColored(const ColorValue* value, bool setValues) {
     if (m_Type == RgbColor && !value) return;
-    const bool hadColours = m_Type == Intensity;
+    const bool hadColors = m_Type == Intensity;
     SwitchColorExtraData(RgbColor);
     if (!setValues) return;
     const ColorValue colour = value ? *value : WithoutValue(0.0f, 0.0f, 0.0f);
@@ -172,9 +172,9 @@ void CloudCore::BecomeColored(const ColorValue* value, bool setValues) {
             v = colour;
             return;
         }
-        const bool keepsColour = hadColours && v.IsColour();
+        const bool keepsColor = hadColors && v.IsColour();
         v.SetCompressedValue(ColorValue::NoCode);
-        if (!keepsColour) SetGrey(v);
+        if (!keepsColor) SetGrey(v);
     });
     SetValMin(0.0f);
     SetValMax(0.0f);
@@ -201,9 +201,9 @@ void CloudCore::BecomeIntense(float min, float max, const ColorValue* value, boo
         ChangeRangeOfIntensities(oldMin, oldMax, min, max);
     } else {
         ForEachValue(GetSubsets(), [&](ColorValue& v) {
-            const bool keepsColour = before == RgbColor && v.IsColour();
+            const bool keepsColor = before == RgbColor && v.IsColour();
             v.SetCompressedValue(ColorValue::NoCode);
-            if (!keepsColour) SetGrey(v);
+            if (!keepsColor) SetGrey(v);
         });
     }
     SetRange(min, max);

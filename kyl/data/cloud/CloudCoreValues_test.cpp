@@ -48,7 +48,7 @@ std::vector<float> ReadValues(const GCloud& cloud) {
     }
     return values;
 }
-std::vector<std::int32_t> ReadColours(const GCloud& cloud) {
+std::vector<std::int32_t> ReadColors(const GCloud& cloud) {
     std::vector<std::int32_t> colours;
     for (std::size_t i = 0; i < cloud.GetNumber(); ++i)
         colours.push_back(cloud.GetAddressOfColorValue(i)->GetColorRef());
@@ -77,7 +77,7 @@ TEST(CloudCoreValues, FollowTheValueType) {
     intense.SetType(GCloud::Intensity, 0.0f, 0.0f, nullptr, true);
     EXPECT_EQ(RangeOf(intense), std::pair(20.0f, 83.0f));
     EXPECT_TRUE(AreNear(ReadValues(intense), values, Step / 2));
-    EXPECT_EQ(ReadColours(intense), std::vector<std::int32_t>(6, Grey));
+    EXPECT_EQ(ReadColors(intense), std::vector<std::int32_t>(6, Grey));
 
     GCloud again = intense;
     again.SetType(GCloud::FloatValue, 0.0f, 0.0f, nullptr, true);
@@ -90,12 +90,12 @@ TEST(CloudCoreValues, FollowTheValueType) {
     EXPECT_TRUE(AreNear(ReadValues(again), values, 2.0f * Step));
 
     again.SetColor(1.0f, 0.0f, 0.0f, false);  // it has colours already
-    EXPECT_EQ(ReadColours(again), std::vector<std::int32_t>(6, Grey));
+    EXPECT_EQ(ReadColors(again), std::vector<std::int32_t>(6, Grey));
     again.SetColor(1.0f, 0.0f, 0.0f, true);
     EXPECT_TRUE(AreNear(ReadValues(again), values, 2.0f * Step));
     again.SetType(GCloud::RgbColor, 0.0f, 0.0f, nullptr, true);
     EXPECT_EQ(RangeOf(again), std::pair(0.0f, 0.0f));
-    EXPECT_EQ(ReadColours(again), std::vector<std::int32_t>(6, Red));
+    EXPECT_EQ(ReadColors(again), std::vector<std::int32_t>(6, Red));
     EXPECT_EQ(ReadValues(again), nothing);
     again.SetType(7, 1.0f, 2.0f, nullptr, true);
     EXPECT_EQ(again.GetType(), GCloud::RgbColor);
@@ -130,7 +130,7 @@ TEST(CloudCoreValues, RangeWithinALimit) {
     EXPECT_EQ(GCloud(GCloud::FloatValue, 0, 3).GetValMax(), 0.0f);
 }
 
-int ColourOf(const void* factor, unsigned char* rgb, float value) {
+int ColorOf(const void* factor, unsigned char* rgb, float value) {
     rgb[1] = value == None ? 255 : static_cast<unsigned char>(value * *static_cast<const float*>(factor));
     return 0;
 }
@@ -140,27 +140,27 @@ TEST(CloudCoreValues, BecomeColours) {
     const std::vector<float> values{20.0f, None, 62.5f, 83.0f, 50.0f, 42.0f};
     const std::vector<std::int32_t> colours{40 << 8, 255 << 8, 125 << 8, 166 << 8, 100 << 8, 84 << 8};
     GCloud cloud = MakeMeasured(values);
-    EXPECT_EQ(cloud.ConvertInspectionToColor(nullptr, ColourOf, nullptr, -1), 1);
-    EXPECT_EQ(cloud.ConvertInspectionToColor(&factor, ColourOf, nullptr, -1), 0);
+    EXPECT_EQ(cloud.ConvertInspectionToColor(nullptr, ColorOf, nullptr, -1), 1);
+    EXPECT_EQ(cloud.ConvertInspectionToColor(&factor, ColorOf, nullptr, -1), 0);
     EXPECT_EQ(cloud.GetType(), GCloud::Intensity);
-    EXPECT_EQ(ReadColours(cloud), colours);
+    EXPECT_EQ(ReadColors(cloud), colours);
     EXPECT_TRUE(AreNear(ReadValues(cloud), values, 0.26f));
 
     // From other extra data.
     const int score = General::GetFactoryTypeId<ExtraData::CloudScoreExtraData>();
     GCloud plain;
     AddPoints(plain, 3);
-    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColourOf, nullptr, -1), 1);
-    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColourOf, nullptr, score), 1);
+    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColorOf, nullptr, -1), 1);
+    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColorOf, nullptr, score), 1);
     EXPECT_EQ(plain.GetType(), GCloud::NoValue);
     EXPECT_TRUE(plain.AddExtraData(score));
     for (std::size_t i = 0; i < 3; ++i) {
         const double value = double(i) * 10.0;
         plain.GetSubsets()[0]->GetExtraData(score)->SetElement(i, &value);
     }
-    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColourOf, nullptr, score), 0);
+    EXPECT_EQ(plain.ConvertInspectionToColor(&factor, ColorOf, nullptr, score), 0);
     EXPECT_EQ(plain.GetType(), GCloud::RgbColor);
-    EXPECT_EQ(ReadColours(plain), (std::vector<std::int32_t>{0, 20 << 8, 40 << 8}));
+    EXPECT_EQ(ReadColors(plain), (std::vector<std::int32_t>{0, 20 << 8, 40 << 8}));
 }
 
 TEST(CloudCoreValues, ColoursAreWrittenIntoACloudThatHadNone) {
@@ -169,7 +169,7 @@ TEST(CloudCoreValues, ColoursAreWrittenIntoACloudThatHadNone) {
     for (auto&& colour : CloudRange(cloud, Component::WriteUntypedColor()))
         if (colour.GetColorRef() == Grey) colour.SetRGB(Red);
     EXPECT_EQ(cloud.GetType(), GCloud::RgbColor);
-    EXPECT_EQ(ReadColours(cloud), std::vector<std::int32_t>(3, Red));
+    EXPECT_EQ(ReadColors(cloud), std::vector<std::int32_t>(3, Red));
 }
 
 TEST(CloudCoreValues, IntensitiesOfNewPointsWidenTheRange) {

@@ -26,12 +26,12 @@ bool GOrientedBBox::Contains(const GPointDouble& p) const {
 bool GOrientedBBox::Intersects(const GOrientedBBox& other) const {
     if (!m_Box.IsValid() || !other.m_Box.IsValid()) return false;
 
-    const GVector3 centres[2] = {GVector3(ToGlobalSpace(m_Box.GetCenter())),
+    const GVector3 centers[2] = {GVector3(ToGlobalSpace(m_Box.GetCenter())),
                                  GVector3(other.ToGlobalSpace(other.m_Box.GetCenter()))};
     const GVector3 extents[2] = {m_Box.GetHalfExtents(), other.m_Box.GetHalfExtents()};
-    const GVector3 between = centres[1] - centres[0];
+    const GVector3 between = centers[1] - centers[0];
     const double slack =
-        Rounding * (centres[0].MaxAbs() + centres[1].MaxAbs() + extents[0].MaxAbs() + extents[1].MaxAbs());
+        Rounding * (centers[0].MaxAbs() + centers[1].MaxAbs() + extents[0].MaxAbs() + extents[1].MaxAbs());
     GVector3 axes[2][3], edges[6];
     for (int i = 0; i < 3; ++i) {
         axes[0][i] = m_ToBox.Row(i), edges[i] = axes[0][i] * extents[0][std::size_t(i)];

@@ -50,9 +50,9 @@ bool Rectangle2D::Init(const Point2D& a, const Point2D& b, const Point2D& c) {
 }
 int Rectangle2D::Init(Collection::TableSimpleOf<GPointDouble>& points, const Point2D* centre, const Vector2D* xDir,
                       const double* length, const double* width) {
-    const GPointDouble centreInSpace = centre ? InSpace(*centre) : GPointDouble();
+    const GPointDouble centerInSpace = centre ? InSpace(*centre) : GPointDouble();
     const GVector3 xDirInSpace = xDir ? InSpace(*xDir) : GVector3();
-    return m_Plane->Init(points, centre ? &centreInSpace : nullptr, &GVector3::ZDir, xDir ? &xDirInSpace : nullptr,
+    return m_Plane->Init(points, centre ? &centerInSpace : nullptr, &GVector3::ZDir, xDir ? &xDirInSpace : nullptr,
                          width, length);
 }
 void Rectangle2D::InitNull() { m_Plane->InitNull(); }

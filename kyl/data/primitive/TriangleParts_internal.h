@@ -10,7 +10,7 @@ namespace kyl::Data::Primitive {
 inline std::array<GPointDouble, 3> CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
 
 // Summed from the first corner, so that a triangle far from the origin loses no digits.
-inline GPointDouble CentreOf(const Triangle& t) {
+inline GPointDouble CenterOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 

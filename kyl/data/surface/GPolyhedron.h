@@ -863,9 +863,9 @@ private:
 
     // GPolyhedronPersistence.cpp, and GPolyhedronOldStreams.cpp for the layouts of old versions
     void LinkTriangles(const std::vector<std::array<std::uint32_t, 3>>& links, Thermometer* progress);
-    static std::unique_ptr<GPolyhedron> LoadOldStream(std::int32_t layout, IO::ReadWrite& stream,
-                                                      Thermometer* progress);
-    int SaveOldStream(std::int32_t layout, IO::ReadWrite& stream, Thermometer* progress) const;
+    static std::unique_ptr<GPolyhedron> LoadFromExternalFileLegacy(std::int32_t layout, IO::ReadWrite& stream,
+                                                                   Thermometer* progress);
+    int SaveInExternalFileLegacy(std::int32_t layout, IO::ReadWrite& stream, Thermometer* progress) const;
 
     // GPolyhedronTextures.cpp
     void MoveTextures(const GVector3& translation);

@@ -116,8 +116,8 @@ VertexCoordinates CoordinatesOf(const MeshVertex& v) {
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron> GPolyhedron::LoadOldStream(std::int32_t version, IO::ReadWrite& source,
-                                                        Thermometer* progress) {
+std::unique_ptr<GPolyhedron> GPolyhedron::LoadFromExternalFileLegacy(std::int32_t version, IO::ReadWrite& source,
+                                                                     Thermometer* progress) {
     const FileStream stream(source);
     const Header header = ReadHeader(version, stream);
     auto mesh = std::make_unique<GPolyhedron>();
@@ -188,7 +188,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::LoadOldStream(std::int32_t version, IO
     return mesh;
 }
 
-int GPolyhedron::SaveOldStream(std::int32_t version, IO::ReadWrite& target, Thermometer* progress) const {
+int GPolyhedron::SaveInExternalFileLegacy(std::int32_t version, IO::ReadWrite& target, Thermometer* progress) const {
     const FileStream stream(target);
     Header header{version, version};
     header.type = std::uint8_t(m_Type);
@@ -196,22 +196,22 @@ int GPolyhedron::SaveOldStream(std::int32_t version, IO::ReadWrite& target, Ther
     header.max = m_GradientMax;
     header.hasStatic = GetNumberOfStaticTextures() != 0;
     header.hasMaps = GetNumberOfTextureMaps() != 0;
-    const KylTextureStatic* centred = nullptr;
+    const KylTextureStatic* centerd = nullptr;
     for (const KylTexture* const texture : Textures) {
         if (!texture || texture->GetTextureType() != TextureType::Static) continue;
         const auto& image = static_cast<const KylTextureStatic&>(*texture);
-        if (image.IsCentred) centred = &image;
+        if (image.IsCentred) centerd = &image;
     }
-    if (centred) {
+    if (centerd) {
         header.isCentred = 1;
-        header.factors[0] = centred->HorizontalFactor;
-        header.factors[1] = centred->VerticalFactor;
+        header.factors[0] = centerd->HorizontalFactor;
+        header.factors[1] = centerd->VerticalFactor;
     }
     if (version <= OwnLayoutNumber) {  // the oldest layout that holds the mesh
         const bool hasNormals = std::any_of(Vertices.begin(), Vertices.end(), [](const MeshVertex* v) {
             return v && v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact;
         });
-        header.layout = centred                           ? TextureFactors
+        header.layout = centerd                           ? TextureFactors
                         : hasNormals || !Textures.empty() ? NewAttributes
                         : m_Type != NoValue               ? Type
                                                           : PieceCount;

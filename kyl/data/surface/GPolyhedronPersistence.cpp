@@ -216,7 +216,7 @@ int GPolyhedron::SaveInExternalFile(IO::ReadWrite& target, Thermometer* progress
 
     const std::int32_t layout = stream->GetLocalVersion(Layouts, std::size(Layouts));
     Write(stream, layout);
-    if (layout > WithBlocks) return SaveOldStream(layout, stream, progress);
+    if (layout > WithBlocks) return SaveInExternalFileLegacy(layout, stream, progress);
     if (!stream->HasPosition()) throw E_PosFile();
     Write(stream, std::int32_t(0));
     Write(stream, layout);
@@ -287,7 +287,7 @@ int GPolyhedron::BinSave(IO::ReadWrite& target, Thermometer* progress, char* mes
 std::unique_ptr<GPolyhedron> GPolyhedron::Load(IO::ReadWrite& source, Thermometer* progress) {
     const FileStream stream(source);
     const auto first = Read<std::int32_t>(stream);
-    if (first > WithBlocks) return LoadOldStream(first, stream, progress);
+    if (first > WithBlocks) return LoadFromExternalFileLegacy(first, stream, progress);
     if (!stream->HasPosition()) throw E_PosFile();
     Read<std::int32_t>(stream);
     const auto layout = Read<std::int32_t>(stream);

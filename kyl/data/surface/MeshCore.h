@@ -162,10 +162,11 @@ public:
     bool RelinkVerticesBeforeRemoval(const std::vector<Triangle*>& triangles);
     // Replaces the edge between two triangles by the one between their opposite corners. False when they have no common
     // edge, or all corners in common. What the mesh looks like then isn't judged: see GPolyhedron2::SwitchEdge.
+    // Textures and extra data stay in their place, as with SwitchEdge.
     bool FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
     bool FlipEdge(Triangle& t1, Triangle& t2);
     bool FlipEdge(Triangle& t, int edge);
-    static void RefreshFreeEdge(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
+    static void AfterFlipEdgeUpdate(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
 
     // ---- Orientation and normals (GPolyhedronOrientation.cpp, GPolyhedronNormals.cpp)
     enum InvertOption : short { InvertTriangleNormals = 1, InvertVertexNormals = 2, InvertScanningDirections = 4 };

@@ -67,16 +67,16 @@ public:
     PointBuilder(GCloud& cloud, std::string_view format, bool withDirections, bool withNames, unsigned maxPoints)
         : m_Cloud(cloud),
           m_Appender(cloud, maxPoints, PointAppender::Ranges::AreSetLater),
-          m_HasColour(HasAny(format, "RGBrgb")),
+          m_HasColor(HasAny(format, "RGBrgb")),
           m_HasFractions(HasAny(format, "rgb")),
           m_HasIntensity(HasAny(format, "Ii")) {
         GCloudPointData& record = m_Appender.Record;
-        record.HasColor = m_HasColour || m_HasIntensity;
+        record.HasColor = m_HasColor || m_HasIntensity;
         if (withDirections && HasAny(format, "UVW")) record.AddExtraData<ExtraData::CloudScanDirExtraData>(m_Direction);
         if (withNames && HasAny(format, "O")) record.AddExtraData<ExtraData::CloudNameExtraData>(m_Name);
-        if (m_HasColour && m_HasIntensity) record.AddExtraData<CloudIntensityTempExtraData>(m_StoredIntensity);
-        std::ranges::fill(m_Colour, m_HasFractions ? 0.5 : 128.0);
-        if (!m_HasColour && cloud.GetType() == GCloud::FloatValue && cloud.GetNumber() > 0) {
+        if (m_HasColor && m_HasIntensity) record.AddExtraData<CloudIntensityTempExtraData>(m_StoredIntensity);
+        std::ranges::fill(m_Color, m_HasFractions ? 0.5 : 128.0);
+        if (!m_HasColor && cloud.GetType() == GCloud::FloatValue && cloud.GetNumber() > 0) {
             m_Range = {cloud.GetValMin(), cloud.GetValMax()};
         }
     }
@@ -102,17 +102,17 @@ public:
 private:
     double& operator[](Slot slot) {
         if (slot < Colour) return m_Appender.Point[std::size_t(slot)];
-        if (slot < Direction) return m_Colour[std::size_t(slot - Colour)];
+        if (slot < Direction) return m_Color[std::size_t(slot - Colour)];
         if (slot < Intensity) return m_Direction[std::size_t(slot - Direction)];
         return slot == Intensity ? m_Intensity : m_Ignored;
     }
 
     void AddPoint() {
-        const auto [r, g, b] = m_Colour;
+        const auto [r, g, b] = m_Color;
         m_StoredIntensity = float(m_Intensity);
         if (m_HasFractions) {
             m_Appender.Value.SetRGB(float(r), float(g), float(b));
-        } else if (m_HasColour) {
+        } else if (m_HasColor) {
             m_Appender.Value.SetRGB(LowByte(r), LowByte(g), LowByte(b));
         } else {
             m_Appender.Value.SetValueFloat(m_StoredIntensity);
@@ -127,7 +127,7 @@ private:
         m_Appender.Flush();
         if (!m_HasIntensity) return;
         const ValueRange range = m_Range.IsEmpty() ? ValueRange{0.0f, 0.0f} : m_Range;
-        if (!m_HasColour) {
+        if (!m_HasColor) {
             m_Cloud.SetValMin(range.Min);
             m_Cloud.SetValMax(range.Max);
             return;
@@ -147,8 +147,8 @@ private:
 
     GCloud& m_Cloud;
     PointAppender m_Appender;
-    const bool m_HasColour, m_HasFractions, m_HasIntensity;
-    std::array<double, 3> m_Colour;
+    const bool m_HasColor, m_HasFractions, m_HasIntensity;
+    std::array<double, 3> m_Color;
     KylString m_Name;
     double m_Intensity = 0.0, m_Ignored = 0.0;
     float m_StoredIntensity = 0.0f;

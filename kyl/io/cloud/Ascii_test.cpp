@@ -91,8 +91,8 @@ TEST_F(Ascii, MapCoordinatesStayExactBesidePointsThatAreNowhere) {
 }
 
 TEST_F(Ascii, ColoursValuesAndDirections) {
-    EXPECT_EQ(ColourOf(Detect("1 2 3 255 0 7\n"), 0), (Rgb{255, 0, 7}));
-    EXPECT_EQ(ColourOf(Detect("1 2 3 1 0.2\n", 0, "XYZrb"), 0), (Rgb{255, 127, 51}));
+    EXPECT_EQ(ColorOf(Detect("1 2 3 255 0 7\n"), 0), (Rgb{255, 0, 7}));
+    EXPECT_EQ(ColorOf(Detect("1 2 3 1 0.2\n", 0, "XYZrb"), 0), (Rgb{255, 127, 51}));
 
     GCloud values = Detect("1 2 3 0\n1 2 3 _\n1 2 3 5\n");
     EXPECT_EQ(values.GetType(), GCloud::FloatValue);
@@ -108,7 +108,7 @@ TEST_F(Ascii, ColoursValuesAndDirections) {
     EXPECT_EQ(RangeOf(both), std::pair(2.0f, 8.0f));
     EXPECT_EQ((std::array{ValueOf(both, 1), ValueOf(both, 2), ValueOf(both, 3)}),
               (std::array{4.0f, ColorValue::NoValue, 8.0f}));
-    EXPECT_EQ(ColourOf(both, 3), (Rgb{3, 2, 1}));
+    EXPECT_EQ(ColorOf(both, 3), (Rgb{3, 2, 1}));
 
     const int direction = General::GetFactoryTypeId<Data::ExtraData::CloudScanDirExtraData>();
     EXPECT_FALSE(Detect("1 2 3 0.6 0.8 0\n").IsExtraDataDefinedOnAllPoints(direction));
@@ -165,7 +165,7 @@ TEST_F(Ascii, ThinnedPointsKeepAllThatIsTheirs) {
             for (std::size_t i = stripe.First; i <= stripe.Last; ++i, ++inStripes) {
                 const GPointDouble point = cloud.GetPoint(i);
                 EXPECT_EQ(stripe.Name, "row" + std::to_string(std::lround(point.y)));
-                EXPECT_EQ(ColourOf(cloud, i)[0], std::lround(point.x));
+                EXPECT_EQ(ColorOf(cloud, i)[0], std::lround(point.x));
                 EXPECT_NEAR(ValueOf(cloud, i), 100 + point.y, 0.4);
             }
         }

@@ -40,17 +40,17 @@ public:
             return true;
         };
         return take("ncols", Columns) || take("nrows", Rows) || take("xllcorner", m_CornerX) ||
-               take("yllcorner", m_CornerY) || take("xllcenter", m_CentreX) || take("yllcenter", m_CentreY) ||
+               take("yllcorner", m_CornerY) || take("xllcenter", m_CenterX) || take("yllcenter", m_CenterY) ||
                take("cellsize", CellSize) || take("nodata_value", NoData);
     }
 
     // The centre of the first cell, which is the upper left one. The header tells of the lower left one.
-    double Left() const { return m_CentreX.value_or(m_CornerX + 0.5 * CellSize); }
-    double Top() const { return m_CentreY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(Rows) - 1.0) * CellSize; }
+    double Left() const { return m_CenterX.value_or(m_CornerX + 0.5 * CellSize); }
+    double Top() const { return m_CenterY.value_or(m_CornerY + 0.5 * CellSize) + (std::trunc(Rows) - 1.0) * CellSize; }
 
 private:
     double m_CornerX = 0.0, m_CornerY = 0.0;
-    std::optional<double> m_CentreX, m_CentreY;
+    std::optional<double> m_CenterX, m_CenterY;
 };
 
 // What stands before the number of a word is passed over, and so is a word without any. "nan" is a cell, though.

@@ -48,7 +48,7 @@ void PointAppender::Add() {
         return;
     }
     m_Places.push_back(Point);
-    if (Record.HasColor) m_Colours.push_back(Record.Color->Word);
+    if (Record.HasColor) m_Colors.push_back(Record.Color->Word);
     if (!Record.ExtraData.empty()) m_Intensities.push_back(*static_cast<const float*>(Record.ExtraData[0].Value));
     if (m_Places.size() == Batch) Flush();
 }
@@ -68,7 +68,7 @@ void PointAppender::Flush() {
     if (!m_WithoutOctree) m_WithoutOctree.emplace(m_Cloud);
     // Taken out, so that none is added twice when memory ends.
     std::vector<Math::Algebra::GPointDouble> places = std::exchange(m_Places, {});
-    std::vector<std::uint32_t> colours = std::exchange(m_Colours, {});
+    std::vector<std::uint32_t> colours = std::exchange(m_Colors, {});
     std::vector<float> intensities = std::exchange(m_Intensities, {});
 
     Data::Cloud::GCloudSubset& subset = *m_Cloud.GetSubsets()[std::size_t(Record.Subset)];
@@ -94,7 +94,7 @@ void PointAppender::Flush() {
         memory.swap(elements);
     };
     giveBack(m_Places, places);
-    giveBack(m_Colours, colours);
+    giveBack(m_Colors, colours);
     giveBack(m_Intensities, intensities);
 }
 

@@ -51,8 +51,8 @@ private:
 
     // Those that wait for the next Flush.
     std::vector<Math::Algebra::GPointDouble> m_Places;
-    std::vector<std::uint32_t> m_Colours;  // when the record has them
-    std::vector<float> m_Intensities;      // when they are its extra data
+    std::vector<std::uint32_t> m_Colors;  // when the record has them
+    std::vector<float> m_Intensities;     // when they are its extra data
     std::vector<Math::Algebra::GPointSimple> m_Locals;
     std::size_t m_PlacesSeen = 0;
     Math::Algebra::GPointDouble m_LastPlace;

@@ -39,7 +39,7 @@ constexpr std::array<int, MostNumbers + 1> TypeOfLine = {
 };
 
 // Colours are taken for fractions until a channel above 1 shows that they aren't.
-void SetColour(ColorValue& value, const double* rgb, bool& areFractions) {
+void SetColor(ColorValue& value, const double* rgb, bool& areFractions) {
     if (rgb[0] > 1.0 || rgb[1] > 1.0 || rgb[2] > 1.0) areFractions = false;
     if (areFractions) {
         const auto fraction = [&](int i) { return float(std::max(rgb[i], 0.0)); };
@@ -86,8 +86,8 @@ private:
             appender.Point = {numbers[0], numbers[1], numbers[2]};
             if (type == GCloud::FloatValue || type == GCloud::Intensity) m_Range.Widen(intensity = float(numbers[3]));
             if (type == GCloud::FloatValue) appender.Value.SetValueFloat(intensity);
-            if (type == GCloud::RgbColor) SetColour(appender.Value, &numbers[3], areFractions);
-            if (type == GCloud::Intensity) SetColour(appender.Value, &numbers[4], areFractions);
+            if (type == GCloud::RgbColor) SetColor(appender.Value, &numbers[3], areFractions);
+            if (type == GCloud::Intensity) SetColor(appender.Value, &numbers[4], areFractions);
             appender.Add();
         }
         return true;

@@ -55,7 +55,7 @@ TEST_F(Pts, TheCountOfNumbersTellsWhatTheyAre) {
             EXPECT_NEAR(ValueOf(cloud, 1), last, 1e-3);
         }
         if (type != GCloud::NoValue) {
-            EXPECT_EQ(ColourOf(cloud, 1), colour);
+            EXPECT_EQ(ColorOf(cloud, 1), colour);
         }
     }
     ExpectPoints(Load("1\n1-2 3\n"), {{1, 3, 0}});

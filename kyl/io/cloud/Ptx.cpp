@@ -74,11 +74,11 @@ std::optional<ScanHeader> ReadHeader(const Line* line, Lines& lines) {  // from 
 
 // Intensities that are all the same tell nothing, and are dropped.
 ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
-    const bool hasColours = cloud.GetType() == GCloud::RgbColor;
+    const bool hasColors = cloud.GetType() == GCloud::RgbColor;
     if (range.Min < range.Max) {
-        SetValueType(cloud, hasColours ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
-        if (hasColours && cloud.TransferFloatDataToColorVal(range.Min, range.Max) != 0) return IntensitiesMissing;
-    } else if (hasColours) {
+        SetValueType(cloud, hasColors ? GCloud::Intensity : GCloud::FloatValue, {.Min = range.Min, .Max = range.Max});
+        if (hasColors && cloud.TransferFloatDataToColorVal(range.Min, range.Max) != 0) return IntensitiesMissing;
+    } else if (hasColors) {
         cloud.DeleteExtraData(General::GetFactoryTypeId<CloudIntensityTempExtraData>());
     } else if (!range.IsEmpty()) {
         SetValueType(cloud, GCloud::NoValue);
@@ -89,14 +89,14 @@ ReadResult SettleIntensities(GCloud& cloud, const ValueRange& range) {
 ReadResult ReadCells(Lines& lines, const ScanHeader& header, GCloud& cloud, unsigned maxPoints) {
     const Line* line = header.CellCount == 0 ? nullptr : lines.Next();
     if (!line) return Incomplete;
-    const bool hasColours = line->HasColour;
-    SetValueType(cloud, hasColours ? GCloud::RgbColor : GCloud::FloatValue);
+    const bool hasColors = line->HasColour;
+    SetValueType(cloud, hasColors ? GCloud::RgbColor : GCloud::FloatValue);
 
     PointAppender appender(cloud, maxPoints, PointAppender::Ranges::AreSetLater);
     float intensity = 0.0f;
     ValueRange range;
     appender.Record.HasColor = true;
-    if (hasColours) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
+    if (hasColors) appender.Record.AddExtraData<CloudIntensityTempExtraData>(intensity);
     for (std::uint64_t cell = 0; cell < header.CellCount; ++cell) {
         if (cell > 0 && !(line = lines.Next())) return Incomplete;
         const GPointDouble point(line->GetVector());
@@ -104,7 +104,7 @@ ReadResult ReadCells(Lines& lines, const ScanHeader& header, GCloud& cloud, unsi
         appender.Point = header.Placement * point;
         intensity = float(line->Numbers[3]);
         range.Widen(intensity);
-        if (hasColours) {
+        if (hasColors) {
             const std::uint8_t rgb[] = {ToChannel(line->Numbers[4]), ToChannel(line->Numbers[5]),
                                         ToChannel(line->Numbers[6])};
             appender.Value.SetRGB(rgb);
@@ -177,11 +177,11 @@ std::uint64_t WriteHeader(LineWriter& out, const Station& station) {
 
 void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, General::ThermProgress& steps) {
     constexpr double UnknownIntensity = 0.5;
-    const bool hasColours = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
+    const bool hasColors = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
     const auto writeCell = [&](LineWriter& lines, const GPointDouble& point, double intensity,
                                const std::array<std::uint8_t, 3>& rgb) {
         lines << point << intensity;
-        if (hasColours) lines << rgb[0] << rgb[1] << rgb[2];
+        if (hasColors) lines << rgb[0] << rgb[1] << rgb[2];
         lines.EndLine();
     };
 

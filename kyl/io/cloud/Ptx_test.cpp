@@ -39,7 +39,7 @@ TEST_F(Ptx, EachScanIsACloud) {
 
     EXPECT_EQ(second.GetType(), GCloud::Intensity);
     EXPECT_EQ(second.GetExtraDataCount(), 1u);
-    EXPECT_EQ(ColourOf(second, 0), (Rgb{250, 0, 17}));
+    EXPECT_EQ(ColorOf(second, 0), (Rgb{250, 0, 17}));
     EXPECT_FLOAT_EQ(ValueOf(second, 1), 0.4f);
     EXPECT_EQ(All<CloudPatch>(second).at(0).Id, 1u);
 }
@@ -68,7 +68,7 @@ TEST_F(Ptx, ThinningOut) {
     EXPECT_TRUE(cloud.GetNumber() > 490 && cloud.GetNumber() <= 500) << cloud.GetNumber();
     EXPECT_TRUE(cloud.IsScanningPositionDefinedOnAllPoints());
     for (std::size_t i = 0; i < cloud.GetNumber(); ++i) {
-        EXPECT_EQ(ColourOf(cloud, i)[2], std::lround(cloud.GetPoint(i).x));
+        EXPECT_EQ(ColorOf(cloud, i)[2], std::lround(cloud.GetPoint(i).x));
         EXPECT_NEAR(ValueOf(cloud, i), 100 + cloud.GetPoint(i).y, 0.3);
     }
 }
@@ -107,7 +107,7 @@ TEST_F(Ptx, ScansComeBack) {
     ASSERT_EQ(Load(Testing::ReadText(m_Path)), 0);
     ASSERT_EQ(m_Clouds.size(), 2u);
     ExpectPoints(*m_Clouds[0], {first.GetPoint(0), first.GetPoint(1)});
-    EXPECT_EQ(ColourOf(*m_Clouds[1], 0), ColourOf(second, 0));
+    EXPECT_EQ(ColorOf(*m_Clouds[1], 0), ColorOf(second, 0));
     EXPECT_EQ(ValueOf(*m_Clouds[1], 1), 1.0f);
 }
 

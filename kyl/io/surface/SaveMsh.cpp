@@ -32,10 +32,10 @@ std::optional<std::int64_t> CopyBlocks(const IO::FilePath& path, IO::RecordWrite
 }
 
 void WriteVertices(const GPolyhedron& mesh, IO::RecordWriter& file, General::ThermProgress& progress) {
-    const bool hasValue = mesh.GetType() & GPolyhedron::FloatValue, hasColour = mesh.GetType() & GPolyhedron::RgbColor;
+    const bool hasValue = mesh.GetType() & GPolyhedron::FloatValue, hasColor = mesh.GetType() & GPolyhedron::RgbColor;
     float min = 0.0f, max = 0.0f;
     mesh.GetGradientRange(min, max);
-    file.Write("Vertex_Count: " + std::to_string(mesh.Vertices.size()) + (hasColour ? " I C\n" : " I\n"));
+    file.Write("Vertex_Count: " + std::to_string(mesh.Vertices.size()) + (hasColor ? " I C\n" : " I\n"));
     const auto append = [&](std::size_t i, std::string& text) {
         const MeshVertex& v = *mesh.Vertices[i];
         for (const double c : {v.Position.x, v.Position.y, v.Position.z}) {
@@ -46,7 +46,7 @@ void WriteVertices(const GPolyhedron& mesh, IO::RecordWriter& file, General::The
             General::AppendFixed(text, double(v.Colour.GetValue(min, max)), 6);
         else
             text += "0.5";
-        if (hasColour) {
+        if (hasColor) {
             std::uint8_t rgb[3];
             v.Colour.GetRGB(rgb);
             for (const unsigned c : rgb) AppendInteger(text += ' ', c);

@@ -31,11 +31,11 @@ bool IsParallel(const GVector3& a, const GVector3& b, const GVector3& cross) {
 
 // How far the end of d lies from the line along t, and the direction that leads there from the line. The circle that
 // touches the line at the start of d and goes through its end has the radius |d|^2 over twice that. 0: no circle.
-double AcrossTangent(const GVector3& d, const GVector3& t, GVector3& towardsCentre) {
+double AcrossTangent(const GVector3& d, const GVector3& t, GVector3& towardsCenter) {
     const GVector3 normal = Cross(d, t);
     if (IsParallel(d, t, normal)) return 0.0;
-    towardsCentre = Cross(t, normal).Normalized();
-    return Dot(d, towardsCentre);
+    towardsCenter = Cross(t, normal).Normalized();
+    return Dot(d, towardsCenter);
 }
 
 }  // namespace
@@ -100,15 +100,15 @@ int CircleInscribed(GPointDouble& centre, double& squaredRadius, const GPointDou
 int CircleTg2P3D(GPointDouble& centre, double& squaredRadius, const GPointDouble& p1, const GVector3& tangent,
                  const GPointDouble& p2) {
     const GVector3 d = p2 - p1;
-    GVector3 towardsCentre;
-    const double across = AcrossTangent(d, tangent, towardsCentre);
+    GVector3 towardsCenter;
+    const double across = AcrossTangent(d, tangent, towardsCenter);
     if (across == 0.0) {
         centre = (p1 + p2) / 2.0;
         squaredRadius = AlignedSquaredRadius;
         return 1;
     }
     const double radius = d.SquareLength() / (2.0 * across);
-    centre = p1 + radius * towardsCentre;
+    centre = p1 + radius * towardsCenter;
     squaredRadius = radius * radius;
     return 0;
 }

@@ -78,9 +78,9 @@ GPointDouble Centre(const TableSimpleOf<GPointDouble>& points, std::size_t n) {
 
 template <class Point>
 void ArrangeTable(const TableSimpleOf<Point>& a, TableSimpleOf<Point>& b, std::vector<std::uint64_t>& order,
-                  unsigned options, const GPointDouble& centreA, const GPointDouble& centreB) try {
+                  unsigned options, const GPointDouble& centerA, const GPointDouble& centerB) try {
     const std::size_t n = a.size();
-    order = Arrange(Copy(a, n, centreA), Copy(b, n, centreB), options);
+    order = Arrange(Copy(a, n, centerA), Copy(b, n, centerB), options);
     const TableSimpleOf<Point> before = b;
     for (std::size_t i = 0; i < n; ++i) b[i] = before[order[i]];
 } catch (...) {

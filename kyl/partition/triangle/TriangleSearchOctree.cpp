@@ -37,7 +37,7 @@ GBBox BoxOf(const Surface::GPolyhedron& mesh) {
 
 // The shift keeps the cells' borders away from round coordinates, where faces of constructed parts like to lie. What
 // lies on a border may be on its other side, by rounding, once the root has grown.
-Math::Algebra::GPointDouble ShiftedCentre(const GBBox& box, double side) {
+Math::Algebra::GPointDouble ShiftedCenter(const GBBox& box, double side) {
     return box.GetCenter() +
            side * Math::Algebra::GVector3(1 / 1000.9876543219432, 1 / 1000.1234567898744, 1 / 1000.8765431234568);
 }
@@ -93,7 +93,7 @@ TriangleTree TriangleSearchOctree::Tree() const {
 
 void TriangleSearchOctree::SetCube(const GBBox& box) {
     const double side = box.GetMaxDimension();
-    m_Center = ShiftedCentre(box, side);
+    m_Center = ShiftedCenter(box, side);
     m_Size = side > 0.0 ? side * 1.04123470367 : m_LeafSize;
 }
 
@@ -178,7 +178,7 @@ void TriangleSearchOctree::InsertTriangle(Triangle* t) {
         GBBox box;
         for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
         m_Size = std::max(1.01 * box.GetDiagonalLength(), m_LeafSize);
-        m_Center = ShiftedCentre(box, m_Size);
+        m_Center = ShiftedCenter(box, m_Size);
         m_Root = new VoxOctree3D;
     }
     GrowTo(*t);

@@ -29,7 +29,7 @@ namespace {
 
 constexpr double ShareOfCycle = 0.3;  // of the vertices, at most
 constexpr unsigned FlipPasses = 5;
-constexpr unsigned NeighbourLevel = 2;
+constexpr unsigned NeighborLevel = 2;
 
 bool IsSharp(const Triangle& t, int edge, int) {
     constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
@@ -59,7 +59,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
         Polish::EdgeMarks marks(mesh);
         marks.MarkWhere(isToStay);
-        Polish::Reorganise2(mesh, triangles, FlipPasses, NeighbourLevel, sine, nullptr, true, &progress);
+        Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress);
     }
 }
 

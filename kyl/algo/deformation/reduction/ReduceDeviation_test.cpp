@@ -218,10 +218,10 @@ TEST(ReduceDeviation, LeavesAloneWhatIsNotSelected) {
         for (Triangle* const t : source.Triangles) t->Flags = t->Corner(0).x + t->Corner(1).x < 2 * width;
         source.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
         const auto others = [](const GPolyhedron& mesh) {
-            std::set<GPointDouble> centres;
+            std::set<GPointDouble> centers;
             for (const Triangle* const t : mesh.Triangles)
-                if (!t->IsSelected()) centres.insert(t->Corner(0) + t->Corner(1) + t->Corner(2));
-            return centres;
+                if (!t->IsSelected()) centers.insert(t->Corner(0) + t->Corner(1) + t->Corner(2));
+            return centers;
         };
         const GPolyhedron mesh = Reduced(source, {.Deviation = 0.1,
                                                   .RemeshLocally = true,

@@ -51,14 +51,14 @@ std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
 }
 
 // To the mean of the vertex and its neighbours.
-GVector3 ToPlainCentre(const MeshVertex* v, Ring ring) {
+GVector3 ToPlainCenter(const MeshVertex* v, Ring ring) {
     GVector3 sum;
     for (const FarEdge& edge : ring) sum += edge.From->Position - v->Position;
     return sum / double(ring.size() + 1);
 }
 
 // To the mean of the triangles' centroids, each weighted by its area over its wanted length squared.
-GVector3 ToWeightedCentre(MeshVertex* v, Ring ring) {
+GVector3 ToWeightedCenter(MeshVertex* v, Ring ring) {
     GVector3 sum;
     double weights = 0.0;
     for (const FarEdge& edge : ring) {
@@ -86,7 +86,7 @@ GVector3 TangentialMove(MeshVertex* v, Ring ring, bool isAdaptive) {
         normal += Cross(edge.From->Position - v->Position, edge.To->Position - v->Position);
     const double square = normal.SquareLength();
     if (!(square > 0.0)) return {};
-    const GVector3 toCentre = isAdaptive ? ToWeightedCentre(v, ring) : ToPlainCentre(v, ring);
+    const GVector3 toCentre = isAdaptive ? ToWeightedCenter(v, ring) : ToPlainCenter(v, ring);
     const GVector3 move = toCentre - normal * (Dot(toCentre, normal) / square);
     const std::ptrdiff_t turned = CountTurned(ring, v->Position + move, normal);
     return turned == 0 || turned <= CountTurned(ring, v->Position, normal) ? move : GVector3();

@@ -58,7 +58,7 @@ std::vector<Edge> SilhouetteEdges(const Mesh& mesh, const GVector3& direction, d
 // ---- Meshes whose triangles don't all face the same side
 
 // Whether the edge runs the same way in its neighbour, which then faces the other side.
-bool IsNeighbourTurned(const Triangle& t, int k) {
+bool IsNeighborTurned(const Triangle& t, int k) {
     const int corner = t.Neighbor[k]->FindVertexIndex(t.Vertex[k]);
     return corner >= 0 && t.Neighbor[k]->Vertex[NextCorner(corner)] == t.Vertex[NextCorner(k)];
 }
@@ -66,7 +66,7 @@ bool IsNeighbourTurned(const Triangle& t, int k) {
 bool FacesOneSide(const Mesh& mesh) {
     bool isTurned = false;
     ForEachEdge(mesh, [&](const Triangle& t, int k, const MeshVertex*, const MeshVertex*) {
-        isTurned = isTurned || (t.Neighbor[k] && IsNeighbourTurned(t, k));
+        isTurned = isTurned || (t.Neighbor[k] && IsNeighborTurned(t, k));
     });
     return !isTurned;
 }
@@ -79,7 +79,7 @@ std::vector<Edge> OutlineEdges(const Mesh& mesh, const GVector3& direction, doub
     ForEachEdge(mesh, [&](const Triangle& t, int k, const MeshVertex* from, const MeshVertex* to) {
         const Triangle* const neighbour = t.Neighbor[k];
         const double here = slopes[t.TableIndex];
-        const double there = !neighbour ? 0.0 : (IsNeighbourTurned(t, k) ? -1.0 : 1.0) * slopes[neighbour->TableIndex];
+        const double there = !neighbour ? 0.0 : (IsNeighborTurned(t, k) ? -1.0 : 1.0) * slopes[neighbour->TableIndex];
         if (!neighbour || (here > sine) != (there > sine) || (-here > sine) != (-there > sine))
             edges.emplace_back(from->TableIndex, to->TableIndex);
     });

@@ -89,25 +89,25 @@ TEST(ExtractMultilineContour, RandomTrianglesAreCoveredOnceByContoursThatRunAlon
     for (int round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
         Lines triangles;
-        std::vector<GPointDouble> centres;
+        std::vector<GPointDouble> centers;
         while (triangles.size() < 12) {
             std::vector<GPointDouble> corners = random.Points(3, 0.0, 6.0);
             for (GPointDouble& p : corners)
                 p = round % 2 ? GPointDouble(p.x, p.y, 0) : GPointDouble(std::round(p.x), std::round(p.y), 0);
             if (Cross(corners[1] - corners[0], corners[2] - corners[0]).Length() < 0.1) continue;
             triangles.push_back(Polygon(corners));
-            centres.push_back((corners[0] + corners[1] + corners[2]) / 3);
+            centers.push_back((corners[0] + corners[1] + corners[2]) / 3);
         }
-        std::vector<int> covers(centres.size());
+        std::vector<int> covers(centers.size());
         for (const Multiline& contour : ContoursOf({.Multilines = triangles, .Direction = Up})) {
             const Partition::Segment::PolylineTree tree({contour.begin(), contour.end()});
-            for (std::size_t i = 0; i < centres.size(); ++i) covers[i] += tree.WindingNumber(centres[i]);
+            for (std::size_t i = 0; i < centers.size(); ++i) covers[i] += tree.WindingNumber(centers[i]);
             for (unsigned i = 1; i < contour.GetPointCount(); ++i) {
                 const GPointDouble middle = (contour[i - 1] + contour[i]) / 2;
                 EXPECT_TRUE(std::ranges::any_of(triangles, [&](auto& t) { return DistanceTo(t, middle) < 1e-5; }));
             }
         }
-        EXPECT_EQ(covers, std::vector<int>(centres.size(), 1));
+        EXPECT_EQ(covers, std::vector<int>(centers.size(), 1));
     }
 }
 

@@ -15,7 +15,7 @@ using Extract = ExtractLineSection;
 using Code = Extract::ExitCode;
 
 TEST(ExtractLineSection, TheSegmentsOfAnLMeetAtItsCorner) {
-    for (const bool recentre : {false, true}) {
+    for (const bool recenter : {false, true}) {
         const GPointDouble corner = HardInput::MapOrigin, a = corner + GVector3(4, 0, 0),
                            b = corner + GVector3(0, 3, 0);
         PointCloud cloud = Cables({{a, corner}, {corner, b}, {a + GVector3(0, 2, 0), a + GVector3(1, 2, 0)}});
@@ -23,7 +23,7 @@ TEST(ExtractLineSection, TheSegmentsOfAnLMeetAtItsCorner) {
         const GPointDouble seed = corner + GVector3(3, 0, 0);
         Extract::InOut scan{&cloud};
         const auto [output, code] =
-            Extract::Compute({.SeedPoint = &seed, .Width = 0.1, .CornerMode = 1, .Recentre = recentre}, scan);
+            Extract::Compute({.SeedPoint = &seed, .Width = 0.1, .CornerMode = 1, .Recentre = recenter}, scan);
         ASSERT_EQ(code, Code::Success);
         ASSERT_EQ(output.Polyline.GetPointCount(), 3u);
         ExpectNear(output.Polyline[0], a, 0.03);

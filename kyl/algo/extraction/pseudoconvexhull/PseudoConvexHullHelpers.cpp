@@ -16,7 +16,7 @@ using Data::Primitive::GTetFace;
 enum class Mark { External, Internal };
 Mark MarkOf(const GTetrah* t) { return IsTetraInternal(t) ? Mark::Internal : Mark::External; }
 
-int CountNeighbours(const GTetrah* t, Mark mark) {
+int CountNeighbors(const GTetrah* t, Mark mark) {
     return int(std::ranges::count_if(t->Neighbor, [&](const GTetrah* n) { return n && MarkOf(n) == mark; }));
 }
 
@@ -25,7 +25,7 @@ bool IsWedged(const GTetrah* t) { return CountInternalNeighbours(t) >= 2; }
 
 // The vertex opposite to the only neighbour with that mark; null when there are more of them, or none.
 TetraVertex* FindTip(const GTetrah* t, Mark mark) {
-    if (CountNeighbours(t, mark) != 1) return nullptr;
+    if (CountNeighbors(t, mark) != 1) return nullptr;
     int f = 0;
     while (!t->Neighbor[f] || MarkOf(t->Neighbor[f]) != mark) ++f;
     return t->Vertex[(f + 3) % 4];
@@ -70,14 +70,14 @@ void Fill(GTetrah* t, std::vector<GTetrah*>& changed) {
 
 }  // namespace
 
-int CountInternalNeighbours(const GTetrah* t) { return CountNeighbours(t, Mark::Internal); }
+int CountInternalNeighbours(const GTetrah* t) { return CountNeighbors(t, Mark::Internal); }
 
 bool HasVertexAmong(const GTetrah* t, const std::vector<TetraVertex*>& vertices) {
     return std::ranges::find_first_of(t->Vertex, vertices) != std::end(t->Vertex);
 }
 
 bool DetectAndRemoveIsolatedTetras(GTetrah* t) {
-    if (CountNeighbours(t, MarkOf(t)) > 0) return false;
+    if (CountNeighbors(t, MarkOf(t)) > 0) return false;
     IsTetraInternal(t) ? SetTetraExternal(t) : SetTetraInternal(t);
     return true;
 }

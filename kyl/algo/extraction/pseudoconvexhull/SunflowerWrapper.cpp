@@ -89,12 +89,12 @@ bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDoubl
     // The foot of a point on the ray is measured from the closest point, as p may be very far away.
     const double start = -(closest - p).Length();
     double first = std::numeric_limits<double>::infinity();
-    const auto isNearCentre = [&](const VoxOcExplo3D& cell) {
+    const auto isNearCenter = [&](const VoxOcExplo3D& cell) {
         GVector3 gap = cell.centre - closest;
         for (int axis = 0; axis < 3; ++axis) gap[axis] = std::max(std::abs(gap[axis]) - cell.size / 2, 0.0);
         return gap.SquareLength() < squareRadius + Math::Utility::s_AbsoluteAccuracySquare;
     };
-    AnyPoint(m_Octree, isNearCentre, [&](const GPointDouble& q) {
+    AnyPoint(m_Octree, isNearCenter, [&](const GPointDouble& q) {
         const GVector3 way = q - closest;
         const double along = Dot(way, direction), square = way.SquareLength();
         if (square < squareRadius && square - along * along <= squareOffset && along >= start)

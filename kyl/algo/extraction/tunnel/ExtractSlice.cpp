@@ -255,18 +255,18 @@ GPointDouble ExtractSlice::ConvertPolarToEuclideanPoint(const GPointDouble& pola
 void ExtractSlice::AddExteriorPointsToCloud(GCloud& cloud, bool projectOnSlice) const {
     GPointDouble position;
     Math::Algebra::CompressedVector32Bits normal;
-    GVector3 towardsCentre;
+    GVector3 towardsCenter;
     Data::Cloud::GCloudPointData data;
     data.Point = &position;
     data.AddExtraData<CloudNormalExtraData>(normal);
-    data.AddExtraData<CloudScanDirExtraData>(towardsCentre);
+    data.AddExtraData<CloudScanDirExtraData>(towardsCenter);
 
     const std::size_t n = m_ExteriorPoints.size();
     const auto radial = [&](std::size_t i) { return RadialPart(m_ExteriorPoints[i % n]); };
     for (std::size_t i = 0; i < n; ++i) {
         position = m_MatrixLocal2World * (projectOnSlice ? GPointDouble(radial(i)) : m_ExteriorPoints[i]);
         normal.VectorSet(m_MatrixLocal2World * RingNormal(radial(i + n - 1), radial(i), radial(i + 1)));
-        towardsCentre = m_MatrixLocal2World * -radial(i).Normalized();
+        towardsCenter = m_MatrixLocal2World * -radial(i).Normalized();
         cloud.AddPoint(data, true);
     }
 }

@@ -32,8 +32,8 @@ using Log::Verbosity;
 using namespace Partition::Octree3D;
 
 // A seed's radius is the first with enough points of those whose squares are 1, 5, 9 ... squared thicknesses.
-constexpr unsigned LeastNeighbours = 50;
-constexpr unsigned MostNeighbours = 200;  // that one seed reaches
+constexpr unsigned LeastNeighbors = 50;
+constexpr unsigned MostNeighbors = 200;  // that one seed reaches
 constexpr double SquareRadiusStep = 4.0;
 constexpr double GreatestSquareRadius = 1000.0;  // in squares of the thickness: farther apart, the points are too few
 constexpr double PlaneTolerance = 0.3;           // in radii
@@ -120,8 +120,8 @@ public:
 
 private:
     struct Workspace {
-        KNNResultSet Nearest{LeastNeighbours};
-        RadiusResultSet Unreached{0.0, MostNeighbours};
+        KNNResultSet Nearest{LeastNeighbors};
+        RadiusResultSet Unreached{0.0, MostNeighbors};
         Candidates Far, Close;  // beyond and within half a thickness
     };
 
@@ -141,7 +141,7 @@ private:
     // thin.
     std::optional<double> SquareRadiusAround(const GPointDouble& centre, KNNResultSet& nearest) const {
         m_Tree.KnnSearch(centre, nearest, false);
-        if (nearest.GetResults().size() < LeastNeighbours) return std::nullopt;
+        if (nearest.GetResults().size() < LeastNeighbors) return std::nullopt;
         const double unit = m_Thickness * m_Thickness, needed = nearest.GetResults().back().SquareDistance / unit;
         const double square = 1.0 + SquareRadiusStep * (std::floor((needed - 1.0) / SquareRadiusStep) + 1.0);
         return square <= GreatestSquareRadius ? std::optional(square * unit) : std::nullopt;

@@ -50,7 +50,7 @@ public:
 private:
     // ---- Walks around a vertex, which skip the spokes of fans
     VectorXu EdgesAround(std::uint32_t v, std::uint32_t first) const;
-    VectorXu NeighboursAround(std::uint32_t v, std::uint32_t first) const;
+    VectorXu NeighborsAround(std::uint32_t v, std::uint32_t first) const;
     std::uint32_t OtherEnd(std::uint32_t e, std::uint32_t v) const { return F.from(e) == v ? F.to(e) : F.from(e); }
     Vector3f TangentFrom(std::uint32_t a, std::uint32_t b) const { return tangential(O[b] - O[a], N[a]).normalized(); }
 
@@ -77,7 +77,7 @@ private:
     bool AssignVertexPosition(std::uint32_t v);
     std::uint32_t VertexBehind(std::uint32_t w, const VectorXu& neighbours) const;
     bool CompleteByParallelogram(std::uint32_t v, const Flags& isPlaced);
-    bool PlaceAmidNeighbours(std::uint32_t v, const Flags& isPlaced);
+    bool PlaceAmidNeighbors(std::uint32_t v, const Flags& isPlaced);
 
     NetworkGraph& m_Graph;
     MatrixXu& F;
@@ -89,7 +89,7 @@ private:
     VertexSet m_BlockedVertices;
     std::unordered_map<std::uint32_t, BorderNode> m_BorderNodes;
     VertexSet m_StripQueue, m_NotchQueue;
-    std::vector<std::pair<std::uint32_t, VectorXu>> m_CentreFaces;  // the centre of each new fan, and its ring
+    std::vector<std::pair<std::uint32_t, VectorXu>> m_CenterFaces;  // the centre of each new fan, and its ring
 };
 
 // ---- Walks
@@ -109,7 +109,7 @@ VectorXu NetworkGraphExtentAlgorithm::EdgesAround(std::uint32_t v, std::uint32_t
     return edges;
 }
 
-VectorXu NetworkGraphExtentAlgorithm::NeighboursAround(std::uint32_t v, std::uint32_t first) const {
+VectorXu NetworkGraphExtentAlgorithm::NeighborsAround(std::uint32_t v, std::uint32_t first) const {
     VectorXu neighbours = EdgesAround(v, first);
     for (std::uint32_t& entry : neighbours) entry = OtherEnd(entry, v);
     return neighbours;
@@ -302,7 +302,7 @@ VectorXu NetworkGraphExtentAlgorithm::MakeFace(const VectorXu& corners) {
     }
     const std::size_t n = corners.size();
     const std::uint32_t centre = AddVertex();
-    m_CentreFaces.emplace_back(centre, corners);
+    m_CenterFaces.emplace_back(centre, corners);
     VectorXu sides;
     for (std::size_t i = 0; i < n; ++i) {
         sides.push_back(F.size());
@@ -349,7 +349,7 @@ bool NetworkGraphExtentAlgorithm::AssignVertexPosition(std::uint32_t v) {
         const auto beyond = [&](const Vector3f& edge, const Vector3f& direction) {
             return O[w] + direction.normalized() * (Shortening * edge.norm());
         };
-        const VectorXu neighbours = NeighboursAround(w, e);
+        const VectorXu neighbours = NeighborsAround(w, e);
         if (m_BlockedVertices.contains(w)) {  // square to its two edges on the border
             std::uint32_t previous = neighbours[1], next = neighbours.back();
             if (F.from(e) == w) std::swap(previous, next);
@@ -382,8 +382,8 @@ bool NetworkGraphExtentAlgorithm::CompleteByParallelogram(std::uint32_t v, const
 }
 
 // The last resort: left as it is, the vertex would draw its lines to the middle of the input.
-bool NetworkGraphExtentAlgorithm::PlaceAmidNeighbours(std::uint32_t v, const Flags& isPlaced) {
-    VectorXu neighbours = NeighboursAround(v, m_BorderNodes.at(v).outgoing);
+bool NetworkGraphExtentAlgorithm::PlaceAmidNeighbors(std::uint32_t v, const Flags& isPlaced) {
+    VectorXu neighbours = NeighborsAround(v, m_BorderNodes.at(v).outgoing);
     std::erase_if(neighbours, [&](std::uint32_t w) { return !isPlaced[w]; });
     if (neighbours.empty()) return false;
     O[v] = mean_of(O, neighbours);
@@ -401,10 +401,10 @@ void NetworkGraphExtentAlgorithm::PlaceNewVertices() {
     };
     placeBy([&](std::uint32_t v) { return AssignVertexPosition(v); });
     while (placeBy([&](std::uint32_t v) { return CompleteByParallelogram(v, isPlaced); }) ||
-           placeBy([&](std::uint32_t v) { return PlaceAmidNeighbours(v, isPlaced); })) {
+           placeBy([&](std::uint32_t v) { return PlaceAmidNeighbors(v, isPlaced); })) {
     }
     assert(waiting.empty());
-    for (const auto& [centre, ring] : m_CentreFaces) {
+    for (const auto& [centre, ring] : m_CenterFaces) {
         O[centre] = mean_of(O, ring);
         N[centre] = mean_of(N, ring).normalized();
     }

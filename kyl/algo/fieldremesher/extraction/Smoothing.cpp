@@ -107,7 +107,7 @@ Vector3f Reproject(const BVH* bvh, const Vector3f& point, const Vector3f& normal
     return point + normal * (below > above ? above : -below);
 }
 
-std::vector<VectorXu> NeighboursOf(const NetworkGraph& mesh) {
+std::vector<VectorXu> NeighborsOf(const NetworkGraph& mesh) {
     const MatrixXu& F = mesh.F;
     std::vector<VectorXu> neighbours(mesh.O.size());
     for (std::uint32_t f = 0; f < F.cols(); ++f) {
@@ -125,7 +125,7 @@ std::vector<VectorXu> NeighboursOf(const NetworkGraph& mesh) {
 
 void smooth_and_reproject(NetworkGraph& mesh, const VertexSet& creases, float scale, const BVH* bvh, int iterations) {
     const Timer timer;
-    const std::vector<VectorXu> neighbours = NeighboursOf(mesh);
+    const std::vector<VectorXu> neighbours = NeighborsOf(mesh);
     const float reach = 0.5f * scale;
     MatrixXf positions(mesh.O.size()), normals(mesh.O.size());
     for (int pass = 0; pass < iterations; ++pass) {

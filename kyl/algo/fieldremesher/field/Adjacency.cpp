@@ -15,7 +15,7 @@ constexpr float ReachInDiskRadii = 3.0f;
 constexpr float NormalCone = 60.0f;     // degrees: leads over an edge, but not to the other side of a thin wall
 constexpr float SmallestPiece = 0.01f;  // of all points
 // To surround a point of a coarse cloud. Eight often leave a gap; many more join sheets that only lie near each other.
-constexpr std::size_t EnoughNeighbours = 10;
+constexpr std::size_t EnoughNeighbors = 10;
 
 template <class Visit>
 void ForEachInRing(const MatrixXu& F, const DirectedEdges& edges, std::uint32_t v, const Visit& visit) {
@@ -29,9 +29,9 @@ void ForEachInRing(const MatrixXu& F, const DirectedEdges& edges, std::uint32_t 
 }
 
 // The nearest neighbours of each point, as it sees them itself.
-class NeighbourTable {
+class NeighborTable {
 public:
-    NeighbourTable(std::size_t pointCount, std::uint32_t k) : m_Width(k), m_Ids(pointCount * k), m_Counts(pointCount) {}
+    NeighborTable(std::size_t pointCount, std::uint32_t k) : m_Width(k), m_Ids(pointCount * k), m_Counts(pointCount) {}
 
     void Add(std::uint32_t point, std::uint32_t neighbour) { m_Ids[point * m_Width + m_Counts[point]++] = neighbour; }
     std::span<const std::uint32_t> Of(std::uint32_t point) const {
@@ -46,7 +46,7 @@ private:
     VectorXu m_Ids, m_Counts;
 };
 
-Flags FindSmallPieces(const NeighbourTable& neighbours, std::uint32_t pointCount) {
+Flags FindSmallPieces(const NeighborTable& neighbours, std::uint32_t pointCount) {
     Collection::DisjointSets pieces(pointCount);
     ForEachIndex(pointCount, [&](std::uint32_t i) {
         for (const std::uint32_t j : neighbours.Of(i)) pieces.unite_lock_free(i, j);
@@ -61,7 +61,7 @@ Flags FindSmallPieces(const NeighbourTable& neighbours, std::uint32_t pointCount
 
 // Calls link(i, j) once for each direction of each pair of neighbours, from many threads.
 template <class Visit>
-void ForEachLink(const NeighbourTable& neighbours, const Flags& isDropped, const Visit& link) {
+void ForEachLink(const NeighborTable& neighbours, const Flags& isDropped, const Visit& link) {
     ForEachIndex(isDropped.size(), [&](std::uint32_t i) {
         if (isDropped[i]) return;
         for (const std::uint32_t j : neighbours.Of(i)) {
@@ -97,12 +97,12 @@ AdjacencyMatrix build_mesh_adjacency(const MatrixXu& F, const DirectedEdges& edg
     return adjacency;
 }
 
-AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighbourCount,
+AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighborCount,
                                       float reach, const ProgressSink& progress) {
     const Timer timer;
     const auto pointCount = std::uint32_t(V.size());
-    const std::uint32_t k = std::min(neighbourCount, pointCount);
-    NeighbourTable neighbours(pointCount, k);
+    const std::uint32_t k = std::min(neighborCount, pointCount);
+    NeighborTable neighbours(pointCount, k);
     ForEachChunk(pointCount, progress, "Generating adjacency matrix", [&](std::uint32_t begin, std::uint32_t end) {
         BVH::Neighbours found;
         for (std::uint32_t place = begin; place < end; ++place) {
@@ -111,8 +111,7 @@ AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH&
             bvh.k_nearest_query(V[i], N[i], k, radius, found, NormalCone);
             std::ranges::sort(found);
             for (const auto& [squaredDistance, j] : found)
-                if (squaredDistance <= reach * reach || neighbours.Of(i).size() < EnoughNeighbours)
-                    neighbours.Add(i, j);
+                if (squaredDistance <= reach * reach || neighbours.Of(i).size() < EnoughNeighbors) neighbours.Add(i, j);
         }
     });
 

@@ -54,7 +54,7 @@ constexpr Vector3f PlaceOfDroppedPoints{1e6f, 1e6f, 1e6f};
 // Links each point with its nearest neighbours whose normals are within 60 degrees, both ways; rows are sorted. Those
 // beyond the reach count only while there are too few others. Pieces of less than a hundredth of the points lose their
 // links and move to PlaceOfDroppedPoints. The BVH is built over a copy of the points.
-AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighbourCount,
+AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH& bvh, std::uint32_t neighborCount,
                                       float reach, const ProgressSink& progress = {});
 
 }  // namespace kyl::Algo::FieldRemesher

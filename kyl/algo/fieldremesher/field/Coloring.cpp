@@ -34,7 +34,7 @@ public:
     }
 
     // Most come twice.
-    void GetNeighbours(std::uint32_t v, VectorXu& neighbours) const {
+    void GetNeighbors(std::uint32_t v, VectorXu& neighbours) const {
         neighbours.assign(m_Sources.begin() + m_FirstSource[v], m_Sources.begin() + m_FirstSource[v + 1]);
         for (const Link& link : m_Adjacency[v]) neighbours.push_back(link.id);
     }
@@ -86,7 +86,7 @@ Phases generate_graph_coloring_sequential(const AdjacencyMatrix& adjacency, cons
     Flags isTaken;
     for (std::size_t i = 0; i < order.size(); ++i) {
         ReportItem(progress, Message, i, order.size());
-        colorer.GetNeighbours(order[i], neighbours);
+        colorer.GetNeighbors(order[i], neighbours);
         colorer.Color(order[i], neighbours, isTaken);
     }
     return colorer.Finish();
@@ -113,7 +113,7 @@ Phases generate_graph_coloring(const AdjacencyMatrix& adjacency, const ProgressS
         VectorXu around;
         Flags isTaken;
         for (std::uint32_t i = begin; i < end; ++i) {
-            colorer.GetNeighbours(order[i], around);
+            colorer.GetNeighbors(order[i], around);
             around.push_back(order[i]);
             std::ranges::sort(around);
             around.erase(std::unique(around.begin(), around.end()), around.end());

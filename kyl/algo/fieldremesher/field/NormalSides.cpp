@@ -13,7 +13,7 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
-constexpr std::uint32_t NeighbourCount = 10;
+constexpr std::uint32_t NeighborCount = 10;
 constexpr float UpwardBias = 0.1f;  // decides only for pieces that bulge less than this, relative to their width
 
 // Both ways, so the side also reaches points that are nobody's nearest. Mutual neighbours are linked twice.
@@ -21,14 +21,14 @@ AdjacencyMatrix LinkNearest(const MatrixXf& V, const MatrixXf& N, const Progress
     const MatrixXu noTriangles;
     BVH bvh(noTriangles, V, N, compute_mesh_statistics(noTriangles, V, true).bounds);
     bvh.build(progress);
-    MatrixXu nearest(NeighbourCount, V.size());
+    MatrixXu nearest(NeighborCount, V.size());
     ForEachChunk(V.size(), progress, "Finding neighbors", [&](std::uint32_t begin, std::uint32_t end) {
         BVH::Neighbours found;
         for (std::uint32_t place = begin; place < end; ++place) {
             const std::uint32_t i = bvh.indices[place];
             float radius = Infinity;
-            bvh.k_nearest_query(V[i], Vector3f(), NeighbourCount, radius, found, 180.0f);  // whatever their normals
-            for (std::uint32_t k = 0; k < NeighbourCount; ++k)
+            bvh.k_nearest_query(V[i], Vector3f(), NeighborCount, radius, found, 180.0f);  // whatever their normals
+            for (std::uint32_t k = 0; k < NeighborCount; ++k)
                 nearest(k, i) = k < found.size() ? found[k].second : INVALID;
         }
     });

@@ -104,7 +104,7 @@ void LinkMesh(Surface& mesh, float creaseAngle, std::set<std::uint32_t>& creases
 // the points tells the mean.
 double EstimateArea(const BVH& cloud) {
     constexpr std::size_t SampleSize = 10000;
-    constexpr std::uint32_t NeighbourCount = 12;
+    constexpr std::uint32_t NeighborCount = 12;
     constexpr float SameSide = 90.0f;  // degrees between normals: none from the back of a thin wall
     const std::size_t step = (cloud.V.size() - 1) / SampleSize + 1;
     double sum = 0.0;
@@ -113,16 +113,16 @@ double EstimateArea(const BVH& cloud) {
     for (std::size_t place = 0; place < cloud.indices.size(); place += step, ++count) {
         const std::uint32_t i = cloud.indices[place];
         float radius = 3.0f * cloud.diskRadius;  // not to the far neighbours of strays
-        cloud.k_nearest_query(cloud.V[i], cloud.N[i], NeighbourCount, radius, found, SameSide);
+        cloud.k_nearest_query(cloud.V[i], cloud.N[i], NeighborCount, radius, found, SameSide);
         if (!found.empty()) sum += std::ranges::max(found).first / double(found.size());
     }
     return std::numbers::pi * sum / double(count) * double(cloud.V.size());
 }
 
-void LinkCloud(Surface& cloud, const BVH& bvh, float scale, int neighbourCount, IProgressBar* bar) {
-    if (neighbourCount < 1) throw std::runtime_error("The points of a cloud need at least one neighbour!");
+void LinkCloud(Surface& cloud, const BVH& bvh, float scale, int neighborCount, IProgressBar* bar) {
+    if (neighborCount < 1) throw std::runtime_error("The points of a cloud need at least one neighbour!");
     const float reach = 0.5f * scale;  // longer links skip lattice points, and tangle the network
-    cloud.adjacency = build_cloud_adjacency(cloud.V, cloud.N, bvh, std::uint32_t(neighbourCount), reach, SinkOf(bar));
+    cloud.adjacency = build_cloud_adjacency(cloud.V, cloud.N, bvh, std::uint32_t(neighborCount), reach, SinkOf(bar));
     cloud.areas.assign(cloud.V.size(), 1.0f);
 }
 
@@ -200,7 +200,7 @@ PreprocessedInput preprocess_input(const MatrixXu& F, const MatrixXf& V, const M
     const float scale =
         resolve_resolution(settings.resolution, settings.positionalSymmetry, stats.surfaceArea, V.size()).scale;
     if (isCloud) {
-        LinkCloud(surface, *result.bvh, scale, settings.neighbourCount, progressBar);
+        LinkCloud(surface, *result.bvh, scale, settings.neighborCount, progressBar);
     } else {
         SubdivideIfCoarse(surface, stats, scale, progressBar);
         LinkMesh(surface, settings.creaseAngle, result.creases, progressBar);

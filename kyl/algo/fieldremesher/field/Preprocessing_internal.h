@@ -28,7 +28,7 @@ struct PreprocessSettings {
     float creaseAngle = -1.0f;
     bool alignToBoundaries = false;
     int smoothIterations = 0;
-    int neighbourCount = 20;
+    int neighborCount = 20;
     bool deterministic = true;
 };
 

@@ -23,8 +23,8 @@ using Partition::Octree3D::RadiusResultSet;
 namespace {
 
 constexpr std::uint32_t MostVotesOfStatic = 2;
-constexpr unsigned MostNeighbours = 128, MostReached = 1024;  // so that dense places cost no more than others
-constexpr double WidestGrowth = 10.0;                         // in neighbourhood radii
+constexpr unsigned MostNeighbors = 128, MostReached = 1024;  // so that dense places cost no more than others
+constexpr double WidestGrowth = 10.0;                        // in neighbourhood radii
 
 // Calls visit(point index, place, result set to search with) for the points with that label, in parallel.
 template <class Label, class Visit>
@@ -59,7 +59,7 @@ bool Ballot::VisibilityConsolidation(Labels& labels, Label overruled, double sim
     const Labels before = labels;
     const Label other = overruled == Label::Moving ? Label::Static : Label::Moving;
     const auto judge = [&](std::uint64_t i, const GPointDouble& p, RadiusResultSet& found) {
-        Gather(m_Tree, p, m_DistanceToStaticObjects, MostNeighbours, found);
+        Gather(m_Tree, p, m_DistanceToStaticObjects, MostNeighbors, found);
         const auto count = double(found.Results.size());
         if (count > 0.0 && CountOf(other, before, found) >= count * similarityPercentage) labels[i] = other;
     };
@@ -82,7 +82,7 @@ void Ballot::Grow(Labels& labels, Thermometer* progress) const {
     const KDTree staticPoints(places);
 
     const auto spread = [&](std::uint64_t i, const GPointDouble& p, RadiusResultSet& found) {
-        Gather(m_Tree, p, m_DistanceToStaticObjects, MostNeighbours, found);
+        Gather(m_Tree, p, m_DistanceToStaticObjects, MostNeighbors, found);
         const auto count = double(found.Results.size());
         const double weight = count > 0.0 ? CountOf(Label::Moving, before, found) / count * GetVotes(i) : 0.0;
         Gather(staticPoints, p, std::clamp(weight, 1.0, WidestGrowth) * m_DistanceToStaticObjects, MostReached, found);

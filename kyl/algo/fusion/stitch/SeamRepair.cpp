@@ -29,7 +29,7 @@ constexpr double CapHeight = 2e-3;   // of the longest edge; twice the border's 
 constexpr double ThinHeight = 0.05;  // a flip moves the surface by no more than that
 constexpr double BentCosine = 0.5;   // 60 degrees
 
-int CountNeighbours(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
+int CountNeighbors(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
 
 bool IsFolded(const Triangle& t) {
     std::vector<const Triangle*> around;
@@ -53,7 +53,7 @@ bool IsFolded(const Triangle& t) {
 }
 
 bool IsFoldedEar(const Triangle* t) {
-    return CountNeighbours(*t) == 1 && std::ranges::any_of(t->Neighbor, [&](const Triangle* other) {
+    return CountNeighbors(*t) == 1 && std::ranges::any_of(t->Neighbor, [&](const Triangle* other) {
                return other && other->GetArea() > 0.0 && Dot(t->GetNormal(0), other->GetNormal(0)) <= 0.0;
            });
 }
@@ -165,14 +165,14 @@ void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
         const std::uint32_t countBefore = mesh.Triangles.size();
         for (std::uint32_t i = countBefore; i > 0; i = std::min(i - 1, mesh.Triangles.size())) {
             Triangle* const t = mesh.Triangles[i - 1];
-            if (CountNeighbours(*t) == 3 || !IsFolded(*t)) continue;
+            if (CountNeighbors(*t) == 3 || !IsFolded(*t)) continue;
             if (!edit) edit.emplace(mesh, MeshEdit::Octree::Drop);
             const std::array neighbours = std::to_array(t->Neighbor);
             DeleteTriangle(mesh, t, corners);
             for (int k = 0; k < 3; ++k) {
                 const bool isRepeat =
                     std::find(neighbours.begin(), neighbours.begin() + k, neighbours[k]) != neighbours.begin() + k;
-                if (neighbours[k] && !isRepeat && CountNeighbours(*neighbours[k]) == 0)
+                if (neighbours[k] && !isRepeat && CountNeighbors(*neighbours[k]) == 0)
                     DeleteTriangle(mesh, neighbours[k], corners);
             }
         }
@@ -224,7 +224,7 @@ void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& ver
     }
 }
 
-void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance, double gap) {
+void CollapseIntoNeighbor(GPolyhedron& mesh, MeshVertex& v, double distance, double gap) {
     const Fan fan(v);
     const auto distanceTo = [&](const MeshVertex* w) { return (w->Position - v.Position).Length(); };
     std::vector<MeshVertex*> targets = fan.Ring;

@@ -22,7 +22,7 @@ void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spa
 void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& vertices);
 // Merges the vertex into its nearest neighbour within the distance with which the surface stays what it is, but for the
 // gap.
-void CollapseIntoNeighbour(GPolyhedron& mesh, MeshVertex& v, double distance, double gap);
+void CollapseIntoNeighbor(GPolyhedron& mesh, MeshVertex& v, double distance, double gap);
 // Gets rid of triangles around the vertex that have no height, or are thin and stand on edge, by flips that move the
 // surface by no more than the gap.
 void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap);

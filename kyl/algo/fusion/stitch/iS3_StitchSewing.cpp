@@ -82,10 +82,10 @@ void iS3_Stitch::Stitching() {
             for (const BorderEdge& edge : m_Border)
                 for (const iS3_StitchCrossing& c : edge.Crossings)
                     if (!c.IsAtEnd)
-                        CollapseIntoNeighbour(base, *c.Vertex, MergeShare * c.ShorterEdge, m_Reach.MaxDistance);
+                        CollapseIntoNeighbor(base, *c.Vertex, MergeShare * c.ShorterEdge, m_Reach.MaxDistance);
             for (MeshVertex* const v : m_Seam) {
                 if (v->TriUsing)
-                    CollapseIntoNeighbour(base, *v, TwinShare * v->TriUsing->LongestEdge(), m_Reach.MaxDistance);
+                    CollapseIntoNeighbor(base, *v, TwinShare * v->TriUsing->LongestEdge(), m_Reach.MaxDistance);
                 RemoveCapsAround(base, *v, m_Reach.MaxDistance);
             }
         }

@@ -88,19 +88,19 @@ public:
             }
         }
 
-        std::map<UnrollSide, std::vector<GPointDouble>> centres;
+        std::map<UnrollSide, std::vector<GPointDouble>> centers;
         for (const auto& [index, side] : m_Sides) {
             const Triangle& t = *m_Mesh.Triangles[index];
-            centres[side].push_back((t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3));
+            centers[side].push_back((t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3));
         }
         std::vector<GPointDouble> copies;
         for (std::size_t i = m_IsCut.size(); i < m_Mesh.Vertices.size(); ++i)
             copies.push_back(m_Mesh.Vertices[i]->Position);
         Algo::Parametrization::Details::Say(Log::Verbosity::Detail, "Nb unknow tri : {}",
-                                            centres[UnrollSide::Unknown].size());
-        DebugTool::Dump().Cloud("RedTri", centres[UnrollSide::Red]);
-        DebugTool::Dump().Cloud("BlackTri", centres[UnrollSide::Black]);
-        DebugTool::Dump().Cloud("UnknownTri", centres[UnrollSide::Unknown]);
+                                            centers[UnrollSide::Unknown].size());
+        DebugTool::Dump().Cloud("RedTri", centers[UnrollSide::Red]);
+        DebugTool::Dump().Cloud("BlackTri", centers[UnrollSide::Black]);
+        DebugTool::Dump().Cloud("UnknownTri", centers[UnrollSide::Unknown]);
         DebugTool::Dump().Cloud("DuplicatedVtxCloud", copies);
     }
 

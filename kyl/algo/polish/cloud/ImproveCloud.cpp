@@ -146,8 +146,8 @@ void KeepOwnSide(const GPointDouble& centre, const GVector3& normal, double radi
 }
 
 // In order and on one thread: each centre depends on those before it.
-States VisitNeighbourhoods(const PointCloud& cloud, const Input& iParam, const std::vector<GVector3>& normals,
-                           LocalSurfaceFitter& fitter, Thermometer* gauge) {
+States VisitNeighborhoods(const PointCloud& cloud, const Input& iParam, const std::vector<GVector3>& normals,
+                          LocalSurfaceFitter& fitter, Thermometer* gauge) {
     const KDTree tree(cloud);
     const double angle = std::min(std::abs(iParam.CompatibilityAngle.Value), std::numbers::pi);
     const double leastCosine = Math::Trigo::FastCos1(angle);
@@ -238,7 +238,7 @@ Result<Output, ExitCode> Run(const Input& iParam, PointCloudExt cloud) {
 
     const Stopwatch walk;
     LocalSurfaceFitter fitter(normals, iParam);
-    const States states = VisitNeighbourhoods(cloud, iParam, normals, fitter, stages.Next());
+    const States states = VisitNeighborhoods(cloud, iParam, normals, fitter, stages.Next());
     if (std::ranges::none_of(states, &PointImprovementState::Kept)) return {{}, ExitCode::InvalidParameters};
     output.FitCount = fitter.FitCount;
     output.PlaneCount = fitter.PlaneCount;

@@ -14,20 +14,20 @@ using Partition::Octree3D::KNNResult;
 
 }  // namespace
 
-double LocalSurfaceFitter::NormalDispersion(const GVector3& centreNormal, const Neighbours& neighbours) const {
+double LocalSurfaceFitter::NormalDispersion(const GVector3& centerNormal, const Neighbours& neighbours) const {
     double sum = 0.0, count = 0.0;
     for (const KNNResult& neighbour : neighbours.Results) {
         if (neighbour.SquareDistance > FitRadius2) continue;
-        sum += (1.0 - Dot(m_Normals[neighbour.Index], centreNormal)) / 2.0;
+        sum += (1.0 - Dot(m_Normals[neighbour.Index], centerNormal)) / 2.0;
         ++count;
     }
     return count == 0.0 ? 0.0 : sum / count;
 }
 
-void LocalSurfaceFitter::Shrink(double leastRatio, double dispersionLimit, const GVector3& centreNormal,
+void LocalSurfaceFitter::Shrink(double leastRatio, double dispersionLimit, const GVector3& centerNormal,
                                 const Neighbours& neighbours) {
     const double least = std::max(0.0, leastRatio * neighbours.SquareRadius);
-    while (FitRadius2 > least && NormalDispersion(centreNormal, neighbours) > dispersionLimit) FitRadius2 /= 2.0;
+    while (FitRadius2 > least && NormalDispersion(centerNormal, neighbours) > dispersionLimit) FitRadius2 /= 2.0;
 }
 
 template <int Degree>
@@ -46,17 +46,17 @@ bool LocalSurfaceFitter::FitPolynomial(const UVPlane& frame, const Neighbours& n
     return surface.m_IsValid;
 }
 
-bool LocalSurfaceFitter::Fit(std::uint8_t mode, const UVPlane& frame, const GVector3& centreNormal,
+bool LocalSurfaceFitter::Fit(std::uint8_t mode, const UVPlane& frame, const GVector3& centerNormal,
                              const Neighbours& neighbours, double fitRadius2) {
     FitRadius2 = fitRadius2 < 0.0 ? neighbours.SquareRadius : fitRadius2;
     ++FitCount;
     if (mode == Mode::ShrunkPlaneOrCubic)
-        Shrink(m_Settings.MinFitRadiusRatio4, m_Settings.HalvingDispersionLimit4, centreNormal, neighbours);
+        Shrink(m_Settings.MinFitRadiusRatio4, m_Settings.HalvingDispersionLimit4, centerNormal, neighbours);
     if (mode == Mode::ShrunkByDispersion)
-        Shrink(m_Settings.MinFitRadiusRatio5, m_Settings.HalvingDispersionLimit5, centreNormal, neighbours);
+        Shrink(m_Settings.MinFitRadiusRatio5, m_Settings.HalvingDispersionLimit5, centerNormal, neighbours);
 
     if (mode == Mode::ByDispersion || mode == Mode::ShrunkPlaneOrCubic || mode == Mode::ShrunkByDispersion) {
-        const double dispersion = NormalDispersion(centreNormal, neighbours);
+        const double dispersion = NormalDispersion(centerNormal, neighbours);
         if (dispersion < m_Settings.PlaneDispersionLimit) {
             m_Surface = Surface<1>(frame, {});
             ++PlaneCount;

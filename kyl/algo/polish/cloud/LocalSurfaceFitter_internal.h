@@ -22,9 +22,9 @@ public:
 
     // The mode is an ImproveCloud_details::Fit; a plane is that of the frame. A negative squared radius stands for that
     // of the search. False when the points determine no surface.
-    bool Fit(std::uint8_t mode, const UVPlane& frame, const GVector3& centreNormal, const Neighbours& neighbours,
+    bool Fit(std::uint8_t mode, const UVPlane& frame, const GVector3& centerNormal, const Neighbours& neighbours,
              double fitRadius2 = -1.0);
-    double NormalDispersion(const GVector3& centreNormal, const Neighbours& neighbours) const;  // within FitRadius2
+    double NormalDispersion(const GVector3& centerNormal, const Neighbours& neighbours) const;  // within FitRadius2
 
     // On the surface of the last fit, which must have succeeded.
     double Curvature(const GPointDouble& p) const;  // the Laplacian of its heights
@@ -38,7 +38,7 @@ private:
     template <int Degree>
     using Surface = Approximation::PolynomialSurface<Degree, 1>;
 
-    void Shrink(double leastRatio, double dispersionLimit, const GVector3& centreNormal, const Neighbours& neighbours);
+    void Shrink(double leastRatio, double dispersionLimit, const GVector3& centerNormal, const Neighbours& neighbours);
     template <int Degree>
     bool FitPolynomial(const UVPlane& frame, const Neighbours& neighbours, std::uint64_t& successes);
 

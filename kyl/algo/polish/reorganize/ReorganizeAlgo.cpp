@@ -34,11 +34,11 @@ using Triangles = Collection::Span<Triangle* const>;
 namespace {
 
 struct FlipRules {
-    unsigned MaximumPasses, NeighbourLevel;
+    unsigned MaximumPasses, NeighborLevel;
     double MinimumSine;
     const GVector3* Direction;
 
-    int Budget() const { return int(std::min(NeighbourLevel, 0x7fffffffu)); }
+    int Budget() const { return int(std::min(NeighborLevel, 0x7fffffffu)); }
 };
 
 // Gives triangles their records, and takes them away again. Not a ScratchOf: that clears the whole mesh, while this

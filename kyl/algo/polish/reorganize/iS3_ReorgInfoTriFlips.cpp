@@ -58,7 +58,7 @@ void ForBothNextOnBorder(const Triangle& t, int edge, const F& f) {
     }
 }
 
-bool OverlapsNeighbourOf(const Triangle& t, unsigned skipped, const Triangle& other) {
+bool OverlapsNeighborOf(const Triangle& t, unsigned skipped, const Triangle& other) {
     for (unsigned k = 0; k < 3; ++k) {
         const Triangle* const n = t.Neighbor[k];
         if (k == skipped || !n || std::find(other.Neighbor, other.Neighbor + 3, n) != other.Neighbor + 3) continue;
@@ -341,7 +341,7 @@ double Record::FlipBestEdge(Triangle& t, int budget, double parallelTolerance, c
 }
 
 bool IsConfigurationValid(const Triangle& a, const Triangle& b, unsigned edgeA, unsigned edgeB) {
-    return !OverlapsNeighbourOf(a, edgeA, b) && !OverlapsNeighbourOf(b, edgeB, a);
+    return !OverlapsNeighborOf(a, edgeA, b) && !OverlapsNeighborOf(b, edgeB, a);
 }
 
 bool IntersectionTriTriWithSameVertex(const Triangle& a, const Triangle& b, unsigned cornerA, unsigned cornerB) {

@@ -15,7 +15,7 @@ namespace kyl::Algo::Polish {
 
 // Calls f(vertex, neighbour, whether their edge is free) once for each neighbour of each vertex with a record.
 template <class Record, class F>
-void ForEachNeighbour(const MeshCore& mesh, const F& f) {
+void ForEachNeighbor(const MeshCore& mesh, const F& f) {
     for (const Triangle* const t : mesh.Triangles) {
         if (!iS3_ReorgInfoTri::Of(t)) continue;
         for (int k = 0; k < 3; ++k) {

@@ -224,7 +224,7 @@ std::vector<Triangle*> iS3_ReorgInfoTri::InitTriData(GPolyhedron& mesh, Table& t
 void Record::ResetVrtxNeigData(GPolyhedron& mesh) {
     ForEachRecord<Record>(mesh.Vertices, [](const MeshVertex&, Record& record) {
         record.Movement = {};
-        record.NeighbourCount = 0;
+        record.NeighborCount = 0;
     });
 }
 
@@ -254,14 +254,14 @@ void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, b
 
 void Record::ComputeMovement(GPolyhedron& mesh) {
     // Of the ways to the neighbours, not of their places: map coordinates would lose digits.
-    ForEachNeighbour<Record>(mesh, [](const MeshVertex& v, const MeshVertex& neighbour, bool isAlongBorder) {
+    ForEachNeighbor<Record>(mesh, [](const MeshVertex& v, const MeshVertex& neighbour, bool isAlongBorder) {
         Record& record = *Of(&v);
         if (record.IsOnFreeBorder && !isAlongBorder) return;
         record.Movement += neighbour.Position - v.Position;
-        ++record.NeighbourCount;
+        ++record.NeighborCount;
     });
     ForEachRecord<Record>(mesh.Vertices, [](const MeshVertex&, Record& record) {
-        const unsigned count = record.NeighbourCount;
+        const unsigned count = record.NeighborCount;
         const bool stays = record.IsLocked || count == 0 || !std::isfinite(record.Movement.SquareLength());
         record.Movement = stays ? GVector3() : record.Movement * (LoopVertexWeight(int(count)) / count);
     });
@@ -303,7 +303,7 @@ void Record::EqualizeVolume(GPolyhedron& mesh, double side) {
     });
 
     // Half of a push is the neighbours' mean, or it would bring the noise back.
-    ForEachNeighbour<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         if (Of(&neighbour)) pushes[v.TableIndex].Around += pushes[neighbour.TableIndex].Own;
         ++pushes[v.TableIndex].Count;
     });

@@ -43,7 +43,7 @@ struct iS3_SmoothInfoVrtx {
     GPointDouble OriginalPosition;
     GPointDouble PreviousPosition;  // before the last ApplyMovement
     GVector3 LastPush;              // by EqualizeVolume
-    unsigned NeighbourCount = 0;    // that Movement is the mean of
+    unsigned NeighborCount = 0;     // that Movement is the mean of
     // These are never cleared.
     bool IsLocked = false;        // it stays, whatever the others say
     bool IsOnSharpEdge = false;   // one reason for that; its normal then belongs to neither side

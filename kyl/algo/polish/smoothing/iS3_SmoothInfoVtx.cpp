@@ -13,7 +13,7 @@ std::vector<unsigned> Record::ComputeMovement(GPolyhedron& mesh, short mode, dou
     // Of the ways to the neighbours, not of their places: map coordinates would lose digits.
     std::vector<GVector3> sums(mesh.Vertices.size());
     std::vector<unsigned> counts(mesh.Vertices.size());
-    ForEachNeighbour<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         sums[v.TableIndex] += neighbour.Position - v.Position;
         ++counts[v.TableIndex];
     });
@@ -34,7 +34,7 @@ void Record::ApplyMovement1(GPolyhedron& mesh) {
 
 void Record::ApplyMovement2(GPolyhedron& mesh, const std::vector<unsigned>& counts, double maximumDisplacement) {
     std::vector<GVector3> sums(mesh.Vertices.size());
-    ForEachNeighbour<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         if (const Record* const other = Of(&neighbour)) sums[v.TableIndex] += other->Move;
     });
     ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, Record& record) {

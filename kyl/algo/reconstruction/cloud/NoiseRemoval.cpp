@@ -89,12 +89,12 @@ private:
     const KDTree m_Tree;
 };
 
-SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directions, unsigned neighbourCount,
+SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directions, unsigned neighborCount,
                       Thermometer* progress) {
     const Neighbours neighbours(points, directions);
     SmoothedCopy result{points, std::vector<GVector3>(points.size())};
     const auto smooth = [&](const auto& chunk) {
-        KNNResultSet found(neighbourCount);
+        KNNResultSet found(neighborCount);
         for (const std::size_t i : chunk) {
             const GPointDouble& p = points[i];
             if (!p.IsValid()) continue;
@@ -154,11 +154,11 @@ double HeightOfSurface(const std::vector<Neighbour>& neighbours, const GVector3&
 }
 
 Points OnSurfaces(const Points& measured, const SmoothedCopy& copy, const std::vector<GVector3>& directions,
-                  unsigned neighbourCount, Thermometer* progress) {
+                  unsigned neighborCount, Thermometer* progress) {
     const Neighbours search(copy.Positions, directions);
     Points result = copy.Positions;
     const auto smooth = [&](const auto& chunk) {
-        KNNResultSet found(neighbourCount);
+        KNNResultSet found(neighborCount);
         std::vector<Neighbour> neighbours;
         for (const std::size_t i : chunk) {
             const GPointDouble& p = copy.Positions[i];

@@ -31,7 +31,7 @@ using Data::Surface::GPolyVolum;
 
 namespace {
 
-constexpr std::size_t FewestInLayer = 3, MostNeighbours = 13;
+constexpr std::size_t FewestInLayer = 3, MostNeighbors = 13;
 
 struct Neighbour {
     GVector3 Position;  // from the vertex
@@ -40,7 +40,7 @@ struct Neighbour {
 
 // The nearest first, which is the vertex itself. Without those beyond a gap: they lie on the other side of a thick
 // wall.
-std::vector<Neighbour> FindNeighbours(const TetraVertex& v, const std::vector<TetraVertex*>& around) {
+std::vector<Neighbour> FindNeighbors(const TetraVertex& v, const std::vector<TetraVertex*>& around) {
     constexpr std::size_t sureOnes = 6;
     constexpr double farthest = 1.8;  // times the distance of the last sure one
     std::vector<Neighbour> neighbours;
@@ -50,7 +50,7 @@ std::vector<Neighbour> FindNeighbours(const TetraVertex& v, const std::vector<Te
     if (neighbours.size() <= sureOnes) return neighbours;
     const double limit = farthest * farthest * squareDistance(neighbours[sureOnes - 1]);
     const auto end = std::ranges::upper_bound(neighbours, limit, {}, squareDistance);
-    neighbours.resize(std::min(std::size_t(end - neighbours.begin()), MostNeighbours));
+    neighbours.resize(std::min(std::size_t(end - neighbours.begin()), MostNeighbors));
     return neighbours;
 }
 
@@ -95,7 +95,7 @@ Place FindPlace(const TetraVertex& v, bool needsNormal = false) {
 
     const GVector3 scanner = v.GetCompressedNormal();
     const std::vector<GTetrah*> tetras = TetrasAround(v);
-    const std::vector<Neighbour> neighbours = FindNeighbours(v, VerticesOf(tetras));
+    const std::vector<Neighbour> neighbours = FindNeighbors(v, VerticesOf(tetras));
     const auto isSeenAlike = [&](const Neighbour& n) {
         return Dot(n.Vertex->GetCompressedNormal(), scanner) > nearlyOne;
     };
@@ -141,12 +141,12 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum
     ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
         places[i] = FindPlace(v);
         if (!places[i].IsInWall) return;
-        for (const Neighbour& n : FindNeighbours(v, VerticesAround(v))) areBesideWalls[n.Vertex->TableIndex] = true;
+        for (const Neighbour& n : FindNeighbors(v, VerticesAround(v))) areBesideWalls[n.Vertex->TableIndex] = true;
     });
     std::vector<GVector3> normals(count);
     ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
         if (!areBesideWalls[i]) return;
-        const std::vector<Neighbour> neighbours = FindNeighbours(v, VerticesAround(v));
+        const std::vector<Neighbour> neighbours = FindNeighbors(v, VerticesAround(v));
         const auto isInWall = [&](const Neighbour& n) { return places[n.Vertex->TableIndex].IsInWall; };
         const double share = double(std::ranges::count_if(neighbours, isInWall)) / double(neighbours.size());
         if (share < leastShare) return;

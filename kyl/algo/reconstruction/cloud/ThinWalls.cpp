@@ -31,8 +31,8 @@ using Partition::Octree3D::KNNResultSet;
 
 namespace {
 
-constexpr unsigned MostNeighbours = 28;
-constexpr std::size_t FewestNeighbours = 14, FewestInLayer = 5;
+constexpr unsigned MostNeighbors = 28;
+constexpr std::size_t FewestNeighbors = 14, FewestInLayer = 5;
 // Of the thickness over the noise. Above five, a single surface hardly ever looks like a wall. But two scans that are
 // off by several times their noise do, and they had better stay one surface. So there must be very clear places, too.
 constexpr double Clear = 5.0, VeryClear = 10.0;
@@ -46,7 +46,7 @@ public:
     }
     // The nearest first, which is v itself.
     std::vector<const TetraVertex*> FindAround(const TetraVertex& v) const {
-        KNNResultSet found(MostNeighbours);
+        KNNResultSet found(MostNeighbors);
         m_Tree.KnnSearch(v.Position, found, false);
         std::vector<const TetraVertex*> around;
         for (const KNNResult& one : found.GetResults()) {
@@ -77,7 +77,7 @@ std::vector<const TetraVertex*> FindLinked(const TetraVertex& v) {
         const std::vector<TetraVertex*> more = VerticesAround(*w);
         all.insert(all.end(), more.begin(), more.end());
     }
-    keepNearest(all, MostNeighbours);
+    keepNearest(all, MostNeighbors);
     return {all.begin(), all.end()};
 }
 
@@ -117,7 +117,7 @@ struct Wall {
 
 // Parts them in two so that the squares in both parts are smallest. True: in the upper one.
 void Part(const std::vector<double>& heights, std::vector<std::uint8_t>& isUpper) {
-    std::array<std::uint8_t, MostNeighbours> order;
+    std::array<std::uint8_t, MostNeighbors> order;
     const auto end = order.begin() + std::ptrdiff_t(heights.size());
     std::iota(order.begin(), end, std::uint8_t(0));
     std::sort(order.begin(), end, [&](std::size_t a, std::size_t b) { return heights[a] < heights[b]; });
@@ -155,7 +155,7 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
     constexpr double sharpest = 0.4;                    // the curvature: on an edge of a grid, rows look like layers
     constexpr int unknownCount = Wall::TermCount + 1;   // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;
-    if (around.size() < FewestNeighbours) return {};
+    if (around.size() < FewestNeighbors) return {};
 
     Wall wall;
     wall.Origin = around[0]->Position;
@@ -169,8 +169,8 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
     wall.Axes = {across, Cross(normal, across), normal};
 
     const auto count = Eigen::Index(around.size());
-    Eigen::Matrix<double, unknownCount, Eigen::Dynamic, 0, unknownCount, MostNeighbours> terms(unknownCount, count);
-    Eigen::Matrix<double, Eigen::Dynamic, 1, 0, MostNeighbours, 1> heights(count);
+    Eigen::Matrix<double, unknownCount, Eigen::Dynamic, 0, unknownCount, MostNeighbors> terms(unknownCount, count);
+    Eigen::Matrix<double, Eigen::Dynamic, 1, 0, MostNeighbors, 1> heights(count);
     for (Eigen::Index i = 0; i < count; ++i) {
         const GVector3 p = wall.InFrame(around[std::size_t(i)]->Position);
         terms.col(i) << Wall::TermsAt(p), 0.0;

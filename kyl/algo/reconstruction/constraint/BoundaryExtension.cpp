@@ -78,7 +78,7 @@ void RemoveSkirt(Mesh& merged, const Mesh& skirt) {
     merged.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     std::vector<unsigned> doomed;
     for (const Triangle* const t : skirt.GetTriangles()) {
-        const auto [found, code] = ProjectPointOnMesh::Compute({merged, CentreOf(*t)});
+        const auto [found, code] = ProjectPointOnMesh::Compute({merged, CenterOf(*t)});
         if (code == ProjectPointOnMesh::ExitCode::Success) doomed.push_back(found.ProjectionTriangle->TableIndex);
     }
     merged.DeleteTriangles(doomed);

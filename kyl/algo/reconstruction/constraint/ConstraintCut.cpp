@@ -119,10 +119,10 @@ std::vector<GPointDouble> Voters(const std::vector<const Triangle*>& border, con
         ranking.emplace_back(facing >= 0.0 ? -facing : 0.0, i);
     }
     std::ranges::sort(ranking);
-    std::vector<GPointDouble> centres;
+    std::vector<GPointDouble> centers;
     for (std::size_t i = 0; i < std::min(border.size(), border.size() / 3 + 1); ++i)
-        centres.push_back(CentreOf(*border[ranking[i].second]));
-    return centres;
+        centers.push_back(CenterOf(*border[ranking[i].second]));
+    return centers;
 }
 
 // What a line encloses, as it is seen along a direction.

@@ -107,14 +107,14 @@ namespace {
 class Overlaps {
 public:
     Overlaps(const std::vector<GBBox>& boxes, const std::vector<Mesh>& meshes)
-        : m_Boxes(boxes), m_Neighbours(meshes.size()), m_Vertices(meshes.size()), m_Finders(meshes.size()) {
+        : m_Boxes(boxes), m_Neighbors(meshes.size()), m_Vertices(meshes.size()), m_Finders(meshes.size()) {
         for (GBBox& box : m_Boxes) box.ApplyFactor(1.0 + s_AbsoluteAccuracy);
         ForEachMesh(meshes, [&](std::size_t i) {
             for (std::size_t j = 0; j < meshes.size(); ++j)
-                if (j != i && BBoxToolbox::GetIntersection(boxes[i], boxes[j])) m_Neighbours[i].push_back(j);
+                if (j != i && BBoxToolbox::GetIntersection(boxes[i], boxes[j])) m_Neighbors[i].push_back(j);
             for (MeshVertex* const v : CoreOf(meshes[i]).Vertices) {
                 const auto holdsVertex = [&](std::size_t j) { return IsIn(m_Boxes[j], v); };
-                if (v->TriUsing && std::ranges::any_of(m_Neighbours[i], holdsVertex)) m_Vertices[i].push_back(v);
+                if (v->TriUsing && std::ranges::any_of(m_Neighbors[i], holdsVertex)) m_Vertices[i].push_back(v);
             }
             m_Finders[i] = VertexFinder(m_Vertices[i]);
         });
@@ -123,7 +123,7 @@ public:
     // Calls visit(j, v, twin) for each vertex v of mesh i that an earlier mesh j has too, by ascending j.
     template <class Visit>
     void ForEachTwin(std::size_t i, const Visit& visit) const {
-        for (const std::size_t j : m_Neighbours[i]) {
+        for (const std::size_t j : m_Neighbors[i]) {
             if (j > i) break;
             for (const MeshVertex* const v : m_Vertices[i])
                 if (const MeshVertex* const twin = IsIn(m_Boxes[j], v) ? m_Finders[j].Find(v->Position) : nullptr)
@@ -133,9 +133,9 @@ public:
 
 private:
     std::vector<GBBox> m_Boxes;
-    std::vector<std::vector<std::size_t>> m_Neighbours;  // the meshes whose boxes overlap that of each
-    std::vector<std::vector<MeshVertex*>> m_Vertices;    // of each mesh in those boxes
-    std::vector<VertexFinder> m_Finders;                 // of these
+    std::vector<std::vector<std::size_t>> m_Neighbors;  // the meshes whose boxes overlap that of each
+    std::vector<std::vector<MeshVertex*>> m_Vertices;   // of each mesh in those boxes
+    std::vector<VertexFinder> m_Finders;                // of these
 };
 
 // ---- Orientation

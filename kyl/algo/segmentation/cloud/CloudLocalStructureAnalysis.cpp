@@ -35,7 +35,7 @@ using Partition::Octree3D::RadiusResultSet;
 namespace {
 
 constexpr std::uint32_t LeastNeighborhoodSize = 16;
-constexpr std::size_t LeastNeighbourCount = 11;
+constexpr std::size_t LeastNeighborCount = 11;
 constexpr unsigned LongestList = 2000;  // of neighbours: with more, the tree of sums is faster
 
 LocalStructure::Class Classify(const LocalStructure& shape, const Input& iParam) {
@@ -210,7 +210,7 @@ ExitCode Run(const Input& iParam, PointCloud& cloud) {
             }
             tree.RadiusSearch(p, neighbours, false);
             shape =
-                neighbours.Results.size() < LeastNeighbourCount ? LocalStructure() : Analyse(SumOf(neighbours), iParam);
+                neighbours.Results.size() < LeastNeighborCount ? LocalStructure() : Analyse(SumOf(neighbours), iParam);
         }
     };
     Multithread::TBBHelper::ParallelForRange(Multithread::TBBHelper::MakeBlockedRange(points, 2048), analyseChunk,

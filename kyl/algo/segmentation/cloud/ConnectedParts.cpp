@@ -95,11 +95,11 @@ private:
         while (!m_Octree.IsEmpty()) {
             if (!m_PendingVoxels.empty()) {
                 const Batch taken = Pop(m_PendingVoxels);
-                ExploreNeighbours(taken);
+                ExploreNeighbors(taken);
                 m_ExploredVoxels.push_back(taken);
             } else if (!m_Frontier.empty()) {
                 const Batch batch = Pop(m_Frontier);
-                for (const Point& point : batch.Points) AddSphereNeighbours(*batch.Leaf, point.Place);
+                for (const Point& point : batch.Points) AddSphereNeighbors(*batch.Leaf, point.Place);
             } else if (!m_ExploredVoxels.empty()) {
                 const Batch explored = Pop(m_ExploredVoxels);
                 if (IsAnyPointNear(explored)) m_Frontier.push_back(explored);
@@ -148,7 +148,7 @@ private:
     }
 
     // The point's own leaf has been flooded from it already.
-    void AddSphereNeighbours(const Voxel& leaf, const GPointDouble& p) {
+    void AddSphereNeighbors(const Voxel& leaf, const GPointDouble& p) {
         const Box place{p, p};
         const auto isNear = [&](const Box& cell) { return cell.SquareDistanceTo(place) < m_SquareDistance; };
         m_Octree.AnyLeafAround(leaf, place, m_Distance, isNear, [&](Voxel& other) {
@@ -157,7 +157,7 @@ private:
         });
     }
 
-    void ExploreNeighbours(const Batch& taken) {
+    void ExploreNeighbors(const Batch& taken) {
         const Box& cell = taken.Leaf->Cell;
         const auto extremes = FindExtremePoints(taken.Points);
         m_Octree.AnyLeafAround(*taken.Leaf, cell, 0.0, SelProcNeigborVoxels{cell}, [&](Voxel& other) {

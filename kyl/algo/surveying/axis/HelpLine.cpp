@@ -36,7 +36,7 @@ namespace {
 using ExitCode = HelpLine::ExitCode;
 
 constexpr unsigned MaxPoints = 1'000'000;
-constexpr std::uint64_t MaxCentresInBall = 4;  // with more, the place is known well enough
+constexpr std::uint64_t MaxCentersInBall = 4;  // with more, the place is known well enough
 constexpr std::size_t ReplanningSample = 20;
 constexpr double LeastAlignment = 0.8;  // a cosine, between the line and the axis of a circle
 
@@ -98,18 +98,18 @@ std::optional<Circle> FitRing(const GCloud& cloud, const GPointDouble& place, co
     return fit == GCloud::FitResult::Done && circle.Radius > 0.0 ? std::optional(circle) : std::nullopt;
 }
 
-std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centres, const GPointDouble& sample,
+std::optional<Circle> FitLocalCircle(const GCloud& cloud, const GCloud& centers, const GPointDouble& sample,
                                      double ballRadius, bool isImposed) {
     if (!std::isfinite(sample.x + sample.y + sample.z + ballRadius)) return std::nullopt;
     GPointDouble near;
-    if (centres.GetPointAvr(sample, ballRadius, near, nullptr) > MaxCentresInBall) return std::nullopt;
+    if (centers.GetPointAvr(sample, ballRadius, near, nullptr) > MaxCentersInBall) return std::nullopt;
 
     GCloud ball;
     SplitByShape(cloud, Data::Feature::FSphere(sample, ballRadius), {.Inside = &ball});
     GPointDouble centroid;
     if (ball.GetCentroid(centroid) != 0) return std::nullopt;
     const double halfThickness = ballRadius / 10.0;
-    if (centres.GetNumber() > 0 && centres.IsPointCloseTo(halfThickness, centroid)) return std::nullopt;
+    if (centers.GetNumber() > 0 && centers.IsPointCloseTo(halfThickness, centroid)) return std::nullopt;
     Matrix3x3 axes;
     if (ball.GetInertiaOrientation(axes, &centroid, nullptr, nullptr) != 0) return std::nullopt;
 
@@ -147,9 +147,9 @@ Circles FindCircles(const GCloud& cloud, double ballRadius, bool isImposed, cons
         }
     }
     // As the cloud has rounded them, they are found again among the vertices of the line.
-    const std::size_t centreCount = found.Centres.GetPointCount();
-    for (std::size_t k = 0; k < centreCount; ++k)
-        found.All[found.All.size() - centreCount + k].Centre = found.Centres.GetPoint(k);
+    const std::size_t centerCount = found.Centres.GetPointCount();
+    for (std::size_t k = 0; k < centerCount; ++k)
+        found.All[found.All.size() - centerCount + k].Centre = found.Centres.GetPoint(k);
     return found;
 }
 

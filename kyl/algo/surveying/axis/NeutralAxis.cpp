@@ -71,7 +71,7 @@ void KeepUsualSizes(std::vector<FittedSection>& sections) {
 }
 
 // The longest piece without a gap; empty without two sections in it.
-std::vector<GPointDouble> JoinCentres(const std::vector<FittedSection>& sections, double step) {
+std::vector<GPointDouble> JoinCenters(const std::vector<FittedSection>& sections, double step) {
     if (sections.empty()) return {};
     const double widest = std::max(WidestGap * step, 0.5 * Mean(sections, &FittedSection::Size));
     std::vector<GPointDouble> piece, longest;
@@ -151,14 +151,14 @@ Result<NeutralAxis::Output, ExitCode> Run(const NeutralAxis::Input& iParam, Sect
     AxisSearch search(iParam, profile);
     ProgressStages passes(iParam.ProgressBar, {1, 1});
     std::vector<FittedSection> sections = search.FitSections(iParam.HelpLine, SectionStart::AtDistance, passes.Next());
-    const std::vector<GPointDouble> first = JoinCentres(sections, search.StepAlong(iParam.HelpLine));
+    const std::vector<GPointDouble> first = JoinCenters(sections, search.StepAlong(iParam.HelpLine));
     if (first.empty()) return {{}, ExitCode::FirstAxisNotFound};
 
     const Multiline guide = GuideAlong(first, LeastGuideStep * Mean(sections, &FittedSection::Size));
     sections = search.FitSections(guide, SectionStart::AtCurveStart, passes.Next());
     if (!iParam.FixedProfileSize && !sections.empty())
         std::visit([&](auto& shape) { TakeMeanSize(shape, sections); }, profile);
-    const std::vector<GPointDouble> axis = JoinCentres(sections, search.StepAlong(guide));
+    const std::vector<GPointDouble> axis = JoinCenters(sections, search.StepAlong(guide));
     if (axis.empty()) return {{}, ExitCode::NeutralAxisNotFound};
     return {{Multiline(axis)}, ExitCode::Success};
 }

@@ -97,7 +97,7 @@ public:
         Crossings crossings;
         for (const Crossing& c : known) {
             const unsigned i = heirOf(c.FirstSegment), j = heirOf(c.SecondSegment);
-            if (i == None || j == None || AreNeighbours(i, j)) continue;
+            if (i == None || j == None || AreNeighbors(i, j)) continue;
             crossings.push_back({i, j, c.First - before[c.FirstSegment] + m_Coordinates[i],
                                  c.Second - before[c.SecondSegment] + m_Coordinates[j], c.Point});
         }
@@ -124,7 +124,7 @@ private:
     unsigned SegmentCount() const { return m_Points.empty() ? 0 : unsigned(m_Points.size()) - 1; }
     bool HasEnoughVertices() const { return m_Points.size() >= FewestVertices + (m_IsClosed ? 1 : 0); }
     // Of two segments, the first one first; a segment is its own neighbour.
-    bool AreNeighbours(unsigned i, unsigned j) const {
+    bool AreNeighbors(unsigned i, unsigned j) const {
         return j < i + 2 || (m_IsClosed && i == 0 && j + 1 == SegmentCount());
     }
     PolylineTree::Box BoxOf(unsigned i) const { return PolylineTree::Box::Around(m_Points[i], m_Points[i + 1]); }
@@ -139,7 +139,7 @@ private:
         const auto isNear = [&, own = BoxOf(i)](const PolylineTree::Box& box) { return IsNear(own, box); };
         tree.FindFirst(isNear, [&](unsigned j) {
             const auto [first, second] = std::minmax(i, j);
-            if (!isWanted(j) || AreNeighbours(first, second) || !isNear(BoxOf(j))) return false;
+            if (!isWanted(j) || AreNeighbors(first, second) || !isNear(BoxOf(j))) return false;
             if (const std::optional<Crossing> crossing = Test(first, second)) found.push_back(*crossing);
             return false;  // all are wanted, not the first
         });

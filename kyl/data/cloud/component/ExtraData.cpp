@@ -19,7 +19,7 @@ GVector3 Load(const void* value, const CloudCursor& cursor) {
     return cursor.GetMatrix() * local;
 }
 
-int ColourTypeToWrite(GCloud& cloud) {
+int ColorTypeToWrite(GCloud& cloud) {
     if (cloud.GetType() == GCloud::NoValue) SetValueType(cloud, GCloud::RgbColor);
     return cloud.GetColorPID();
 }
@@ -35,7 +35,7 @@ StoredValue::StoredValue(int typeId, GCloud& cloud) : m_TypeId(typeId) {
 ReadUntypedColor::Reader::Reader(const ReadUntypedColor&, const GCloud& cloud)
     : StoredValue(cloud.GetColorPID(), cloud) {}
 WriteUntypedColor::Writer::Writer(const WriteUntypedColor&, GCloud& cloud)
-    : StoredValue(ColourTypeToWrite(cloud), cloud) {}
+    : StoredValue(ColorTypeToWrite(cloud), cloud) {}
 
 // ---- As numbers
 

@@ -115,9 +115,9 @@ using Float4 = float __attribute__((vector_size(16)));
 using Int4 = std::int32_t __attribute__((vector_size(16)));
 
 // The candidates of a group: the points within the radius of any of its members.
-class Neighbourhood final : private KDTree::Visitor {
+class Neighborhood final : private KDTree::Visitor {
 public:
-    Neighbourhood(const KDTree& tree, double radius, const ScannerTables& scanner)
+    Neighborhood(const KDTree& tree, double radius, const ScannerTables& scanner)
         : m_Tree(tree),
           m_Radius(radius),
           m_CellsPerLength(0.5 * Side / radius),
@@ -278,7 +278,7 @@ void MeasurePart(const GCloud& cloud, const CloudPart& part, double radius, cons
 
     General::Thermometer measuring(0.7 * share, progress);
     const auto measure = [&](const auto& chunk) {  // the groups that begin in it
-        Neighbourhood neighbours(tree, radius, scanner);
+        Neighborhood neighbours(tree, radius, scanner);
         for (const std::size_t first : chunk) {
             const auto group = std::span(places).subspan(first, places[first].GroupSize);
             if (!group.empty()) neighbours.Gather(group);

@@ -158,11 +158,11 @@ struct ScannerTables {
 enum class Falloff { Sharp, Even };
 
 // The points around one point.
-class Neighbourhood final : public KDTree::Visitor {
+class Neighborhood final : public KDTree::Visitor {
 public:
     using Sums = Algo::Approximation::Details::CovarianceAccumulator;
 
-    Neighbourhood(const KDTree& tree, const ScannerTables& scanner, std::uint64_t firstIndex)
+    Neighborhood(const KDTree& tree, const ScannerTables& scanner, std::uint64_t firstIndex)
         : m_Tree(tree), m_Scanner(scanner), m_FirstIndex(firstIndex) {}
 
     // Stripes: whether the point's own one is left out.
@@ -178,7 +178,7 @@ public:
         m_Most = most;
         m_SquareRadius = squareRadius;
         m_Tree.RadiusSearch(m_Point, squareRadius, *this);
-        return m_Neighbours.size() <= most;
+        return m_Neighbors.size() <= most;
     }
 
     // The radius then reaches to the last one.
@@ -196,10 +196,10 @@ public:
     // Lets go of those beyond a smaller radius.
     void NarrowTo(double squareRadius) {
         m_SquareRadius = squareRadius;
-        std::erase_if(m_Neighbours, [&](const Neighbour& point) { return point.SquareDistance >= squareRadius; });
+        std::erase_if(m_Neighbors, [&](const Neighbour& point) { return point.SquareDistance >= squareRadius; });
     }
 
-    bool WantsMore() override { return m_Neighbours.size() <= m_Most; }
+    bool WantsMore() override { return m_Neighbors.size() <= m_Most; }
 
     void Visit(const KNNResult& point) override {
         const std::uint64_t index = m_FirstIndex + point.Index;
@@ -210,22 +210,22 @@ public:
             m_HasTwoStripes |= m_OtherStripe != NoStripe && m_OtherStripe != stripe;
             m_OtherStripe = stripe;
         }
-        m_Neighbours.push_back({GVector3(point.Point) - (m_Point - m_Tree.GetCentre()), point.SquareDistance, weight});
+        m_Neighbors.push_back({GVector3(point.Point) - (m_Point - m_Tree.GetCentre()), point.SquareDistance, weight});
     }
 
     double GetSquareRadius() const { return m_SquareRadius; }
-    std::size_t GetCount() const { return m_Neighbours.size(); }
+    std::size_t GetCount() const { return m_Neighbors.size(); }
     bool IsLargeEnough() const { return GetCount() >= MinimumCount && (m_OwnStripe == NoStripe || m_HasTwoStripes); }
     // Points at the radius weigh nothing. Beside many points in one place, nearly all may lie there.
     bool HasEnoughInside() const {
         const auto isInside = [&](const Neighbour& point) { return point.SquareDistance < m_SquareRadius; };
-        return std::ranges::count_if(m_Neighbours, isInside) >= std::ptrdiff_t(MinimumCount);
+        return std::ranges::count_if(m_Neighbors, isInside) >= std::ptrdiff_t(MinimumCount);
     }
 
     template <Falloff Kind>
     Sums SumUp() const {
         Sums sums;
-        for (const Neighbour& point : m_Neighbours) {
+        for (const Neighbour& point : m_Neighbors) {
             const double nearness = std::max(1.0 - point.SquareDistance / m_SquareRadius, 0.0);
             sums.AddOffset(point.Offset, point.Weight * (Kind == Falloff::Sharp ? nearness * nearness : nearness));
         }
@@ -241,7 +241,7 @@ private:
     static constexpr std::uint32_t NoStripe = -1;
 
     void Clear() {
-        m_Neighbours.clear();
+        m_Neighbors.clear();
         m_OtherStripe = NoStripe;
         m_HasTwoStripes = false;
     }
@@ -264,7 +264,7 @@ private:
     bool m_HasTwoStripes = false;
     unsigned m_Most = 0;
     double m_SquareRadius = 0.0;
-    std::vector<Neighbour> m_Neighbours;
+    std::vector<Neighbour> m_Neighbors;
     KNNResultSet m_Nearest;
 };
 
@@ -273,7 +273,7 @@ struct FittedPlane {
     double Spread = 0.0;  // of the points across the plane, as a standard deviation
 };
 
-FittedPlane FitPlane(const Neighbourhood::Sums& sums) {
+FittedPlane FitPlane(const Neighborhood::Sums& sums) {
     const auto scatter = sums.GetScatterMatrix();
     if (!(FindWidth(scatter) > Math::Utility::LeastWidth)) return {};
     const auto [normal, squareSum] = Math::Utility::FindLeastSpread(scatter);
@@ -315,7 +315,7 @@ public:
         const ScanNoise noise = m_FollowsNoise ? ScanNoise(tree, m_Cloud, first, end) : ScanNoise();
         std::atomic<bool> isComplete = true;
         const auto estimate = [&](const auto& chunk) {
-            Neighbourhood neighbours(tree, m_Scanner, first);
+            Neighborhood neighbours(tree, m_Scanner, first);
             std::uint64_t index = *chunk.begin();
             for (auto&& [point, stored] :
                  CloudRange(m_Cloud, index, *chunk.end(), Component::Coordinate(), NormalInPlace())) {
@@ -335,7 +335,7 @@ public:
     }
 
 private:
-    GVector3 Estimate(Neighbourhood& neighbours, const ScanNoise& noise, std::uint64_t index,
+    GVector3 Estimate(Neighborhood& neighbours, const ScanNoise& noise, std::uint64_t index,
                       const GPointDouble& point) const {
         // The usual radius holds some 30 points, unless they lie denser than elsewhere.
         const unsigned most = m_FollowsNoise ? 64 : MaximumCount, enough = m_FollowsNoise ? 32 : MaximumCount;
@@ -355,7 +355,7 @@ private:
     }
 
     // The plane is that of the neighbours as they are.
-    static GVector3 SeeThroughNoise(Neighbourhood& neighbours, const ScanNoise& noise, const GPointDouble& point,
+    static GVector3 SeeThroughNoise(Neighborhood& neighbours, const ScanNoise& noise, const GPointDouble& point,
                                     const FittedPlane& plane) {
         constexpr double CountPerNoise = 1300.0;  // noise of a tenth of the spacing takes all 128 points
         constexpr double Tolerance = 1.3;         // of the spread: few points vary that much

@@ -110,13 +110,13 @@ constexpr double Straight = 1000.0;  // times the extent: the radius of what ben
 // The unknowns, in the shape's own frame: moves along x, y and z, the lean of the axis towards x and y, and the radius.
 using RoundEquations = Algo::Approximation::NormalEquations<6>;
 
-RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& points, double nearCentre) {
+RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& points, double nearCenter) {
     const Matrix3x3 frame = FrameAlong(shape.Axis);
     return SumOver<RoundEquations>(points, [&](RoundEquations& equations, const GPointDouble& p) {
         const GVector3 q = frame * (p - shape.Centre);
         GVector3 outwards(q.x, q.y, kind == RoundKind::Sphere ? q.z : 0.0);
         const double distance = outwards.Normalize(), lever = kind == RoundKind::Sphere ? 0.0 : q.z;
-        if (distance < nearCentre) return;
+        if (distance < nearCenter) return;
         equations.Add(distance - shape.Radius,
                       {-outwards.x, -outwards.y, -outwards.z, -lever * outwards.x, -lever * outwards.y, -1.0});
         if (kind == RoundKind::Circle) equations.Add(q.z, {0.0, 0.0, -1.0, q.x, q.y, 0.0});
@@ -126,7 +126,7 @@ RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& point
 // Stops where the shape is all but straight. Returns the sum of squares.
 double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
     // Points on the shape must stay clear of this however large it is, or a step could gain by dropping them.
-    const double nearCentre = std::sqrt(NearCentre) * std::min(shape.Radius, extent);
+    const double nearCenter = std::sqrt(NearCenter) * std::min(shape.Radius, extent);
     const auto move = [&](const Round& from, const RoundEquations::Vector& step) -> std::optional<Round> {
         const double radius = from.Radius + step[5];
         if (!(radius > 0.0) || radius > std::max(from.Radius, Straight * extent)) return {};
@@ -135,7 +135,7 @@ double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points
                      (toWorld * GVector3(step[3], step[4], 1.0)).Normalized(), radius};
     };
     return Minimise(
-        shape, kept, [&](const Round& round) { return Linearise(round, kind, points, nearCentre); }, move);
+        shape, kept, [&](const Round& round) { return Linearise(round, kind, points, nearCenter); }, move);
 }
 
 GVector3 SpokeTo(const GPointDouble& p, const Round& shape, RoundKind kind) {
@@ -193,7 +193,7 @@ std::optional<GVector3> FindCloserPlane(const Round& shape, RoundKind kind, cons
 bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
     constexpr double Shallow = 10.0;  // times the extent. A single ring is flat too, but has its radius.
     const double squares = Descend(shape, kind, kept, points, extent);
-    if (kept & (KeptCentre | KeptRadius)) return true;
+    if (kept & (KeptCenter | KeptRadius)) return true;
     const bool isSurface = kind == RoundKind::Sphere || (kind == RoundKind::Cylinder && !(kept & KeptAxis));
     const std::optional<GVector3> flat = isSurface ? FindCloserPlane(shape, kind, points) : std::nullopt;
     if (!flat && shape.Radius < Shallow * extent) return true;

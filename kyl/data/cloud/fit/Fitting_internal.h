@@ -28,7 +28,7 @@ using Points = std::vector<GPointDouble>;
 constexpr double Unmeasured = 1e100;  // an error that any measured one beats
 // A point whose square distance from a centre or an axis is below this share of the square radius has no clear foot,
 // and doesn't count.
-constexpr double NearCentre = 0.001;
+constexpr double NearCenter = 0.001;
 constexpr std::size_t FewPoints = 64;  // as many as are probed by hand. They leave room for wrong minima.
 
 // ---- Points
@@ -210,7 +210,7 @@ struct Round {
     double Radius = 0.0;
 };
 enum class RoundKind { Sphere, Cylinder, Circle };  // a circle fitted in its plane is a cylinder
-enum Kept : unsigned { KeptCentre = 0b111, KeptAxis = 0b11000, KeptRadius = 0b100000 };
+enum Kept : unsigned { KeptCenter = 0b111, KeptAxis = 0b11000, KeptRadius = 0b100000 };
 // Minimise for a round shape, among points of such an extent. False when centre and radius are free, and the points lie
 // as well on a plane or a line: any huge radius would do then.
 bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent);

@@ -31,11 +31,11 @@ std::optional<Round> CircleThrough(const GPointDouble& a, const GPointDouble& b,
 }
 
 Deviations DeviationsFrom(const Round& circle, bool inPlane, const Points& points) {
-    const double nearCentre = NearCentre * circle.Radius * circle.Radius;
+    const double nearCenter = NearCenter * circle.Radius * circle.Radius;
     return SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
         const GVector3 v = p - circle.Centre;
         const double height = inPlane ? 0.0 : Dot(v, circle.Axis), square = PartAcross(v, circle.Axis).SquareLength();
-        if (square + height * height < nearCentre || square < Math::Utility::ZERO_DBLE) return;
+        if (square + height * height < nearCenter || square < Math::Utility::ZERO_DBLE) return;
         const double beside = std::sqrt(square) - circle.Radius;
         sum.Add(std::sqrt(beside * beside + height * height));
     });
@@ -72,7 +72,7 @@ std::optional<double> Improve(Round& circle, bool keepRadius, bool inPlane, Desc
     descent.Paired.Clear();
     for (const GPointDouble& p : descent.Sampled.Get()) {
         const GVector3 spoke = PartAcross(p - from.Centre, from.Axis);
-        if (spoke.SquareLength() < NearCentre * from.Radius * from.Radius) continue;
+        if (spoke.SquareLength() < NearCenter * from.Radius * from.Radius) continue;
         descent.Paired.Add(p, from.Centre + spoke * (from.Radius / spoke.Length()));
     }
     if (descent.Paired.Feet.empty()) return {};

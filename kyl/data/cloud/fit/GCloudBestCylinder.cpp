@@ -22,11 +22,11 @@ constexpr int MostIterations = 1000;
 constexpr int AlignedIterations = 40;  // a candidate that still runs after so many only creeps along its valley
 
 unsigned KeptBy(unsigned flags) {
-    return (flags & Flag::KeepPoint ? KeptCentre : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u);
+    return (flags & Flag::KeepPoint ? KeptCenter : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u);
 }
 
 Deviations DeviationsFrom(const Round& cylinder, const Points& points, bool skipsNearAxis = true) {
-    const double nearAxis = skipsNearAxis ? NearCentre * cylinder.Radius * cylinder.Radius : 0.0;
+    const double nearAxis = skipsNearAxis ? NearCenter * cylinder.Radius * cylinder.Radius : 0.0;
     return SumOver<Deviations>(points, [&](Deviations& sum, const GPointDouble& p) {
         const double square = PartAcross(p - cylinder.Centre, cylinder.Axis).SquareLength();
         if (square >= nearAxis) sum.Add(std::sqrt(square) - cylinder.Radius);
@@ -153,7 +153,7 @@ private:
         m_Descent.Paired.Clear();
         for (const GPointDouble& p : m_Descent.Sampled.Get()) {
             const GVector3 spoke = PartAcross(p - cylinder.Centre, cylinder.Axis);
-            if (spoke.SquareLength() <= NearCentre * cylinder.Radius * cylinder.Radius) continue;
+            if (spoke.SquareLength() <= NearCenter * cylinder.Radius * cylinder.Radius) continue;
             m_Descent.Paired.Add(p, FootOf(p, cylinder));
         }
         return m_Descent.Paired.Align(false);
@@ -257,7 +257,7 @@ void iS3_BestCylinder::ComputeCylinderRadius(std::vector<GPointDouble>& surfaceP
     cloudPoints = PointsOf(cloud);
     if (rejectsNearAxis) {
         std::erase_if(cloudPoints, [&](const GPointDouble& p) {
-            return PartAcross(p - a, cylinder.Axis).SquareLength() < NearCentre * lastRadius * lastRadius;
+            return PartAcross(p - a, cylinder.Axis).SquareLength() < NearCenter * lastRadius * lastRadius;
         });
     }
     cylinder.Radius = 0.0;

@@ -57,9 +57,9 @@ TEST(BestOblongCylinder, KeepsWhatIsForcedAndRefusesWhatCannotBe) {
         EXPECT_EQ(slot.FitTo(cloud, flags), 0);
         return slot;
     };
-    const Slot centresKept = fitted(ForceLength);
-    EXPECT_NEAR(centresKept.length - centresKept.width, 28.0, 1e-9);
-    EXPECT_LT(centresKept.width, 11.0);
+    const Slot centersKept = fitted(ForceLength);
+    EXPECT_NEAR(centersKept.length - centersKept.width, 28.0, 1e-9);
+    EXPECT_LT(centersKept.width, 11.0);
     EXPECT_NEAR(fitted(ForceWidth).width, 12.0, 1e-9);
     ExpectNear(fitted(ForceCenter).center, start.center, 1e-9);
     ExpectNear(fitted(ForceNormal | ForceDirection).direction, start.direction, 1e-9);

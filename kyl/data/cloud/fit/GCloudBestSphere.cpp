@@ -73,7 +73,7 @@ private:
     enum Phase { Leap, Plain, Remember };  // as in Extrapolation; but here a step that has turned still leaps, less far
 
     // Goes there if the points then lie closer to the sphere.
-    bool TryCentre(const GPointDouble& centre) {
+    bool TryCenter(const GPointDouble& centre) {
         const Deviations deviations =
             DeviationsFrom(centre, m_Sphere.Radius, NearMiddle * m_Sphere.Radius, m_Sample.Get());
         const double sigma =
@@ -105,7 +105,7 @@ private:
         bool isBetter = false;
         for (; factor > 0.500001; factor /= 2.0) {
             if (factor < 1.0) m_Phase = Plain;
-            isBetter = TryCentre(centre + factor * shift);
+            isBetter = TryCenter(centre + factor * shift);
             if (isBetter) break;
         }
         if (isBetter && m_Phase == Remember) m_Remembered = factor * shift;
@@ -123,7 +123,7 @@ private:
         for (int sweep = 0; hasMoved && sweep < MostSweeps; ++sweep) {
             hasMoved = false;
             for (double step : {-s_AbsoluteAccuracy, s_AbsoluteAccuracy}) {
-                for (; TryCentre(m_Sphere.Centre + step * towards); step *= 2.0) hasMoved = true;
+                for (; TryCenter(m_Sphere.Centre + step * towards); step *= 2.0) hasMoved = true;
             }
         }
     }

@@ -38,7 +38,7 @@ namespace {
 
 constexpr std::size_t SearchesPerChunk = 64;  // of a parallel loop
 
-GPointDouble CentreOf(const Triangle& t) {
+GPointDouble CenterOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
@@ -50,7 +50,7 @@ Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
     // Of the smaller one: beside a large triangle, a small one may lie wholly behind a seam, and yet be near.
     const double edge =
         std::min((start->Corner(1) - start->Corner(0)).SquareLength(), (t.Corner(1) - t.Corner(0)).SquareLength());
-    return ClosestTriangleWalkInRegion(CentreOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
+    return ClosestTriangleWalkInRegion(CenterOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
 }
 
 // ---- What belongs to whole meshes
@@ -143,18 +143,18 @@ bool HasSamePlace(const Triangle& a, const Triangle& b) {
 // Also beyond the triangle. But behind a seam the image may soon show anything: places farther out are drawn towards
 // the triangle's centre.
 std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
-    constexpr double FarthestBehindSeam = 0.2, OfCentre = 1.0 / 3.0;  // in heights of the triangle
+    constexpr double FarthestBehindSeam = 0.2, OfCenter = 1.0 / 3.0;  // in heights of the triangle
     constexpr double Rounding = 1e-6;                                 // also that of places kept as floats
     const std::array<double, 3> weights = WeightsAt(t, p);
     double share = 1.0;
     for (int k = 0; k < 3; ++k) {
         const double weight = weights[std::size_t(k)];
         if (weight < -FarthestBehindSeam && IsSeam(t, Primitive::NextCorner(k)))
-            share = std::min(share, (OfCentre + FarthestBehindSeam) / (OfCentre - weight));
+            share = std::min(share, (OfCenter + FarthestBehindSeam) / (OfCenter - weight));
         if (std::abs(weight - 1.0) < Rounding && std::ranges::min(weights) > -Rounding && TextureCoordinatesOf(t))
             return TextureCoordinatesOf(t)->GetCoords(static_cast<unsigned short>(k));
     }
-    return TextureAt(t, share < 1.0 ? CentreOf(t) + share * (p - CentreOf(t)) : p);
+    return TextureAt(t, share < 1.0 ? CenterOf(t) + share * (p - CenterOf(t)) : p);
 }
 
 void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Triangle*& below) {
@@ -224,7 +224,7 @@ public:
 
     // The triangle under the centre of a new one. The hint, which may be null, is one that lies near.
     Triangle* Below(const Triangle& t, Triangle* hint) {
-        const GPointDouble centre = CentreOf(t);
+        const GPointDouble centre = CenterOf(t);
         const GVector3 normal = t.GetNormal(1);
         const double size = t.LongestEdge();
         double square = 0.0;

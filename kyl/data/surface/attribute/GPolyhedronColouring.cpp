@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint8_t Grey[3] = {128, 128, 128};
 
 // No colour when there is no point within the distance.
-ColorValue ColourNear(const GCloud& cloud, const GPointDouble& place, double distance) {
+ColorValue ColorNear(const GCloud& cloud, const GPointDouble& place, double distance) {
     GPointDouble closest;
     std::uint64_t index = 0;
     // The search leaves out what lies exactly at its limit, so it reaches a little farther.
@@ -29,16 +29,16 @@ ColorValue ColourNear(const GCloud& cloud, const GPointDouble& place, double dis
 
 int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<GCloud>& clouds, double maximumDistance, int mode,
                                   const unsigned char* defaultColour, Thermometer* progress) try {
-    std::vector<const GCloud*> coloured;
+    std::vector<const GCloud*> colored;
     for (const GCloud* const cloud : clouds)
         if (cloud && (cloud->GetType() == GCloud::RgbColor || cloud->GetType() == GCloud::Intensity))
-            coloured.push_back(cloud);
-    if (coloured.empty() || coloured.front()->GetNumber() == 0) return ColouringResult::NotAllClouds;
+            colored.push_back(cloud);
+    if (colored.empty() || colored.front()->GetNumber() == 0) return ColouringResult::NotAllClouds;
 
     ProgressStages stages(progress, {1, 4});
-    General::ThermProgress steps(stages.Next(), double(coloured.size() + 1));
+    General::ThermProgress steps(stages.Next(), double(colored.size() + 1));
     GCloud all;
-    for (const GCloud* const cloud : coloured) {
+    for (const GCloud* const cloud : colored) {
         all += *cloud;
         steps.Progress(1.0, ProgressMode::Increment);
     }
@@ -48,13 +48,13 @@ int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<GCloud>& cloud
     const double distance = maximumDistance > 0.0 ? maximumDistance : GetMaxDimension() / 100.0;
     const auto paint = [&](MeshVertex* v) {
         std::uint8_t rgb[3];
-        if (ColourNear(all, v->Position, distance).GetRGB(rgb) == 0)
+        if (ColorNear(all, v->Position, distance).GetRGB(rgb) == 0)
             v->Colour.SetRGB(rgb);
         else if (mode == FarVertices::GetDefaultColour || !v->Colour.IsColour())
             v->Colour.SetRGB(defaultColour ? defaultColour : Grey);
     };
     ParallelForEach(MakeBlockedRange(Vertices), paint, stages.Next());
-    return coloured.size() == clouds.size() ? ColouringResult::Done : ColouringResult::NotAllClouds;
+    return colored.size() == clouds.size() ? ColouringResult::Done : ColouringResult::NotAllClouds;
 } catch (...) {
     HandleException();
     return ColouringResult::Failure;

@@ -15,15 +15,15 @@ using Far = GPolyhedron::FarVertices;
 using Outcome = GPolyhedron::ColouringResult;
 
 // Over a square of side 4, each point in a colour of its own.
-GCloud Scan(int type, double x, std::int32_t firstColour) {
-    std::mt19937 random(firstColour);
+GCloud Scan(int type, double x, std::int32_t firstColor) {
+    std::mt19937 random(firstColor);
     std::uniform_real_distribution<double> next(0.0, 4.0);
     GCloud cloud(type);
     for (std::int32_t i = 0; i < 200; ++i) {
         Math::Algebra::GPointDoubleCol p;
         p.x = x + next(random), p.y = next(random), p.z = 0.05 * next(random);
         Primitive::ColorValue colour;
-        colour.SetRGB(firstColour + i);
+        colour.SetRGB(firstColor + i);
         p.colour = colour.Word;
         cloud.AddPointInMemory(p);
     }
@@ -54,7 +54,7 @@ TEST(PutColorOnVertex, AgreesWithAPlainSearch) {
 }
 
 TEST(PutColorOnVertex, KeepsValuesAndTheColoursOfFarVerticesAsAsked) {
-    GCloud coloured = Scan(GCloud::RgbColor, 0.0, 1000), plain;
+    GCloud colored = Scan(GCloud::RgbColor, 0.0, 1000), plain;
     GPolyhedron sheet = Shapes::Sheet(10, 4);
     for (MeshVertex* const v : sheet.Vertices) v->Colour.SetValueFloat(1.5f);
     sheet.SetType(GPolyhedron::FloatValue);
@@ -64,11 +64,11 @@ TEST(PutColorOnVertex, KeepsValuesAndTheColoursOfFarVerticesAsAsked) {
 
     const auto& far = sheet.GetVertexNear(0.0, {10, 0, 0})->Colour;
     const unsigned char red[] = {255, 0, 0};
-    EXPECT_EQ(Paint(sheet, {&plain, &coloured}, Far::GetDefaultColour, red), Outcome::NotAllClouds);
+    EXPECT_EQ(Paint(sheet, {&plain, &colored}, Far::GetDefaultColour, red), Outcome::NotAllClouds);
     EXPECT_EQ(sheet.GetType(), GPolyhedron::CompressedValue);
-    Paint(sheet, {&coloured}, Far::KeepTheirColour);
+    Paint(sheet, {&colored}, Far::KeepTheirColour);
     EXPECT_EQ(far.GetColorRef(), 255);
-    Paint(sheet, {&coloured}, Far::GetDefaultColour);
+    Paint(sheet, {&colored}, Far::GetDefaultColour);
     EXPECT_EQ(far.GetColorRef(), 0x808080);
     for (const MeshVertex* const v : sheet.Vertices) ASSERT_NEAR(v->Colour.GetValue(1.0f, 2.0f), 1.5, 0.01);
 }

@@ -36,13 +36,13 @@ BoxTree::BoxTree(const std::vector<std::uint32_t>& triangles, const std::functio
 
 void BoxTree::Divide(std::size_t index) {
     Node& node = m_Nodes[index];
-    GBBox centres;
+    GBBox centers;
     for (std::uint32_t i = node.First; i < node.Last; ++i) {
         node.Box.Update(m_Items[i].Box);
-        centres.Update(m_Items[i].Box.GetCenter());
+        centers.Update(m_Items[i].Box.GetCenter());
     }
     if (IsLeaf(index)) return;
-    const GVector3 extent = centres.GetDiagonal();
+    const GVector3 extent = centers.GetDiagonal();
     const int axis = extent.x >= extent.y && extent.x >= extent.z ? 0 : extent.y >= extent.z ? 1 : 2;
     const auto place = [&](const Item& item) {
         return std::pair(item.Box.GetLowerPt()[axis] + item.Box.GetUpperPt()[axis], item.Triangle);

@@ -83,7 +83,7 @@ struct Mix {
 };
 
 template <std::size_t N>
-ColorValue MixedColour(const Mix<N>& mix, int valueType) {
+ColorValue MixedColor(const Mix<N>& mix, int valueType) {
     const ColorValue nearest = mix.Nearest().Colour;
     if (mix.All([&](const MeshVertex& v) { return v.Colour == nearest; })) return nearest;
     ColorValue mixed = nearest;
@@ -163,7 +163,7 @@ enum class Own { Replaced, Kept };
 template <std::size_t N>
 void Carry(MeshVertex& v, const GPolyhedron& mesh, const Mix<N>& mix, Own own) {
     const bool isReplaced = own == Own::Replaced;
-    const ColorValue colour = MixedColour(mix, mesh.GetType());
+    const ColorValue colour = MixedColor(mix, mesh.GetType());
     const GVector3 direction = MixedScanningDirection(mix);
     if (isReplaced || v.GetCompressedNormalType() == MeshVertex::NormalKind::None) MixNormal(v, mix);
     if (isReplaced || v.Colour == ColorValue()) v.Colour = colour;
@@ -441,11 +441,11 @@ void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, 
     if (!HasTexture(around)) return;
     const bool isWhole = IsSeamlessAt(around, &v) && (!neighbour || IsSeamlessAt(around, neighbour));  // mostly
     const std::vector<int> pieces = isWhole ? std::vector<int>(around.size()) : FindPieces(around);
-    const bool isNeighbours = neighbour && (neighbour->Position - place).SquareLength() == 0.0;
+    const bool isNeighbors = neighbour && (neighbour->Position - place).SquareLength() == 0.0;
     std::vector<Point2D> atPlace;
     for (int piece = 0; piece <= std::ranges::max(pieces); ++piece) {
         const auto known =
-            isNeighbours ? CoordinatesAtVertex(around, pieces, piece, neighbour) : std::optional<Point2D>();
+            isNeighbors ? CoordinatesAtVertex(around, pieces, piece, neighbour) : std::optional<Point2D>();
         const Triangle* const under = known ? nullptr : &NearestTriangle(around, pieces, piece, place);
         atPlace.push_back(known ? *known : CoordinatesAt(*under, WeightsAt(*under, place)));
     }
@@ -727,7 +727,7 @@ void PartDoubleEdges(TrackedMesh& tracked, std::vector<Triangle*>& patch) {
     }
 }
 
-std::vector<Triangle*> CollectTriangleNeighbourhood(Triangle* t, int steps) {
+std::vector<Triangle*> CollectTriangleNeighborhood(Triangle* t, int steps) {
     const std::uint32_t search = Triangle::SearchNumInit();
     t->SearchNumber = search;
     std::vector<Triangle*> found{t};

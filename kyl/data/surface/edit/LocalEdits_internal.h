@@ -225,7 +225,7 @@ std::vector<MeshVertex*> CollapseFan(TrackedMesh& tracked, std::span<Triangle* c
 void PartDoubleEdges(TrackedMesh& tracked, std::vector<Primitive::Triangle*>& patch);
 
 // The triangles within so many steps across edges, each once, the nearest first. Stamps them with a search number.
-std::vector<Primitive::Triangle*> CollectTriangleNeighbourhood(Primitive::Triangle* t, int steps);
+std::vector<Primitive::Triangle*> CollectTriangleNeighborhood(Primitive::Triangle* t, int steps);
 
 // All triangles with a vertex, whatever the links say: also those of a second fan. They are looked up in the mesh's
 // octree or else in the given one, which may be null; without any, the whole mesh is looked at.

@@ -431,7 +431,7 @@ MeshVertex* ContourInserter::Cut(const Strip& strip) {
 
 void ContourInserter::ReorganiseAround(const MeshVertex& v) {
     if (!v.TriUsing) return;
-    std::vector<Triangle*> around = CollectTriangleNeighbourhood(v.TriUsing, ReorganisedSteps);
+    std::vector<Triangle*> around = CollectTriangleNeighborhood(v.TriUsing, ReorganisedSteps);
     std::erase_if(around, [](const Triangle* t) { return t->Flags & Triangle::InternalFlag; });
     if (m_Search)
         for (Triangle* const t : around) m_Search->RemoveTriangle(t);

@@ -537,7 +537,7 @@ int Voro3DInserter::InsertInside() {
         if (!isDone && turnsAway) fold = part;
     }
     if (fold && m_Request.reorganise) {
-        const std::vector<Triangle*> around = CollectTriangleNeighbourhood(fold, FoldSteps);
+        const std::vector<Triangle*> around = CollectTriangleNeighborhood(fold, FoldSteps);
         auto* const search = m_Tracked.GetSearch();
         if (search)
             for (Triangle* const t : around) search->RemoveTriangle(t);

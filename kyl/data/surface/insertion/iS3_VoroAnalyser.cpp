@@ -120,13 +120,13 @@ iS3_VoroAnalyser::Ball iS3_VoroAnalyser::SetUpBall(const Triangle& t, const Side
     if (height <= s_AbsoluteAccuracySquare || flatness <= FlattestSphere) return ball;
 
     const GPointDouble &p = m_NewVertex.Position, &p0 = first.a->Position, &p1 = first.b->Position;
-    Math::Extraction::Circle3Points3D(ball.sphereCentre, ball.sphereSquareRadius, p, p0, p1);
+    Math::Extraction::Circle3Points3D(ball.sphereCenter, ball.sphereSquareRadius, p, p0, p1);
     // The steeper the fold at the edge, the larger the sphere: its radius grows from 1 to 2 times as the cosine between
     // the old triangle and the new one falls from 0.2 to 0. Beyond a right angle it is centred on the new vertex.
     const double cosine = Dot(t.GetNormal(1), Cross(p0 - p, p1 - p).Normalized());
     if (cosine <= 0.0) {
         ball.sphereSquareRadius *= 4.0;
-        ball.sphereCentre = p;
+        ball.sphereCenter = p;
         ball.aroundNewVertex = true;
     } else if (cosine <= 0.2) {
         const double growth = 2.0 - cosine / 0.2;
@@ -144,7 +144,7 @@ bool iS3_VoroAnalyser::IsInConflict(const MeshVertex& c, const Point2D& pc, cons
     if (byOrientation) return Orient(Origin, pc, crossed.pb) > 0 && Orient(Origin, pc, crossed.pa) < 0;
     const bool inCircle = (pc - ball.centre).SquareLength() < WithinCircle * ball.squareRadius;
     if (ball.sphereSquareRadius == 0.0) return inCircle;
-    const bool inSphere = (c.Position - ball.sphereCentre).SquareLength() < WithinCircle * ball.sphereSquareRadius;
+    const bool inSphere = (c.Position - ball.sphereCenter).SquareLength() < WithinCircle * ball.sphereSquareRadius;
     return inSphere && (inCircle || !ball.aroundNewVertex);
 }
 
@@ -283,24 +283,24 @@ bool iS3_VoroAnalyser::KeepNearerSide(Records& out, std::size_t start, std::size
 
 VDoublet iS3_VoroAnalyser::AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, const GPointDouble* p0,
                                    const GPointDouble* p1, MeshVertex* a, MeshVertex* b, const GPointDouble* pa,
-                                   const GPointDouble* pb, const GPointDouble* circleCentre, double circleSquareRadius,
-                                   const GPointDouble* sphereCentre, double sphereSquareRadius, int byOrientation) {
+                                   const GPointDouble* pb, const GPointDouble* circleCenter, double circleSquareRadius,
+                                   const GPointDouble* sphereCenter, double sphereSquareRadius, int byOrientation) {
     VDoublet region;
     if (!t || !e0 || !e1) return region;
     const Side first{e0, e1, Image(*e0, p0), Image(*e1, p1)};
     const Side crossed{a ? a : e0, b ? b : e1, a ? Image(*a, pa) : first.pa, b ? Image(*b, pb) : first.pb};
     Ball ball;
-    if (circleCentre) {
-        ball.centre = {circleCentre->x - m_NewPoint.x, circleCentre->y - m_NewPoint.y};
+    if (circleCenter) {
+        ball.centre = {circleCenter->x - m_NewPoint.x, circleCenter->y - m_NewPoint.y};
         ball.squareRadius = circleSquareRadius;
-        if (sphereCentre) {
-            ball.sphereCentre = *sphereCentre;
+        if (sphereCenter) {
+            ball.sphereCenter = *sphereCenter;
             ball.sphereSquareRadius = sphereSquareRadius;
-            ball.aroundNewVertex = (*sphereCentre - m_NewVertex.Position).SquareLength() == 0.0;
+            ball.aroundNewVertex = (*sphereCenter - m_NewVertex.Position).SquareLength() == 0.0;
         }
     }
     Records records;
-    region.OuterTriangle = Walk(depth, t, first, crossed, circleCentre ? &ball : nullptr, byOrientation != 0, records);
+    region.OuterTriangle = Walk(depth, t, first, crossed, circleCenter ? &ball : nullptr, byOrientation != 0, records);
     region.Records.assign(records.begin(), records.end());
     return region;
 }

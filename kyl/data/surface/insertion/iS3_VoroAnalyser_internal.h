@@ -48,8 +48,8 @@ public:
     // null. No circle is given at first.
     Primitive::VDoublet AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, const GPointDouble* p0,
                                 const GPointDouble* p1, MeshVertex* a, MeshVertex* b, const GPointDouble* pa,
-                                const GPointDouble* pb, const GPointDouble* circleCentre, double circleSquareRadius,
-                                const GPointDouble* sphereCentre, double sphereSquareRadius, int byOrientation);
+                                const GPointDouble* pb, const GPointDouble* circleCenter, double circleSquareRadius,
+                                const GPointDouble* sphereCenter, double sphereSquareRadius, int byOrientation);
 
     int GetCircleCount() const { return m_CircleCount; }  // set up so far
 
@@ -65,7 +65,7 @@ private:
     struct Ball {
         Point2D centre;
         double squareRadius = -1.0;  // negative: there is none
-        GPointDouble sphereCentre;
+        GPointDouble sphereCenter;
         double sphereSquareRadius = 0.0;  // 0: there is none
         bool aroundNewVertex = false;
     };

@@ -60,7 +60,7 @@ double Measure(const CurvatureVertexInfo& record, int type) {
 
 // Each triangle brings the values of its corners to one another, so most neighbours count twice.
 template <class Weight>
-void SumOverNeighbours(const GPolyhedron& mesh, const Values& values, Records& records, const Weight& weightOf) {
+void SumOverNeighbors(const GPolyhedron& mesh, const Values& values, Records& records, const Weight& weightOf) {
     for (CurvatureVertexInfo& record : records) record.WeightSum = record.ValueSum = 0.0, record.Count = 0;
     const auto bring = [&](const MeshVertex& from, const MeshVertex& to, double weight) {
         if (values[from.TableIndex] == NoValue) return;
@@ -80,7 +80,7 @@ void SumOverNeighbours(const GPolyhedron& mesh, const Values& values, Records& r
 }
 
 void CurvatureSmoothUniform(const GPolyhedron& mesh, Records& records, Values& values) {
-    SumOverNeighbours(mesh, values, records, [](const GVector3&) { return 1.0; });
+    SumOverNeighbors(mesh, values, records, [](const GVector3&) { return 1.0; });
     for (std::size_t i = 0; i < values.size(); ++i) {
         CurvatureVertexInfo& record = records[i];
         if (values[i] != NoValue) record.ValueSum += 2.0 * double(values[i]), record.Count += 2;
@@ -89,7 +89,7 @@ void CurvatureSmoothUniform(const GPolyhedron& mesh, Records& records, Values& v
 }
 
 void CurvatureSmoothEdgeWeighted(const GPolyhedron& mesh, Records& records, Values& values) {
-    SumOverNeighbours(mesh, values, records, [](const GVector3& edge) {
+    SumOverNeighbors(mesh, values, records, [](const GVector3& edge) {
         return 1.0 / std::max(Math::Utility::s_AbsoluteAccuracy, edge.Length());
     });
     for (std::size_t i = 0; i < values.size(); ++i)

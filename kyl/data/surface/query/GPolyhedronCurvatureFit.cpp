@@ -35,9 +35,9 @@ using Multithread::TBBHelper::ParallelForRange;
 namespace {
 
 constexpr int Unknowns = 7;
-constexpr std::size_t FewestNeighbours = 3, MostNeighbours = 250;
-constexpr std::size_t ManyNeighbours = 1000;
-constexpr std::size_t TooManyNeighbours = 10'000;  // for a walk on from each of them, which each of them would begin
+constexpr std::size_t FewestNeighbors = 3, MostNeighbors = 250;
+constexpr std::size_t ManyNeighbors = 1000;
+constexpr std::size_t TooManyNeighbors = 10'000;  // for a walk on from each of them, which each of them would begin
 // What counts as 0 among numbers without a unit: singular values, cosines, and coefficients in mean edges. The normals
 // of vertices are stored more coarsely than that.
 constexpr double Negligible = 1e-5;
@@ -173,7 +173,7 @@ public:
         };
         const std::size_t start = std::size_t(std::ranges::max_element(m_Blocks, {}, mostCosine) - m_Blocks.begin());
         std::vector<Neighbour> nearest;
-        nearest.reserve(2 * MostNeighbours + BlockSize);
+        nearest.reserve(2 * MostNeighbors + BlockSize);
         double least = -std::numeric_limits<double>::infinity();
         for (std::size_t k = 0; k < m_Blocks.size(); ++k) {
             const std::size_t block = (start + k) % m_Blocks.size();
@@ -184,8 +184,8 @@ public:
                 if (!(cosine < least) && !(listed[index / WordBits] >> index % WordBits & 1))
                     nearest.push_back({m_Members[i], cosine});
             }
-            if (nearest.size() < 2 * MostNeighbours) continue;
-            SelectNearest(nearest, MostNeighbours);
+            if (nearest.size() < 2 * MostNeighbors) continue;
+            SelectNearest(nearest, MostNeighbors);
             least = std::ranges::min(nearest, {}, &Neighbour::Cosine).Cosine;
         }
         found.insert(found.end(), nearest.begin(), nearest.end());
@@ -213,7 +213,7 @@ using LargeRings = std::unordered_map<const MeshVertex*, LargeRing>;
 LargeRings CollectLargeRings(const Collection::TableIndexOf<MeshVertex>& vertices) {
     LargeRings rings;
     for (const MeshVertex* const v : vertices)
-        if (const auto& neighbours = RecordOf(*v).Neighbours; neighbours.size() >= ManyNeighbours)
+        if (const auto& neighbours = RecordOf(*v).Neighbours; neighbours.size() >= ManyNeighbors)
             rings.emplace(v, neighbours);
     return rings;
 }
@@ -230,9 +230,9 @@ public:
         CurvatureVertexInfo& record = RecordOf(v);
         const GVector3 edge = v.TriUsing->Corner(Primitive::PreviousCorner(corner)) - v.Position;
         const GVector3 e1 = Cross(edge, record.Normal).Normalized(), e2 = Cross(record.Normal, e1).Normalized();
-        ChooseNeighbours(v, rings);
+        ChooseNeighbors(v, rings);
         Cubic cubic;
-        if (m_Around.size() >= FewestNeighbours && Solve(v, e1, e2, cubic)) ReadCurvatures(cubic, e1, e2, record);
+        if (m_Around.size() >= FewestNeighbors && Solve(v, e1, e2, cubic)) ReadCurvatures(cubic, e1, e2, record);
     }
 
 private:
@@ -243,7 +243,7 @@ private:
 
     // Depth first; a vertex that is listed isn't walked again, whatever depth is left.
     void AddRing(const MeshVertex& centre, unsigned depth, const GVector3& normal) {
-        if (RecordOf(centre).Neighbours.size() >= (depth == 1 ? ManyNeighbours : TooManyNeighbours))
+        if (RecordOf(centre).Neighbours.size() >= (depth == 1 ? ManyNeighbors : TooManyNeighbors))
             return AddLargeRing(centre, depth, normal);
         for (const MeshVertex* const w : RecordOf(centre).Neighbours) {
             if (IsListed(*w)) continue;
@@ -264,7 +264,7 @@ private:
             AddRing(*m_Around[i].Vertex, depth - 1, normal);
     }
 
-    void ChooseNeighbours(const MeshVertex& v, unsigned rings) {
+    void ChooseNeighbors(const MeshVertex& v, unsigned rings) {
         m_Around.clear();
         List(v);
         AddRing(v, rings, RecordOf(v).Normal);
@@ -275,7 +275,7 @@ private:
 
         const auto isSteep = [](const Neighbour& n) { return n.Cosine < SmallestCosine; };
         const std::size_t level = m_Around.size() - std::size_t(std::ranges::count_if(m_Around, isSteep));
-        SelectNearest(m_Around, std::clamp(level, FewestNeighbours, MostNeighbours));
+        SelectNearest(m_Around, std::clamp(level, FewestNeighbors, MostNeighbors));
     }
 
     bool Solve(const MeshVertex& v, const GVector3& e1, const GVector3& e2, Cubic& cubic) {

@@ -165,8 +165,8 @@ Matrix3x4 GPolyhedron::GetInertiaMatrix(double*, GPointDouble* centre, bool, boo
             }
         }
     }
-    const GPointDouble massCentre = volume != 0.0 ? middle + first / volume : middle;
-    if (centre) *centre = massCentre;
+    const GPointDouble massCenter = volume != 0.0 ? middle + first / volume : middle;
+    if (centre) *centre = massCenter;
 
     Matrix3x3 tensor;
     for (int i = 0; i < 3; ++i)
@@ -174,7 +174,7 @@ Matrix3x4 GPolyhedron::GetInertiaMatrix(double*, GPointDouble* centre, bool, boo
     for (int i = 0; i < 3; ++i) tensor.m[i][i] += second[0][0] + second[1][1] + second[2][2];
     Matrix3x3 u, s, frame;
     tensor.ComputeSVD(u, s, frame);
-    return Matrix3x4(frame, -(frame * (massCentre - GPointDouble())));
+    return Matrix3x4(frame, -(frame * (massCenter - GPointDouble())));
 }
 
 double GPolyhedron::AverageEdgeLength(bool withFreeEdges) const try {

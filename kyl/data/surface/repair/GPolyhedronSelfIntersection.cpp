@@ -74,7 +74,7 @@ double AccuracyIn(const TriangleSearchOctree& octree) {
     return Math::Utility::AccuracyWithin(octree.GetSize(), octree.GetCenter());
 }
 
-bool AreNeighbours(const Triangle& a, const Triangle& b) {
+bool AreNeighbors(const Triangle& a, const Triangle& b) {
     return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b || b.Neighbor[0] == &a ||
            b.Neighbor[1] == &a || b.Neighbor[2] == &a;
 }
@@ -123,7 +123,7 @@ struct Candidate {
 bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
-    if (AreNeighbours(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy)) return false;
+    if (AreNeighbors(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy)) return false;
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     return Math::Intersection::IntTriTri(cornersOf(*first), cornersOf(*second), ends, accuracy) ==
            Math::Intersection::TriangleContact::Segment;
@@ -214,7 +214,7 @@ bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, con
     if (edgeOfB < 0) {
         const Triangle* const beyond = a.Neighbor[edgeOfA];
         if (!beyond) return GoesOnBeyond(a, edgeOfA, b, 0.5 * (ends[0] + ends[1]), octree);
-        if (AreNeighbours(*beyond, b)) return true;  // the surface is folded back into itself
+        if (AreNeighbors(*beyond, b)) return true;  // the surface is folded back into itself
     }
 
     const GVector3 line = (a.Corner(NextCorner(edgeOfA)) - a.Corner(edgeOfA)).Normalized();

@@ -310,7 +310,7 @@ std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangle
 
 // Between the given triangles and any others.
 std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& triangles, double tolerance) {
-    constexpr int MostNeighbours = 2000;  // of one triangle: a heap of equal ones would take for ever
+    constexpr int MostNeighbors = 2000;  // of one triangle: a heap of equal ones would take for ever
     const double rounding = 1e-6 * tolerance;
     const MeshShape& shape = surface.GetShape();
     const BoxTree& tree = surface.GetTree();
@@ -325,7 +325,7 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
         const auto heightOf = [&](const GPointDouble& p) { return Dot(p - own.Corners[0], own.Normal); };
         int count = 0;
         const auto test = [&](std::uint32_t second) {
-            if (first == second || (isGiven[second] && second < first) || count == MostNeighbours) return;
+            if (first == second || (isGiven[second] && second < first) || count == MostNeighbors) return;
             ++count;
             if (CountCommonCorners(shape, first, second) > 1) return;
             // Most neighbours lie on one side of the plane: those need no normal.
@@ -335,7 +335,7 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
                 found[i].push_back({first, second, TwistKind::Crossing});
         };
         const auto mayCross = [&](const GBBox& box) {
-            return count < MostNeighbours && box.Intersects(around, false) && ReachesThroughPlane(box, own);
+            return count < MostNeighbors && box.Intersects(around, false) && ReachesThroughPlane(box, own);
         };
         tree.ForEachWhere(mayCross, test);
     });
@@ -385,7 +385,7 @@ public:
     template <class Visit>
     void ForEach(std::uint32_t triangle, const Visit& visit) const {
         constexpr double MostInOne = 1000.0;
-        constexpr double NearerToCentre = 0.2;  // a place at an edge says nothing: the triangle beyond it is near
+        constexpr double NearerToCenter = 0.2;  // a place at an edge says nothing: the triangle beyond it is near
         const Corners t = CornersOf(m_Shape, triangle);
         const double area = AreaOf(t);
         if (!(area > 0.0)) return;
@@ -395,7 +395,7 @@ public:
             double whole, b = std::modf(1.0 / 3.0 + k * 0.7548776662466927, &whole);
             double c = std::modf(1.0 / 3.0 + k * 0.5698402909980532, &whole);
             if (b + c > 1.0) b = 1.0 - b, c = 1.0 - c;
-            b += NearerToCentre * (1.0 / 3.0 - b), c += NearerToCentre * (1.0 / 3.0 - c);
+            b += NearerToCenter * (1.0 / 3.0 - b), c += NearerToCenter * (1.0 / 3.0 - c);
             if (!visit(t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count)) return;
         }
     }

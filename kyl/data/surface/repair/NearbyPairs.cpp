@@ -146,7 +146,7 @@ public:
 
     // Hands out each triangle with those after it on the sweep that it may meet.
     template <class Visit>
-    void ForEachNeighbourhood(const Visit& visit) {
+    void ForEachNeighborhood(const Visit& visit) {
         for (std::vector<Arc>& arcs : m_Arcs) {
             GVector3 low = arcs[0].Low, high = low;
             for (const Arc& arc : arcs)
@@ -240,7 +240,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
         const std::size_t firstCount = std::size_t(behind - triangles.begin());
         if (firstCount > 0) AddOwn(std::move(triangles), firstCount);
     }
-    fans.ForEachNeighbourhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
+    fans.ForEachNeighborhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
 }
 
 NearbyPairs::~NearbyPairs() = default;

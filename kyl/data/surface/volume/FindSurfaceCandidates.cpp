@@ -24,7 +24,7 @@ struct Level {
     double minWeight, freeLengthFactor, borderLengthFactor;
 };
 // For the levels of FindSurface.cpp, from strict to tolerant; the figures are empirical. The weight is that of
-// ComputeNeighbourWeight. The factors limit the length of new edges: at a vertex that starts a piece, in sides of its
+// ComputeNeighborWeight. The factors limit the length of new edges: at a vertex that starts a piece, in sides of its
 // octree cell; at one on the border, in mean lengths of the edges that it has.
 constexpr Level Levels[] = {
     {0.75, 1.25, 1.75}, {0.666, 1.25, 1.75}, {0.5, 1.5, 2.0}, {0.333, 1.75, 2.25}, {0.333, 2.0, 2.5}};
@@ -83,7 +83,7 @@ GTetFace MakeOrientedFace(const TetraVertex* v, const GVector3& normal, GTetrah*
 //
 // The first term of "side" keeps the two faces of a thin wall apart. The second forgives a corner that was scanned at a
 // grazing angle, whose direction says little about its side.
-double ComputeNeighbourWeight(const GTetFace& face, const PrepareTriangleParams& params) {
+double ComputeNeighborWeight(const GTetFace& face, const PrepareTriangleParams& params) {
     const TetraVertex* const centre = face.GetVertex(0);
     double smallest = std::numeric_limits<double>::max();
     for (const TetraVertex* const v : {face.GetVertex(1), face.GetVertex(2)}) {
@@ -107,7 +107,7 @@ double ComputeNeighbourWeight(const GTetFace& face, const PrepareTriangleParams&
 bool IsNear(const GTetFace& face, const PrepareTriangleParams& params) {
     if (params.maxSquaredLength > 0.0 && SquareDistance(face.GetVertex(1), face.GetVertex(2)) > params.maxSquaredLength)
         return false;
-    return !(params.minWeight > ComputeNeighbourWeight(face, params));
+    return !(params.minWeight > ComputeNeighborWeight(face, params));
 }
 
 // For faces that are near. Gives the face its value and quality.

@@ -206,7 +206,7 @@ int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& ca
 
 namespace {
 
-[[maybe_unused]] bool NeighboursLinkBack(const GPolyVolum::Cavity::Face& face) {
+[[maybe_unused]] bool NeighborsLinkBack(const GPolyVolum::Cavity::Face& face) {
     const GTetrah& t = *face.New;
     for (int f = 0; f < 4; ++f)
         if (t.Neighbor[f] && t.Neighbor[f]->Neighbor[t.Info[f].GetMatch()] != &t) return false;
@@ -228,7 +228,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     }
     for (const Cavity::Face& face : border)
         for (TetraVertex* corner : face.Corners) corner->Hold();
-    assert(std::ranges::all_of(border, NeighboursLinkBack));
+    assert(std::ranges::all_of(border, NeighborsLinkBack));
     v->HolderCount += std::uint32_t(border.size());
 
     // New tetrahedra take the places of old ones in the table.

@@ -35,8 +35,8 @@ constexpr std::size_t LargestCavity = 100;  // tetrahedra; the search is cubic i
 // apex with the least has no other in its sphere, and so makes the Delaunay tetrahedron.
 double Bulge(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, const GPointDouble& apex) {
     const GVector3 u = b - a, v = c - a, w = apex - a, normal = Cross(u, v);
-    const GVector3 twiceCentre = Cross(v * u.SquareLength() - u * v.SquareLength(), normal) / normal.SquareLength();
-    const double height = Dot(w, normal), bulge = (w.SquareLength() - Dot(w, twiceCentre)) / height;
+    const GVector3 twiceCenter = Cross(v * u.SquareLength() - u * v.SquareLength(), normal) / normal.SquareLength();
+    const double height = Dot(w, normal), bulge = (w.SquareLength() - Dot(w, twiceCenter)) / height;
     return height > 0.0 && std::isfinite(bulge) ? bulge : std::numeric_limits<double>::max();
 }
 
@@ -66,7 +66,7 @@ void Mark(GTetrah* t, bool on) { t->Info[0].Set(GTetInfo::Walked, on); }
     });
 }
 
-[[maybe_unused]] bool NeighboursLinkBack(const GTetrah* t) {
+[[maybe_unused]] bool NeighborsLinkBack(const GTetrah* t) {
     for (int f = 0; f < 4; ++f)
         if (t->Neighbor[f] && t->Neighbor[f]->Neighbor[t->Info[f].GetMatch()] != t) return false;
     return true;
@@ -365,7 +365,7 @@ bool PolyVolumeTriangleInserter::InsertTriangle(const Triangle* t) {
         crossedTetras = std::move(cavity);
         cfg = OpenCavity();
     }
-    assert(cfg.front.empty() && std::ranges::all_of(cfg.createdTetras, NeighboursLinkBack));
+    assert(cfg.front.empty() && std::ranges::all_of(cfg.createdTetras, NeighborsLinkBack));
     // Trials moved the vertices' pointers about.
     for (GTetrah* created : cfg.createdTetras)
         for (TetraVertex* v : created->Vertex) v->Tetrah = created;
@@ -384,7 +384,7 @@ void PolyVolumeTriangleInserter::CleanUpCrossedFaces() {
 
 void PolyVolumeTriangleInserter::UndoInsertion() {
     for (const GTetNeighb& pair : cutLinks) pair.Link();
-    assert(std::ranges::all_of(crossedTetras, NeighboursLinkBack));
+    assert(std::ranges::all_of(crossedTetras, NeighborsLinkBack));
     for (GTetrah* t : crossedTetras)
         for (TetraVertex* v : t->Vertex) v->Tetrah = t;
     Reset();

@@ -116,13 +116,13 @@ bool AllowNonManifold::IsValidEndEdge(const GTetFace* face, unsigned i) {
 // ---- The search ----
 
 template <class Policy>
-TSurfaceExtractor<Policy>::TSurfaceExtractor(TetraVertex* centreVertex, const CurrentExtraction& candidates,
+TSurfaceExtractor<Policy>::TSurfaceExtractor(TetraVertex* centerVertex, const CurrentExtraction& candidates,
                                              bool forward, bool keepAxis)
     : startFace(forward ? candidates.outgoingFace : candidates.incomingFace),
       endFace(forward ? candidates.incomingFace : candidates.outgoingFace),
-      centre(centreVertex),
-      record(centreVertex->ExtractionBlock()),
-      axis(centreVertex->AccumulatedNormal),
+      centre(centerVertex),
+      record(centerVertex->ExtractionBlock()),
+      axis(centerVertex->AccumulatedNormal),
       extraction(&candidates),
       backIndex(forward ? 1 : 2),
       frontIndex(3 - backIndex),

@@ -39,7 +39,7 @@ Datum& Add(Triangle* t) {
     t->ExtraData.AddExtraData(*datum);
     return *datum;
 }
-GPointDouble CentreOf(const Triangle* t) {
+GPointDouble CenterOf(const Triangle* t) {
     return t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
 }
 
@@ -47,7 +47,7 @@ GPointDouble CentreOf(const Triangle* t) {
 Point2D AroundTube(const Triangle* t, int corner) {
     const GPointDouble& p = t->Corner(corner);
     double eighths = std::round(std::atan2(p.y, p.x) * 4.0 / std::numbers::pi);
-    if (CentreOf(t).y < 0.0) eighths = eighths <= 0.0 ? eighths + 8.0 : eighths;
+    if (CenterOf(t).y < 0.0) eighths = eighths <= 0.0 ? eighths + 8.0 : eighths;
     return {std::abs(eighths) / 8.0, p.z / 4.0};
 }
 
@@ -119,7 +119,7 @@ TEST_F(GlbFile, HardInputReturns) {
 TEST_F(GlbFile, FarMeshKeepsPlacesDeviationsAndLabels) {
     const GPointDouble centre(2'600'000.3, -5'400'000.7, 400.0);
     Mesh ball(Shapes::Moved(Shapes::Sphere(2), centre - GPointDouble()));
-    const auto labelOf = [&](const Triangle* t) { return int(CentreOf(t).x > centre.x + 0.1) * 200 + 7; };
+    const auto labelOf = [&](const Triangle* t) { return int(CenterOf(t).x > centre.x + 0.1) * 200 + 7; };
     for (Triangle* const t : ball.GetTriangles()) Add<Label>(t).Content = std::uint8_t(labelOf(t));
     for (MeshVertex* const v : ball.GetVertices()) v->Colour.SetValueFloat(float(v->Position.z - centre.z));
     ball.GetVertex(3).Colour.SetValueFloat(ColorValue::NoValue);
@@ -166,10 +166,10 @@ TEST_F(GlbFile, TexturesReturnAndSeamsClose) {
         tube.Convert().SetType(type);
         const std::uint16_t second = tube.Convert().AddTexture(new KylTextureStatic(FilePath(jpeg)));
         const auto imageOf = [](const Triangle* t) -> std::string {
-            return CentreOf(t).z < 1.0 ? "ten bytes!" : CentreOf(t).x < 0.0 ? "another" : "";
+            return CenterOf(t).z < 1.0 ? "ten bytes!" : CenterOf(t).x < 0.0 ? "another" : "";
         };
         for (Triangle* const t : tube.GetTriangles())
-            if (CentreOf(t).z > 1.0) t->Texture = imageOf(t).empty() ? Triangle::NoTexture : second;
+            if (CenterOf(t).z > 1.0) t->Texture = imageOf(t).empty() ? Triangle::NoTexture : second;
 
         const Mesh loaded = SaveAndLoad({tube, LabelledTube(png)})[0];
         ExpectSound(loaded);

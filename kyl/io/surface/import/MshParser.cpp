@@ -44,7 +44,7 @@ public:
         for (std::size_t k = 0; k < 3; ++k) {
             const std::uint32_t v = info.VertexNumbers[k] = m_Corners[3 * Consumed + k];
             corners[k].Position = m_Points[v];
-            corners[k].Colour = m_Colours[v];
+            corners[k].Colour = m_Colors[v];
         }
         ++Consumed;
         return true;
@@ -54,7 +54,7 @@ public:
         if (m_Corners.empty()) return;
         soup.Corners = std::move(m_Corners);
         soup.Points = std::move(m_Points);
-        if (ValueType > 0) soup.Colours = std::move(m_Colours);
+        if (ValueType > 0) soup.Colours = std::move(m_Colors);
     }
 
 private:
@@ -78,7 +78,7 @@ private:
         }
         ValueType = std::max(ValueType, kind);
         m_Points.push_back({numbers[0], numbers[1], numbers[2]});
-        m_Colours.push_back(colour);
+        m_Colors.push_back(colour);
         m_Values.push_back(value);
         return true;
     }
@@ -107,7 +107,7 @@ private:
         }
         if (min <= max) ValueMin = min, ValueMax = max;
         for (std::size_t i = 0; i < m_Values.size(); ++i) {
-            ColorValue& colour = m_Colours[i];
+            ColorValue& colour = m_Colors[i];
             if (!(ValueType & HasColour)) {
                 colour.SetValueFloat(m_Values[i]);
                 continue;
@@ -121,7 +121,7 @@ private:
     std::string_view m_Line;
     bool m_HasLine = false;
     LargeArray<GPointDouble> m_Points;  // of all blocks
-    LargeArray<ColorValue> m_Colours;
+    LargeArray<ColorValue> m_Colors;
     LargeArray<float> m_Values;
     LargeArray<std::uint32_t> m_Corners;
 };

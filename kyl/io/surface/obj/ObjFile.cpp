@@ -28,7 +28,7 @@ class Part {
 public:
     void Clear() {
         m_Points.clear();
-        m_Colours.clear();
+        m_Colors.clear();
         m_TextureCoordinates.clear();
         m_Faces.clear();
         m_Corners.clear();
@@ -70,8 +70,8 @@ private:
         if (count != 3 && count != 4 && count != 6) return false;  // a fourth one is a weight, for curves
         m_Points.push_back({numbers[0], numbers[1], numbers[2]});
         if (count == 6) {
-            m_Colours.resize(m_Points.size());
-            m_Colours.back().SetRGB(ToComponent(numbers[3]), ToComponent(numbers[4]), ToComponent(numbers[5]));
+            m_Colors.resize(m_Points.size());
+            m_Colors.back().SetRGB(ToComponent(numbers[3]), ToComponent(numbers[4]), ToComponent(numbers[5]));
         }
         return true;
     }
@@ -102,7 +102,7 @@ private:
     }
 
     std::vector<GPointDouble> m_Points;
-    std::vector<Data::Primitive::ColorValue> m_Colours;  // up to the last one that has a colour
+    std::vector<Data::Primitive::ColorValue> m_Colors;  // up to the last one that has a colour
     std::vector<std::array<double, 2>> m_TextureCoordinates;
     std::vector<ObjFile::Face> m_Faces;
     std::vector<ObjFile::Corner> m_Corners;
@@ -139,9 +139,9 @@ public:
             Read(mark.Text);
         }
         AddToRun(part.m_Faces.size() - last.Face, part.m_Corners.size() - last.Corner);
-        if (!part.m_Colours.empty()) {
+        if (!part.m_Colors.empty()) {
             m_File.Colours.resize(m_File.Points.size(), Data::Primitive::ColorValue());
-            Append(m_File.Colours, part.m_Colours);
+            Append(m_File.Colours, part.m_Colors);
         }
         Append(m_File.Points, part.m_Points);
         Append(m_File.TextureCoordinates, part.m_TextureCoordinates);

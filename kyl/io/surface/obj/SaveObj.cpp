@@ -44,11 +44,11 @@ void AppendNumbers(std::string& text, std::initializer_list<double> numbers) {
 
 class ObjWriter {
 public:
-    ObjWriter(const FilePath& path, bool withColours, const unsigned* colour, bool withNormals,
+    ObjWriter(const FilePath& path, bool withColors, const unsigned* colour, bool withNormals,
               General::ThermProgress& progress)
         : m_Folder(path.GetParentPath()),
-          m_WithColours(withColours),
-          m_Colour(colour),
+          m_WithColors(withColors),
+          m_Color(colour),
           m_WithNormals(withNormals),
           m_Progress(progress) {}
 
@@ -56,13 +56,13 @@ public:
     bool Write(const FilePath& path, std::span<const Piece> pieces) {
         const bool isAlone = pieces.size() == 1;
         const std::string library = WithoutBlanks(path.ToFileSystem().stem().string()) + ".mtl";
-        const bool hasMaterials = m_Colour || std::ranges::any_of(pieces, &Piece::Texture);
+        const bool hasMaterials = m_Color || std::ranges::any_of(pieces, &Piece::Texture);
         IO::RecordWriter file(path, IO::EFileOpenMode::TextWrite);
         std::optional<IO::RecordWriter> materials;
         if (hasMaterials || isAlone) materials.emplace(m_Folder / library, IO::EFileOpenMode::TextWrite);
 
         if (hasMaterials) file.Write("mtllib " + library + "\n\n");
-        if (isAlone && m_Colour && !pieces[0].Texture) file.Write("usemtl " + pieces[0].Name + "\n");
+        if (isAlone && m_Color && !pieces[0].Texture) file.Write("usemtl " + pieces[0].Name + "\n");
         for (const Piece& piece : pieces) WriteVertices(file, piece.Mesh);
         for (const Piece& piece : pieces)
             if (m_WithNormals) WriteNormals(file, piece.Mesh);
@@ -73,8 +73,8 @@ public:
         std::uint64_t firstVertex = 1, firstCoordinates = 1;
         for (const Piece& piece : pieces) {
             file.Write((isAlone ? "\ng " : "g ") + piece.Name + "\n");
-            if (piece.Texture || m_Colour) file.Write("usemtl " + piece.Name + "\n");
-            if (!piece.Texture && m_Colour) materials->Write(SingleColour(piece.Name));
+            if (piece.Texture || m_Color) file.Write("usemtl " + piece.Name + "\n");
+            if (!piece.Texture && m_Color) materials->Write(SingleColor(piece.Name));
             WriteFaces(file, piece, firstVertex, firstCoordinates, isAlone && m_WithNormals);
             firstVertex += piece.Mesh.Vertices.size();
             if (piece.Texture) firstCoordinates += 3 * std::uint64_t(piece.Mesh.Triangles.size());
@@ -88,7 +88,7 @@ private:
             const MeshVertex& v = *mesh.Vertices[i];
             text += 'v';
             AppendNumbers(text, {v.Position.x, v.Position.y, v.Position.z});
-            if (m_WithColours) {
+            if (m_WithColors) {
                 float r, g, b;
                 v.Colour.GetRGB(r, g, b);
                 AppendNumbers(text, {double(r), double(g), double(b)});
@@ -142,11 +142,11 @@ private:
         return name;
     }
 
-    std::string SingleColour(const std::string& name) const {
+    std::string SingleColor(const std::string& name) const {
         std::string text = "newmtl " + name + "\nNs 1.000000\nd 1.000000\nillum 2\nKd";
         for (const int shift : {0, 8, 16}) {
             text += ' ';
-            AppendFixed(text, (*m_Colour >> shift & 255) / 255.0, 6);
+            AppendFixed(text, (*m_Color >> shift & 255) / 255.0, 6);
         }
         return text + "\nKa 0.000000 0.000000 0.000000\nKs 0.000000 0.000000 0.000000\n";
     }
@@ -169,8 +169,8 @@ private:
     }
 
     const FilePath m_Folder;
-    const bool m_WithColours;
-    const unsigned* const m_Colour;
+    const bool m_WithColors;
+    const unsigned* const m_Color;
     const bool m_WithNormals;
     General::ThermProgress& m_Progress;
     std::map<std::string, FilePath> m_Images;  // where the copies come from, by name

@@ -236,9 +236,9 @@ public:
           m_Appender(cloud, maxPoints, IO::Cloud::PointAppender::Ranges::AreSetLater) {
         using namespace Data::ExtraData;
         SetValueType(m_Cloud, m_Values.GetValueType());
-        const bool hasColour = m_Values.HasColour, hasIntensity = m_Values.HasIntensity;
-        if (hasColour || hasIntensity) m_Appender.Record.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
-        if (hasColour && hasIntensity) m_Appender.Record.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
+        const bool hasColor = m_Values.HasColour, hasIntensity = m_Values.HasIntensity;
+        if (hasColor || hasIntensity) m_Appender.Record.AddExtraData<CloudInspectionExtraData>(m_Values.Value);
+        if (hasColor && hasIntensity) m_Appender.Record.AddExtraData<CloudIntensityTempExtraData>(m_Values.Single);
         if (vertices.Has({NormalX, NormalY, NormalZ})) m_Appender.Record.AddExtraData<CloudScanDirExtraData>(m_Normal);
         if (vertices.Has({Sigma, Frames})) m_Appender.Record.AddExtraData<CloudP3DVQualityExtraData>(m_Quality);
         if (vertices.Has({ScalarLabel})) m_Appender.Record.AddExtraData<CloudClassificationExtraData>(m_Label);

@@ -42,10 +42,10 @@ TEST(PLY, TextHasOneLineForEachRecord) {
     mesh.SetType(GPolyhedron::RgbColor);
     mesh.Vertices[0]->Colour.SetRGB(std::uint8_t(1), std::uint8_t(2), std::uint8_t(255));
     ASSERT_EQ(mesh.SaveAsciiPly(path, nullptr), 0);
-    const std::string coloured = Testing::ReadText(path);
-    EXPECT_NE(coloured.find("property uchar red\nproperty uchar green\nproperty uchar blue\nelement face"),
+    const std::string colored = Testing::ReadText(path);
+    EXPECT_NE(colored.find("property uchar red\nproperty uchar green\nproperty uchar blue\nelement face"),
               std::string::npos);
-    EXPECT_NE(coloured.find("0.000000 0.000000 0.000000 1 2 255\n1.500000"), std::string::npos);
+    EXPECT_NE(colored.find("0.000000 0.000000 0.000000 1 2 255\n1.500000"), std::string::npos);
 }
 
 // Meshes of all value types, as text and in binary form, come back as clouds and as meshes.

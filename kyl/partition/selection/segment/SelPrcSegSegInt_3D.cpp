@@ -22,7 +22,7 @@ namespace {
 // With RelativeTolerance, as parts of a segment's length.
 constexpr double RelativeGap = 0.1, RelativeReach = 0.2;
 
-bool IsNeighbourInPolyline(const Segment3D& a, const Segment3D& b) {
+bool IsNeighborInPolyline(const Segment3D& a, const Segment3D& b) {
     const auto* const linked = dynamic_cast<const Segment::KylSeg3D*>(&a);
     return linked && (linked->Prev == &b || linked->Next == &b);
 }
@@ -83,7 +83,7 @@ SelProc_CompSelectedOutput SelPrcSegSegInt_3D::CompSelected(void* segment, const
 
     const double tolerance = m_Tol == RelativeTolerance ? RelativeGap * std::min(m_Seg->Length, other.Length) : m_Tol;
     const std::optional<double> score = ShareAnEnd(*m_Seg, other) ? 0.0 : SquareHalfGap(*m_Seg, other, tolerance);
-    if (!score || IsNeighbourInPolyline(*m_Seg, other)) return SelProc_CompOut;
+    if (!score || IsNeighborInPolyline(*m_Seg, other)) return SelProc_CompOut;
     if (current) *current = {segment, *score};
     return SelProc_CompIn;
 }

@@ -59,8 +59,8 @@ double SelPrcTriPnt2::KeptDepth(const GPointDouble& p) const {
 
 int SelPrcTriPnt2::CubeAperture(const VoxOcExplo3D& cell) const {
     const double half = cell.size * 0.5;
-    const GVector3 fromCentre = m_Origin - cell.centre;
-    const double square = (fromCentre - Dot(fromCentre, m_Direction) * m_Direction).SquareLength();
+    const GVector3 fromCenter = m_Origin - cell.centre;
+    const double square = (fromCenter - Dot(fromCenter, m_Direction) * m_Direction).SquareLength();
     if (square > 3.0 * half * half) return 1;  // beyond the sphere through the corners
     if (square <= half * half) return 0;
     // A generous margin, as the triangles are tested anyway.

@@ -36,7 +36,7 @@ constexpr double LeastAngularStep = 5.0;         // in degrees
 constexpr double ThicknessRatio = double(0.3f);  // of a thin leaf, to its side
 constexpr std::uint32_t LeastPointsOfThinLeaf = 5;
 constexpr double LeastWeight = 0.3;  // of a corner that gets a normal; below a third, so that one always does
-constexpr std::size_t LeastNeighbours = 10, MostNeighbours = 20;
+constexpr std::size_t LeastNeighbors = 10, MostNeighbors = 20;
 constexpr std::size_t MaxNormalVertices = 50;
 constexpr double MaxNormalAngle = pi / 4.0;
 
@@ -185,8 +185,8 @@ GVector3 SelPrcTunnelExtractFinalCloud::normalAround(const GPointDouble& point) 
         const GPointDouble q = WorldPoint(found.m_Comp, found.m_Subset);
         if (q.IsValid()) neighbours.emplace_back((q - point).SquareLength(), q);
     }
-    KeepNearest(neighbours, MostNeighbours);
-    if (neighbours.size() < LeastNeighbours) return {};
+    KeepNearest(neighbours, MostNeighbors);
+    if (neighbours.size() < LeastNeighbors) return {};
 
     std::vector<GPointDouble> points;
     for (const auto& [squareDistance, q] : neighbours) points.push_back(q);
