@@ -157,39 +157,55 @@ std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
     return TextureAt(t, share < 1.0 ? CenterOf(t) + share * (p - CenterOf(t)) : p);
 }
 
-void CarryToTriangle(Triangle& near, const CommonTerms& terms, Triangle& t, Triangle*& below) {
-    const bool isTheSame = HasSamePlace(near, t);
-    double square = 0.0;
-    below = isTheSame ? &near : WalkUnder(t, &near, square);
-    if (!below) below = &near;
-    t.Texture = terms.TextureOf(*below);
-    if (!TextureCoordinatesOf(*below) && terms.IsTextured(*below))
+// To a triangle from the one under its centre. Its texture coordinates aren't its own yet.
+void CarryToTriangle(const Triangle& below, const CommonTerms& terms, Triangle& t) {
+    t.Texture = terms.TextureOf(below);
+    if (!TextureCoordinatesOf(below) && terms.IsTextured(below))
         t.ExtraData.DeleteExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>());
-    CopyStoredData(below->ExtraData, t.ExtraData);
-    ExtraData::TriangleUVCoords* const coordinates = TextureCoordinatesOf(*below) ? TextureCoordinatesOf(t) : nullptr;
-    if (isTheSame || !coordinates) return;
+    CopyStoredData(below.ExtraData, t.ExtraData);
+}
+
+const Triangle& CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
+    double square = 0.0;
+    const Triangle* const found = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, square);
+    const Triangle& below = found ? *found : near;
+    terms.CarryToVertex(below, v);
+    return below;
+}
+
+// What lies under a corner, in the same piece of the texture as what lies under the centre. Mostly that is what lies
+// under the vertex, wherever one comes from; else it takes a walk of its own.
+const Triangle& BelowCorner(Triangle& belowCenter, const Triangle* belowVertex, const GPointDouble& corner) {
+    if (belowVertex == &belowCenter) return belowCenter;
+    for (int k = 0; k < 3 && belowVertex; ++k)
+        if (belowCenter.Neighbor[k] == belowVertex && !IsSeam(belowCenter, k)) return *belowVertex;
+    double square = 0.0;
+    const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, 0.0, IsSeam, square);
+    return found ? *found : belowCenter;
+}
+
+void CarryTextureCoordinates(Triangle& below, const std::vector<const Triangle*>& belowVertices, Triangle& t) {
+    if (!TextureCoordinatesOf(below) || HasSamePlace(below, t)) return;
+    ExtraData::TriangleUVCoords& coordinates = *TextureCoordinatesOf(t);
     for (unsigned short k = 0; k < 3; ++k) {
-        const Triangle* const there = ClosestTriangleWalkInRegion(t.Corner(k), below, 0.0, IsSeam, square);
-        if (const auto place = TextureNear(there ? *there : *below, t.Corner(k))) coordinates->SetCoords(k, *place);
+        const Triangle& there = BelowCorner(below, belowVertices[t.Vertex[k]->TableIndex], t.Corner(k));
+        if (const auto place = TextureNear(there, t.Corner(k))) coordinates.SetCoords(k, *place);
     }
 }
 
-void CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
-    double square = 0.0;
-    const Triangle* const below = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, square);
-    terms.CarryToVertex(below ? *below : near, v);
-}
-
-// For each triangle of the target, "near" has one of an old surface, or null. Those in the lists get what lies there.
-void Carry(const CommonTerms& terms, std::vector<Triangle*> near, const std::vector<Triangle*>& triangles,
-           const std::vector<MeshVertex*>& vertices) {
-    ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
-        Triangle*& below = near[t->TableIndex];
-        if (below) CarryToTriangle(*below, terms, *t, below);
-    });
+// For each triangle of the target, "below" has what lies under its centre, or null. Those in the lists get it.
+void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const std::vector<Triangle*>& triangles,
+           const std::vector<MeshVertex*>& vertices, const GPolyhedron& target) {
+    std::vector<const Triangle*> belowVertices(target.Vertices.size());
     ParallelForEach(MakeBlockedRange(vertices, SearchesPerChunk), [&](MeshVertex* v) {
-        Triangle* const below = v->TriUsing ? near[v->TriUsing->TableIndex] : nullptr;
-        if (below) CarryToVertex(*below, terms, *v);
+        Triangle* const near = v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
+        if (near) belowVertices[v->TableIndex] = &CarryToVertex(*near, terms, *v);
+    });
+    ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
+        Triangle* const old = below[t->TableIndex];
+        if (!old) return;
+        CarryToTriangle(*old, terms, *t);
+        CarryTextureCoordinates(*old, belowVertices, *t);
     });
 }
 
@@ -222,24 +238,27 @@ class OldSurface {
 public:
     explicit OldSurface(const GPolyhedron& mesh) : m_Mesh(mesh), m_All(mesh) {}
 
-    // The triangle under the centre of a new one. The hint, which may be null, is one that lies near.
-    Triangle* Below(const Triangle& t, Triangle* hint) {
-        const GPointDouble centre = CenterOf(t);
+    // The triangle under the centre of a new one, by a walk from one that lies near. Null when it ends elsewhere.
+    static Triangle* WalkBelow(const Triangle& t, Triangle* near) {
+        constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
         const GVector3 normal = t.GetNormal(1);
         const double size = t.LongestEdge();
         double square = 0.0;
-        if (hint) {
-            constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
-            Triangle* const found = WalkUnder(t, hint, square);
-            if (found && square <= Near * Near * size * size && !IsBeside(centre, *found, square) &&
-                (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0))
-                return found;
-        }
-        // The nearest; but one that faces the same way, if there is any within the new triangle's size. For the sides
-        // of a thin wall may lie as near.
+        Triangle* const found = WalkUnder(t, near, square);
+        const bool isBelow = found && square <= Near * Near * size * size && !IsBeside(CenterOf(t), *found, square) &&
+                             (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0);
+        return isBelow ? found : nullptr;
+    }
+
+    // The same among all triangles: the nearest; but one that faces the same way, if there is any within the new
+    // triangle's size. For the sides of a thin wall may lie as near.
+    Triangle* SearchBelow(const Triangle& t) {
+        const GPointDouble centre = CenterOf(t);
+        const GVector3 normal = t.GetNormal(1);
+        double square = 0.0;
         Triangle* const nearest = Search(centre, Anywhere, nullptr, square);
         if (!nearest || Dot(std::as_const(*nearest).GetNormal(0), normal) >= 0.0) return nearest;
-        Triangle* const alike = Search(centre, std::sqrt(square) + size, &normal, square);
+        Triangle* const alike = Search(centre, std::sqrt(square) + t.LongestEdge(), &normal, square);
         return alike ? alike : nearest;
     }
 
@@ -272,27 +291,40 @@ private:
     int m_SearchCount = 0;
 };
 
-// For all triangles of the target, "near" has what lies under them in the source, but for those that were touched.
-// These get it now, from neighbour to neighbour.
-void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, std::vector<Triangle*>& near) {
+// For all triangles of the target, "below" has what lies under them in the source, but for those that were touched.
+// These get it now, ring after ring around the first of them: each triangle starts from what lies under its neighbour,
+// so all of a ring can be found at once.
+void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, std::vector<Triangle*>& below) {
+    struct Step {
+        const Triangle* To;
+        const Triangle* From;  // null at the start of a piece
+    };
     OldSurface surface(source);
-    std::vector<bool> isFound(near.size(), true);
-    for (const Triangle* const t : touched) isFound[t->TableIndex] = false;
-    std::vector<const Triangle*> found;
-    const auto find = [&](const Triangle& t, const Triangle* neighbour) {
-        near[t.TableIndex] = surface.Below(t, neighbour ? near[neighbour->TableIndex] : nullptr);
-        isFound[t.TableIndex] = true;
-        found.push_back(&t);
+    std::vector<bool> isReached(below.size(), true);
+    for (const Triangle* const t : touched) isReached[t->TableIndex] = false;
+    std::vector<Step> ring, next;
+    const auto reach = [&](const Triangle* t, const Triangle* from) {
+        isReached[t->TableIndex] = true;
+        next.push_back({t, from});
     };
     for (const Triangle* const start : touched) {
-        if (isFound[start->TableIndex]) continue;
+        if (isReached[start->TableIndex]) continue;
         const auto known =
-            std::ranges::find_if(start->Neighbor, [&](const Triangle* n) { return n && isFound[n->TableIndex]; });
-        find(*start, known != std::end(start->Neighbor) ? *known : nullptr);
-        for (std::size_t i = 0; i < found.size(); ++i)
-            for (const Triangle* const n : found[i]->Neighbor)
-                if (n && !isFound[n->TableIndex]) find(*n, found[i]);
-        found.clear();
+            std::ranges::find_if(start->Neighbor, [&](const Triangle* n) { return n && isReached[n->TableIndex]; });
+        reach(start, known != std::end(start->Neighbor) ? *known : nullptr);
+        while (!next.empty()) {
+            ring.swap(next);
+            next.clear();
+            ParallelForEach(MakeBlockedRange(ring, SearchesPerChunk), [&below](const Step& step) {
+                Triangle* const near = step.From ? below[step.From->TableIndex] : nullptr;
+                below[step.To->TableIndex] = near ? OldSurface::WalkBelow(*step.To, near) : nullptr;
+            });
+            for (const auto& [t, from] : ring) {
+                if (!below[t->TableIndex]) below[t->TableIndex] = surface.SearchBelow(*t);
+                for (const Triangle* const n : t->Neighbor)
+                    if (n && !isReached[n->TableIndex]) reach(n, t);
+            }
+        }
     }
 }
 
@@ -351,11 +383,11 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target) {
     const CommonTerms terms({&source}, target);
     if ((triangles.empty() && vertices.empty()) || source.Triangles.empty()) return;
 
-    std::vector<Triangle*> near(target.Triangles.size());
+    std::vector<Triangle*> below(target.Triangles.size());
     for (std::uint32_t i = 0; i < std::min(source.Triangles.size(), target.Triangles.size()); ++i)
-        near[i] = source.Triangles[i];
-    FindBelow(source, triangles, near);
-    Carry(terms, std::move(near), triangles, vertices);
+        below[i] = source.Triangles[i];
+    FindBelow(source, triangles, below);
+    Carry(terms, below, triangles, vertices, target);
 }
 
 void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target) {
@@ -364,10 +396,17 @@ void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target)
     for (const Triangle* const t : origins)
         if (t && (sources.empty() || t->Owner != sources.back()) && std::ranges::count(sources, t->Owner) == 0)
             sources.push_back(t->Owner);
-    std::vector<Triangle*> near(origins.size());
-    std::ranges::transform(origins, near.begin(), [](const Triangle* t) { return const_cast<Triangle*>(t); });
-    Carry(CommonTerms(sources, target), std::move(near), {target.Triangles.begin(), target.Triangles.end()},
-          {target.Vertices.begin(), target.Vertices.end()});
+    std::vector<Triangle*> below(origins.size());
+    ParallelForEach(Indices(below), [&](std::size_t i) {
+        auto* const origin = const_cast<Triangle*>(origins[i]);
+        const Triangle& t = *target.Triangles[i];
+        if (!origin) return;
+        double square = 0.0;
+        Triangle* const found = HasSamePlace(*origin, t) ? origin : WalkUnder(t, origin, square);
+        below[i] = found ? found : origin;
+    });
+    Carry(CommonTerms(sources, target), below, {target.Triangles.begin(), target.Triangles.end()},
+          {target.Vertices.begin(), target.Vertices.end()}, target);
 }
 
 }  // namespace kyl::Data::Surface

@@ -80,6 +80,19 @@ TEST(CarryOver, NothingComesFromTheBackOfAThinWall) {
     EXPECT_EQ(high, 30.0f);
 }
 
+// As around a pane that is set back in its frame: no walk leads there, yet what lies beyond the step is no more the
+// frame.
+TEST(CarryOver, NothingRunsOnBeyondAStepInTheOldSurface) {
+    const auto half = [](double from, double height) {
+        return Shapes::Patch(5, 10, [=](double u, double v) { return GPointDouble(from + 5 * u, 10 * v, height); });
+    };
+    GPolyhedron old = Shapes::Together(half(0, 0.1), half(5, -0.1)), fresh = Shapes::Sheet(10, 10);
+    for (Triangle* const t : old.Triangles) SetClass(*t, t->Corner(0).z > 0.0 ? 1 : 2);
+    CarryOver(old, fresh);
+    for (const Triangle* const t : fresh.Triangles)
+        EXPECT_EQ(ClassOf(*t), t->Corner(0).x + t->Corner(1).x + t->Corner(2).x < 15.0 ? 1 : 2);
+}
+
 // Left of x = 5 the texture is draped, and right of it lies another piece, far away in the image.
 TEST(CarryOver, TrianglesAcrossASeamContinueThePieceUnderTheirCentre) {
     constexpr double Shift = 100.0;
