@@ -10,6 +10,7 @@
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -23,7 +24,7 @@ struct Piece {
     bool isClosed = true;
 };
 
-std::vector<Piece> GatherClosedPieces(Mesh& mesh) {
+std::vector<Piece> GatherClosedPieces(const Mesh& mesh) {
     const EdgeTable edges(mesh);
     Collection::DisjointSets sets(mesh.GetTriangleCount());
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
@@ -40,7 +41,7 @@ std::vector<Piece> GatherClosedPieces(Mesh& mesh) {
         }
     });
     const GPointDouble origin = mesh.GetTriangle(0).Corner(0);
-    for (Triangle* const t : mesh.GetTriangles()) {
+    for (Triangle* const t : mesh.Convert().Triangles) {
         Piece& piece = pieces[sets.find(t->TableIndex)];
         piece.triangles.push_back(t);
         for (const MeshVertex* const v : t->Vertex) piece.box.Update(v->Position);
@@ -91,6 +92,13 @@ bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
 
 void FaceOutwards(Mesh& mesh, Thermometer* progress) {
     if (TurnOutwards(mesh, progress)) TidyUp(mesh);
+}
+
+bool DoesAllFaceOutwards(const Mesh& mesh) {
+    std::size_t count = 0;
+    for (const Piece& piece : GatherClosedPieces(mesh))
+        if (piece.volume > 0.0) count += piece.triangles.size();
+    return count == mesh.GetTriangleCount();
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -11,4 +11,7 @@ namespace kyl::Algo::MeshHealing::Details {
 bool TurnOutwards(Mesh& mesh, Thermometer* progress);
 void FaceOutwards(Mesh& mesh, Thermometer* progress);  // the same, and tidies up the mesh
 
+// Whether all pieces are closed, and none faces inwards, be it a cavity.
+bool DoesAllFaceOutwards(const Mesh& mesh);
+
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -166,6 +166,23 @@ TEST(HealMesh, UnitesSolidsThatASheetRunsThrough) {
     EXPECT_LT(healed.Mesh.ComputeSurface(), 0.7 * mesh.ComputeSurface());  // nothing is left within the solids
 }
 
+TEST(HealMesh, LeavesTheOutsideOfANoisyScan) {
+    const GPolyhedron smooth = Sphere(4);
+    const double noise = 0.5 * smooth.AverageEdgeLength(true);
+    for (const unsigned seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        Testing::Random random(seed);
+        GPolyhedron rough(smooth);
+        for (MeshVertex* const v : rough.Vertices) v->Position += noise * random.Vector();
+        for (std::size_t i = 0; i < rough.Vertices.size(); i += 300) rough.Vertices[i]->Position *= 0.8;
+        ASSERT_TRUE(rough.HasSelfIntersection(nullptr, nullptr));
+        const Mesh mesh(std::move(rough)), healed = Healed(mesh, 1e-6);
+        ExpectSolid(healed);
+        EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(healed.ComputeVolume(), mesh.ComputeVolume(), 1e-3);
+    }
+}
+
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
     Mesh mesh = Together(pair, Cube(1.0, {1.5, 0.5, 0.5}));

@@ -6,6 +6,9 @@
 // a back somewhere, the orientation means nothing, and all inner cells count as solid. What lies between two solid
 // cells, or between two empty ones, is no part of the surface.
 //
+// Where the solids are known to have faced outwards, their winding number tells more: how often they are around a cell,
+// which grows by one through each wall, from front to back. A surface that is folded has pockets with -1 or 2.
+//
 // Cuts leave short edges and thin triangles, whose angles are noise. But a line where sheets meet has many edges, and
 // the clearest one tells their order. Sheets that lie on each other have no order by their angles: they get one by
 // their numbers, with solids that touch in a face overlapping there. What still contradicts a clearer line is left out.
@@ -171,6 +174,26 @@ struct Cell {
     bool seesBack = false;
 };
 
+// How often the solids wind around each cell, by its root, when they do so zero times around the outsides.
+std::unordered_map<std::uint32_t, int> FindWindings(const Cells& cells, std::uint32_t triangleCount,
+                                                    const std::vector<std::uint32_t>& outsides) {
+    std::unordered_map<std::uint32_t, std::vector<std::pair<std::uint32_t, int>>> beyond;
+    for (std::uint32_t t = 0; t < triangleCount; ++t) {
+        const std::uint32_t front = cells.Find(FrontOf(t)), back = cells.Find(BackOf(t));
+        beyond[front].emplace_back(back, 1);
+        beyond[back].emplace_back(front, -1);
+    }
+    std::unordered_map<std::uint32_t, int> windings;
+    std::vector<std::uint32_t> reached;
+    const auto reach = [&](std::uint32_t cell, int winding) {
+        if (windings.try_emplace(cell, winding).second) reached.push_back(cell);
+    };
+    for (const std::uint32_t outside : outsides) reach(outside, 0);
+    for (std::size_t i = 0; i < reached.size(); ++i)
+        for (const auto& [cell, step] : beyond[reached[i]]) reach(cell, windings[reached[i]] + step);
+    return windings;
+}
+
 struct Piece {  // hangs together by edges of any kind
     bool isClosed = true;
     bool isCrowded = false;
@@ -245,7 +268,7 @@ private:
 
 }  // namespace
 
-std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress) {
+std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress) {
     ThrowIfStopped(progress);
     const EdgeTable edges(mesh);
     ThrowIfStopped(progress);
@@ -286,12 +309,21 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Thermometer* progress) {
         if (const std::uint32_t cell = cells.Find(side); cellAt[cell].volume < cellAt[outside].volume) outside = cell;
     }
 
+    std::unordered_map<std::uint32_t, int> windings;
+    if (facing == Facing::Outwards) {
+        std::vector<std::uint32_t> outsides;
+        for (const Piece& piece : pieces)
+            if (piece.isClosed && piece.isCrowded) outsides.push_back(piece.outside);
+        windings = FindWindings(cells, count, outsides);
+    }
+
     std::vector<unsigned> inner;
     for (std::uint32_t t = 0; t < count; ++t) {
         const Piece& piece = pieces[pieceOf.find(t)];
         if (!piece.isClosed || !piece.isCrowded) continue;
         const auto isEmpty = [&](std::uint32_t side) {
             const std::uint32_t cell = cells.Find(side);
+            if (const auto known = windings.find(cell); known != windings.end()) return known->second <= 0;
             return cell == piece.outside || !(cellAt[piece.outside].seesBack || cellAt[cell].seesBack);
         };
         if (isEmpty(FrontOf(t)) == isEmpty(BackOf(t))) inner.push_back(t);

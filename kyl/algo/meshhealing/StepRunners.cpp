@@ -10,6 +10,7 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Fins_internal.h"
 #include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -170,9 +171,9 @@ enum class Cuts { Made, Unknown };
 
 // Makes one solid of those that share edges, and tells whether there were any. Where the cuts have been made, faces
 // that lie on each other don't count as crossings, since the walls between solids are about to go.
-bool UniteSolids(Mesh* mesh, Cuts cuts, Thermometer* progress) {
+bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
     ProgressStages stages(progress, {1, 1});
-    const std::vector<unsigned> inner = FindInnerWalls(*mesh, stages.Next());
+    const std::vector<unsigned> inner = FindInnerWalls(*mesh, facing, stages.Next());
     if (inner.empty()) return false;
     const FaultyEdges before(*mesh);
     Mesh united = mesh->Clone();
@@ -268,8 +269,9 @@ void RunSplitTriangleByIntersections(const StepContext& context, StepResult& res
     const double tolerance = std::min(context.Tolerance, ContactTolerance);
     const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, true, stages.Next()});
     if (!Check(result, split.ExitCode, SplitNames, "in triangle split : ")) return;
+    const Facing facing = DoesAllFaceOutwards(*mesh) ? Facing::Outwards : Facing::Unknown;
     *mesh = split.Output.Mesh;
-    if (!UniteSolids(mesh, Cuts::Made, stages.Next())) {
+    if (!UniteSolids(mesh, Cuts::Made, facing, stages.Next())) {
         const auto single = SuppressDoubleChunk::Compute({mesh, false, stages.Next()});
         if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) {
             Check(result, TrianglesSplit::ExitCode::ErrorRemovingOverlappingChunks, SplitNames, "in triangle split : ");
@@ -286,7 +288,7 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         return;
     }
     ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
-    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, stages.Next());
+    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, Facing::Unknown, stages.Next());
     bool isSeparated = false;
     if (FaultyEdges(*mesh).NonManifold > 0) {  // else no solids touch. The callers may hold the mesh as it is
         Mesh separated = mesh->Clone();

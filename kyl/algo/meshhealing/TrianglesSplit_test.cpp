@@ -110,6 +110,15 @@ TEST(TrianglesSplit, LosesNothingWhereCutsPassACornerByAFewTolerances) {
             }
 }
 
+// A sliver that lies on two others would else be cut into the same pieces as they.
+TEST(TrianglesSplit, GivesNoSliverTwice) {
+    const double height = 3e-6;
+    const Mesh mesh =
+        FromArrays({{0, 0, 0}, {1, height, 0}, {-1, height, 0}, {0, 10, 0}}, {{0, 1, 2}, {1, 0, 3}, {0, 2, 3}});
+    const auto [found, code] = ComputeSelfIntersections::Compute({&mesh, 1e-6});
+    EXPECT_EQ(Split(mesh, found.Intersections).GetTriangleCount(), 2u);
+}
+
 TEST(TrianglesSplit, CutsOneTriangleInEachWayWithoutCrackOrFold) {
     Mesh mesh = FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {2, -3, 0}, {9, 9, 9}, {9, 8, 9}, {8, 9, 9}},
                            {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
