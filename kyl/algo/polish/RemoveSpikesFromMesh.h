@@ -6,8 +6,9 @@
 //
 // First the fans go that touch the surface in one vertex only, see GPolyhedron::RemoveNonManifoldFans, and the vertices
 // that no triangle uses; neither are counted. Vertices on a border stay, and those next to one can only be moved.
-// Triangles that are turned against their neighbours are turned over. Spikes are told by angles alone, so true corners
-// count too; but none goes where the surface would cross itself behind it. A pass may miss one vertex for each that it
+// Triangles that are turned against their neighbours are turned over. Spikes are told by angles: a vertex is none where
+// sharp edges meet that run on beyond its neighbours, as in a corner of a machined part. The tip of a thin wedge may
+// count as one. None goes where the surface would cross itself behind it. A pass may miss one vertex for each that it
 // removes.
 //
 // The types are meant for dense scans. On a coarse mesh the two higher ones take ordinary bends for spikes, and as each

@@ -47,6 +47,15 @@ TEST(RemoveSpikesFromMesh, LeavesOfAHedgehogTheSphere) {
     }
 }
 
+TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
+    for (const int cells : {1, 4}) {
+        Mesh part =
+            Shapes::Together(Shapes::GriddedCube(cells), Shapes::Moved(Shapes::Cylinder(1.0, 1.0, 32), {9, 0, 0}));
+        EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
+                  0u);
+    }
+}
+
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {
     for (const bool moves : {false, true}) {
         Mesh mesh(Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? 5.0 : 0.0; }));

@@ -1,6 +1,9 @@
 // The removal of spikes. Each vertex is judged by the angles and heights in its record. A spike goes as in the
 // decimation, and its neighbours, which were measured anew, may be judged at once. One that can't go may be moved to
 // the mean plane of its neighbours. The thresholds are from experience; angles are in radians.
+//
+// By its own angles, a corner of a machined part is as pointed as a spike. But the edges that meet in a corner run on
+// beyond its neighbours, and those of a spike end there, on the ground around it.
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -9,6 +12,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -80,6 +84,36 @@ bool IsBluntSpike(const GPCritereData& r, const SpikeLimits& limits) {
     return (limits.StandsOut(r) && (limits.IsCreased(r) || limits.IsNarrow(r))) || limits.IsPointed(r);
 }
 
+// The angle between the normals at the edge of the triangle that begins at the vertex: above 0 if it sticks out.
+double BendAt(const MeshVertex& v, const Triangle& t) {
+    const int edge = t.FindVertexIndex(&v);
+    const int back = edge < 0 ? -1 : EdgeBack(t, edge);
+    if (back < 0) return 0.0;
+    const Triangle& n = *t.Neighbor[edge];
+    const double angle = Math::Trigo::Angle(t.GetNormal(0), n.GetNormal(0));
+    return Dot(n.Corner(PreviousCorner(back)) - v.Position, t.GetNormal(0)) < 0.0 ? angle : -angle;
+}
+
+// Whether most of the bends at its edges go on beyond its neighbours.
+bool IsOnSharpEdges(const MeshVertex& v) {
+    constexpr double LeastBend = 0.5;    // less is roughness
+    constexpr double NeedleAngle = 1.0;  // of the whole fan: no part has such a corner, however rough the ground is
+    if (Record(v).TotalAngle < NeedleAngle) return false;
+    double bends = 0.0, goingOn = 0.0;
+    for (const Triangle* const t : Record(v).Fan) {
+        const double bend = BendAt(v, *t);
+        if (bend == 0.0) continue;
+        const MeshVertex& w = *t->Vertex[NextCorner(t->FindVertexIndex(&v))];
+        double beyond = 0.0;
+        for (const Triangle* const u : Record(w).Fan)
+            if (u != t->Neighbor[t->FindVertexIndex(&v)])  // which has the edge back to the spike
+                beyond = std::max(beyond, std::copysign(1.0, bend) * BendAt(w, *u));
+        bends += std::abs(bend);
+        if (beyond > LeastBend) goingOn += std::min(std::abs(bend), beyond);
+    }
+    return goingOn > 0.5 * bends;
+}
+
 bool IsSpike(const GPCritereData& r, int type) {
     if (type == Type::High) return IsSharpSpike(r) || IsBluntSpike(r, HighLimits);
     if (type == Type::Intermediate) return IsSharpSpike(r) || IsBluntSpike(r, IntermediateLimits);
@@ -143,7 +177,7 @@ GPCritere::Action GPCritere::ClassifyPoint(const MeshVertex& v, const SpikeOptio
     const GPCritereData& r = Record(v);
     if (r.State == GPCritereData::Fixed) return Action::Keep;
     if (options.Flip && WantsFlips(r)) return Action::Flip;
-    if (options.Type == Type::All || IsSpike(r, options.Type)) return Action::RemoveAndSpread;
+    if (options.Type == Type::All || (IsSpike(r, options.Type) && !IsOnSharpEdges(v))) return Action::RemoveAndSpread;
     const double limit = options.PlaneThreshold;
     const bool isBeyondLimit = limit > 0.0 ? r.PlaneDistance > limit : r.PlaneDistance < -limit;
     return IsFlat(r, options.Type) || isBeyondLimit ? Action::Remove : Action::Keep;
