@@ -130,13 +130,17 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
         return std::hypot(DistanceFrom(*last, centre + PartAcross(p - centre, normal)),
                           isFlat ? Dot(p - centre, normal) : 0.0);
     };
+    const auto endsOf = [&](const Points& points) {  // the sides of other polygons hold each other
+        return sides == 4 ? PointsAtEnds(OutlineKind::Rectangle, shape.Get(), forced, points) : std::vector<Points>();
+    };
     const RejectingFit fit{.FewestPoints = 4,
                            .FewestKept = 4,
                            .IsOutline = true,
                            .Restart = Restoring(centre, normal, direction, length, width),
                            .FitOnce = fitOnce,
                            .ResidualOf = residualOf,
-                           .MakeFeature = makeFeature};
+                           .MakeFeature = makeFeature,
+                           .EndsOf = endsOf};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }
 

@@ -107,9 +107,15 @@ int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& n
         .FitOnce = fitOnce,
         .ResidualOf =
             [&](const GPointDouble& p) { return std::abs(Outline(OutlineKind::RoundSlot, shape.Get()).Meet(p).Past); },
-        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); }};
-    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, length, nullptr, nullptr) == 0)
+        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); },
+        .EndsOf = [&](const Points& p) { return PointsAtEnds(OutlineKind::RoundSlot, shape.Get(), forced, p); }};
+    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, length, nullptr, nullptr) == 0) {
         Oblong::computeStatistics(this, shape.Get(), maxDeviation, rmsDeviation);  // which tell of them all the same
+    } else if (result == FitResult::Done) {                                        // but the points don't tell its ends
+        result = FitResult::Failed;
+        shape.Set({});
+        maxDeviation = rmsDeviation = 1e20;
+    }
     return result;
 }
 

@@ -81,8 +81,12 @@ int GCloud::BestRectangle(unsigned rejectCount, BestRectangleForce flags, GPoint
         .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,
         .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(outline.Meet(p).Square); },
-        .MakeFeature =
-            [&] { return std::make_unique<Feature::FSquareSlot>(centre, normal, direction, length, width); }};
+        .MakeFeature = [&] { return std::make_unique<Feature::FSquareSlot>(centre, normal, direction, length, width); },
+        .EndsOf =
+            [&](const Points& points) {
+                return PointsAtEnds(OutlineKind::Rectangle, {centre, normal, direction, length, width},
+                                    Forced(unsigned(flags)), points);
+            }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }
 
@@ -113,7 +117,12 @@ int GCloud::BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPoint
         .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,
         .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(outline.Meet(p).Square); },
-        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); }};
+        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); },
+        .EndsOf =
+            [&](const Points& points) {
+                return PointsAtEnds(OutlineKind::RoundSlot, {centre, normal, direction, length, width},
+                                    Forced(unsigned(flags)), points);
+            }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }
 

@@ -117,6 +117,36 @@ Dimension ComputeDimension(const Points& points, const Outline& outline) {
     });
 }
 
+static double SquaresInPlane(const Points& points, const Outline& outline) {
+    const Dimension dimension = ComputeDimension(points, outline);
+    return dimension.PastEnds.Squares + dimension.PastSides.Squares;
+}
+
+std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape, const Forced& forced,
+                                 const Points& points) {
+    constexpr double Move = 0.05, BeyondNoise = 3.0;  // of the size; standard deviations
+    std::vector<Points> ends;
+    if (forced.Center || forced.Square) return ends;  // then the opposite side tells as well
+    const Outline outline(kind, shape);
+    const double least =
+        BeyondNoise * std::sqrt(SquaresInPlane(points, outline) / double(points.size())) + s_AbsoluteAccuracy;
+    const auto add = [&](const GVector3& outwards, double GeneralSlotData::*size) {
+        GeneralSlotData longer = shape;
+        longer.*size *= 1.0 + Move;
+        longer.center += 0.5 * Move * shape.*size * outwards;
+        const Outline moved(kind, longer);
+        std::ranges::copy_if(points, std::back_inserter(ends.emplace_back()), [&](const GPointDouble& p) {
+            return std::abs(moved.Meet(p).Past - outline.Meet(p).Past) > least;
+        });
+    };
+    const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
+    for (const double side : {-1.0, 1.0}) {
+        if (!forced.Length) add(side * shape.direction, &GeneralSlotData::length);
+        if (!forced.Width && kind == OutlineKind::Rectangle) add(side * across, &GeneralSlotData::width);
+    }
+    return ends;
+}
+
 // ---- The fit
 
 namespace {
@@ -178,11 +208,6 @@ GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, Out
         return ComputeDimension(points, Outline(kind, start)).Squares;
     };
     return squaresOf(within) < squaresOf(around) ? within : around;
-}
-
-double SquaresInPlane(const Points& points, const Outline& outline) {
-    const Dimension dimension = ComputeDimension(points, outline);
-    return dimension.PastEnds.Squares + dimension.PastSides.Squares;
 }
 
 class Candidate {

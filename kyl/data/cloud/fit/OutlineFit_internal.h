@@ -82,6 +82,11 @@ struct Dimension {
 
 Dimension ComputeDimension(const Points& points, const Outline& outline);
 
+// For each end and each side that isn't forced, those of the points that tell where it is, within a twentieth of the
+// size: if it lay so much farther out, their distances would change by more than noise does.
+std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape, const Forced& forced,
+                                 const Points& points);
+
 // From the shape that is given, as far as it is forced, to the best one. Unless allPoints, it begins with a sample. 0,
 // 1 for points without a plane or a size, or the answer of CheckForced; nothing is written then.
 int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoints, const ShapeArguments& shape,

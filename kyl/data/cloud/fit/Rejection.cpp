@@ -253,6 +253,44 @@ bool LiesFlat(const GCloud& cloud, std::size_t count) {
            rms <= FlatShare * kept.GetMaxDimension();
 }
 
+// Where a single point tells an end, a stray may well have taken its place, and lie on just as good a shape.
+static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
+    constexpr double AsGood = 10.0;  // times the sum of squares: noise alone may change that of few points so much
+    if (!fit.EndsOf || count == 0 || cloud.GetNumber() > FewPoints) return true;
+    Points kept = PointsOf(cloud);
+    std::ranges::sort(kept, {}, [&](const GPointDouble& p) {
+        const double residual = fit.ResidualOf(p);
+        return std::isnan(residual) ? RejectedFirst : residual;
+    });
+    const Points rejected(kept.end() - std::ptrdiff_t(count), kept.end());
+    kept.resize(kept.size() - count);
+    const auto squaresOf = [&](const Points& points) {
+        double squares = double(points.size()) * Math::Utility::s_AbsoluteAccuracySquare;
+        for (const GPointDouble& p : points) squares += std::pow(fit.ResidualOf(p), 2);
+        return squares;
+    };
+    const double limit = AsGood * squaresOf(kept);
+
+    const std::vector<Points> ends = fit.EndsOf(kept);
+    if (std::ranges::any_of(ends, &Points::empty)) return false;
+    bool isSure = true, hasTried = false;
+    for (const Points& end : ends) {
+        if (end.size() > 1) continue;
+        for (const GPointDouble& stray : rejected) {
+            Points others = kept;
+            std::ranges::replace_if(
+                others, [&](const GPointDouble& p) { return p.IsEqual(end[0]); }, stray);
+            fit.Restart();
+            hasTried = true;
+            if (fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0 && squaresOf(others) <= limit)
+                isSure = false;
+        }
+    }
+    if (!hasTried || !isSure) return isSure;
+    fit.Restart();
+    return fit.FitOnce(CloudOf(kept).Convert(), false, nullptr) == 0;
+}
+
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
     maxDeviation = rmsDeviation = fit.IsOutline ? 0.0 : 1.0;
@@ -285,6 +323,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
         rejected->Empty();
     }
 
+    if (!IsSureOfEnds(all, count, fit)) return 1;
     const std::unique_ptr<Feature::GFeature> feature = fit.MakeFeature();
     if (kept) {
         inside.ComputeDeviationsToFeature(*feature);
@@ -297,24 +336,35 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
 
 int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
                         const double& size, GCloud* rejected, GCloud* kept) {
-    constexpr double Near = 0.02;            // times the size
-    constexpr std::size_t SampleSize = 400;  // finds the shape
+    constexpr double Near = 0.02, NearAmongFew = 0.002;  // times the size
+    constexpr std::size_t SampleSize = 400;              // finds the shape
     const GCloud all(cloud);
-    const auto fails = [&](const GCloud& points, std::size_t strays) {
-        return FitWithRejection(points, unsigned(strays), fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
+    const auto fails = [&](const RejectingFit& how, const GCloud& points, std::size_t strays) {
+        return FitWithRejection(points, unsigned(strays), how, maxDeviation, rmsDeviation, rejected, kept, nullptr);
     };
-    if (fails(all, 0) == 0 && maxDeviation <= Near * size) return 0;
+    const bool hasFew = all.GetNumber() <= FewPoints;
+    if (fails(fit, all, 0) == 0 && maxDeviation <= (hasFew ? NearAmongFew : Near) * size) return 0;
 
-    // As few are taken for strays as will do: a fit that may ignore more could ignore a whole end of the shape.
+    // As few are taken for strays as will do: a fit that may ignore more could ignore a whole end of the shape. But few
+    // points give way to a stray, and all lie near a wrong shape. There, more are left out if that helps a lot.
+    constexpr double FarCloser = 0.2;
+    RejectingFit trial = fit;
+    trial.EndsOf = {};  // only the last fit is judged
     const Points points = PointsOf(all);
     const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
     const std::size_t count = sample.GetPointCount();
-    const auto isFar = [&](const GPointDouble& p) { return !(fit.ResidualOf(p) <= Near * size); };
+    std::optional<std::size_t> strays;
+    double least = 0.0;
     for (const std::size_t allowed : {std::size_t(0), count / 32 + 1, count / 16 + 1, count / 8 + 1, count / 4}) {
-        if (fails(sample.Convert(), allowed) == 0 && maxDeviation <= Near * size)
-            return fails(all, std::size_t(std::ranges::count_if(points, isFar)));
+        if (fails(trial, sample.Convert(), allowed) != 0 || !(maxDeviation <= Near * size)) continue;
+        if (strays && !(maxDeviation < FarCloser * least)) break;
+        least = maxDeviation;
+        const double far = hasFew ? std::min(Near * size, maxDeviation / FarCloser + s_AbsoluteAccuracy) : Near * size;
+        strays = std::size_t(
+            std::ranges::count_if(points, [&](const GPointDouble& p) { return !(fit.ResidualOf(p) <= far); }));
+        if (!hasFew) break;
     }
-    return fails(all, 0);
+    return fails(fit, all, strays.value_or(0));
 }
 
 }  // namespace kyl::Data::Cloud::Fit

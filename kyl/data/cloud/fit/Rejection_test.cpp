@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <string_view>
 
 #include "kyl/data/cloud/fit/BestLineFromCloud.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
@@ -16,7 +17,7 @@ struct Fit {
     const char* Name;
     Shape On;
     double StrayHeight, Size;
-    std::function<double(const GCloud&, const Bench&, unsigned rejectCount)> SizeOf;
+    std::function<double(const GCloud&, const Bench&, unsigned rejectCount)> SizeOf;  // of an outline: 0 when it fails
 };
 
 std::vector<Fit> Fits() {
@@ -74,27 +75,39 @@ std::vector<Fit> Fits() {
              GPointDouble centre;
              GVector3 normal, direction;
              double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
-             (cloud.*bestRectangle)(count, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
-                                    nullptr);
-             return length;
+             return (cloud.*bestRectangle)(count, {}, centre, normal, direction, length, width, most, rms, nullptr,
+                                           nullptr, nullptr) == 0
+                        ? length
+                        : 0.0;
          }},
         {"four sides", Rectangle(5.0, 3.0), 0.0, 5.0,
          [](const GCloud& cloud, const Bench& bench, unsigned count) {
              GPointDouble centre = bench.Centre();
              GVector3 normal = bench.Axis(), direction = bench.XDir();
              double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
-             cloud.BestN_Polygon(count, 0, 4, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
-                                 nullptr);
-             return length;
+             return cloud.BestN_Polygon(count, 0, 4, centre, normal, direction, length, width, most, rms, nullptr,
+                                        nullptr, nullptr) == 0
+                        ? length
+                        : 0.0;
          }},
         {"round slot", RoundSlot(5.0, 2.0), 0.0, 5.0,
          [](const GCloud& cloud, const Bench&, unsigned count) {
              GPointDouble centre;
              GVector3 normal, direction;
              double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
-             cloud.BestRoundSlot(count, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
-                                 nullptr, false);
-             return length;
+             return cloud.BestRoundSlot(count, {}, centre, normal, direction, length, width, most, rms, nullptr,
+                                        nullptr, nullptr, false) == 0
+                        ? length
+                        : 0.0;
+         }},
+        {"oblong cylinder", RoundSlot(5.0, 2.0), 0.0, 5.0,
+         [](const GCloud& cloud, const Bench& bench, unsigned) {
+             GPointDouble centre = bench.Centre();
+             GVector3 normal = bench.Axis(), direction = bench.XDir();
+             double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+             return cloud.BestOblongCylinder(0, centre, normal, direction, length, width, most, rms, nullptr) == 0
+                        ? length
+                        : 0.0;
          }},
     };
 }
@@ -157,6 +170,29 @@ TEST(BestOutlines, AStrayTakesNoEndOver) {
         PointCloud cloud = bench.Scan(fit.On, 4000, 0.0);
         cloud.AddPoint(bench.At(5.0, 0.0, 0.0));
         EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 0), 5.0, 0.02) << fit.Name;
+    }
+}
+
+// With one point at an end, or none, the stray might as well be the end.
+TEST(BestOutlines, FailWhereFewPointsDontTellAnEndFromAStray) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Size != 5.0) continue;
+        const std::string_view name = fit.Name;
+        const bool isRound = name == "round slot" || name == "oblong cylinder";
+        const double halfWidth = isRound ? 1.0 : 1.5;
+        const auto endAt = [&](double y) { return isRound ? 1.5 + std::sqrt(1.0 - y * y) : 2.5; };
+        for (const int atEnd : {0, 1, 3}) {
+            if (atEnd == 0 && name == "oblong cylinder") continue;  // without a reject count, the stray is the end
+            SCOPED_TRACE(testing::Message() << fit.Name << ", points at the end: " << atEnd);
+            const Bench bench(1);
+            PointCloud cloud;
+            for (const double x : {-1.4, -0.9, -0.3, 0.2, 0.7, 1.2})
+                for (const double side : {-1.0, 1.0}) cloud.AddPoint(bench.At(x, side * halfWidth, 0.0));
+            for (const double y : {-0.5, 0.1, 0.6}) cloud.AddPoint(bench.At(-endAt(y), y, 0.0));
+            for (int i = 0; i < atEnd; ++i) cloud.AddPoint(bench.At(endAt(0.4 * i - 0.3), 0.4 * i - 0.3, 0.0));
+            cloud.AddPoint(bench.At(4.0, 0.2, 0.0));
+            EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 1), atEnd == 3 ? 5.0 : 0.0, 1e-3);
+        }
     }
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/fit/OutlineFit_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
@@ -181,13 +182,19 @@ int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, Poi
                     largest = std::max(largest, distanceOf(p));  // also above the plane
                 return failed;
             };
+            const auto endsOf = [&](const std::vector<GPointDouble>& points) {
+                return Cloud::Fit::PointsAtEnds(Cloud::Fit::OutlineKind::RoundSlot,
+                                                {best.Center, best.Normal, best.XDir, best.Length, best.Width},
+                                                Cloud::Fit::Forced(0), points);
+            };
             const Cloud::Fit::RejectingFit fit{.FewestPoints = 6,
                                                .FewestKept = 6,
                                                .IsOutline = true,
                                                .Restart = [] {},  // each fit begins with nothing
                                                .FitOnce = fitOnce,
                                                .ResidualOf = distanceOf,
-                                               .MakeFeature = [&] { return std::make_unique<FRoundSlot>(best); }};
+                                               .MakeFeature = [&] { return std::make_unique<FRoundSlot>(best); },
+                                               .EndsOf = endsOf};
             if (Cloud::Fit::FitWithoutFarPoints(clouds.All, fit, largest, rms, best.Length,
                                                 rejected ? &clouds.Rejected.Convert() : nullptr,
                                                 used ? &clouds.Kept.Convert() : nullptr) != 0)
