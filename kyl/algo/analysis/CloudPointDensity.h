@@ -12,7 +12,7 @@
 namespace kyl::Algo::Analysis {
 
 struct CloudPointDensity {
-    static constexpr unsigned NeighborCount = 32;
+    static constexpr unsigned NeighborCount = 32;  // enough to even out how points happen to lie
 
     // By the distance d to the farthest of the 32 nearest points, the point itself being one of them. In a smaller
     // cloud d² is the largest double.

@@ -19,6 +19,7 @@ namespace kyl::Algo::Analysis::Inspection_internal {
 
 // The values in a cloud of feet.
 struct Location {
+    // Where the foot of a point lies, as stored values.
     static constexpr float Inside = 0.0f, OnFreeEdge = 1.0f, OnVertex = 2.0f, Refused = 3.0f;
     static float Of(const Data::Primitive::PointOnMesh& foot) {
         return foot.IsOnVertex() ? OnVertex : foot.IsOnFreeEdge() ? OnFreeEdge : Inside;

@@ -175,7 +175,7 @@ struct Place {
 
 // How far the way from a place with a shadow to a point without one runs over the target.
 Place EndOfShadow(Place last, GPointDouble beyond, const Mesh& target, const GVector3& up) {
-    constexpr int Halvings = 12;
+    constexpr int Halvings = 12;  // to a four-thousandth of the way
     for (int i = 0; i < Halvings; ++i) {
         const GPointDouble middle = last.OnBase + 0.5 * (beyond - last.OnBase);
         if (const auto crossing = CrossingOf(target, middle, up))

@@ -1,4 +1,4 @@
-// The plane of a few neighbouring points, as flatness and slope take it.
+// The plane of a few neighbouring points, as flatness, slope and the search for moving objects take it.
 #pragma once
 
 #include "kyl/math/solver/CovarianceAccumulator.h"

@@ -48,7 +48,7 @@ private:
 // The cells of a grid over a cloud, numbered as a walk through an octree would meet them.
 class CoarseGrid {
 public:
-    static constexpr int Levels = 6, Side = 1 << Levels, Count = Side * Side * Side;
+    static constexpr int Levels = 6, Side = 1 << Levels, Count = Side * Side * Side;  // cells: 64 along each axis
 
     explicit CoarseGrid(const GCloud& cloud) : m_Low(cloud.GetLowerPoint()), m_Scale(Side / cloud.GetMaxDimension()) {}
 

@@ -24,8 +24,8 @@ using Self = ApproxMultilineFromCloud;
 
 namespace {
 
-constexpr double SmallestStep = 1e-5;
-constexpr std::size_t FewestAhead = 5;
+constexpr double SmallestStep = 1e-5;   // in the unit of the cloud
+constexpr std::size_t FewestAhead = 5;  // points, for a segment to go on through them
 
 struct SegmentFit {
     GPointDouble Start, End;

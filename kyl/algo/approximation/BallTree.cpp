@@ -13,7 +13,7 @@
 namespace kyl::Algo::Approximation::Details {
 
 BallTree::BallTree(const PointCloud& cloud) {
-    constexpr std::size_t LeafSizeRoundedUp = LeafSize - 1;
+    constexpr std::size_t LeafSizeRoundedUp = LeafSize - 1;  // added before a division, it rounds up
     m_Points.reserve(cloud.GetPointCount());
     std::size_t index = 0;
     for (const GPointDouble& p : cloud) {

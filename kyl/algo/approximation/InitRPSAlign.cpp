@@ -15,8 +15,8 @@ using Points = std::vector<GPointDouble>;
 
 namespace {
 
-constexpr int MostRemeasurements = 50, MostPasses = 300;
-constexpr double StalledShare = 0.95;  // of the deviation that a pass leaves
+constexpr int MostRemeasurements = 50, MostPasses = 300;  // end alignments that creep on
+constexpr double StalledShare = 0.95;                     // of the deviation that a pass leaves
 
 Matrix3x4 Slide(Matrix3x4 matrix, const MatrixFit::PointTable& nominal, const MatrixFit::PointTable& measured,
                 const Constraints& constraints) {

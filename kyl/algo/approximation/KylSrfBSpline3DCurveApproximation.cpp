@@ -40,11 +40,11 @@ using Matrix = Eigen::SparseMatrix<double>;
 
 namespace {
 
-constexpr int MostRounds = 200;
+constexpr int MostRounds = 200;              // ends fits that creep on
 constexpr std::size_t FewestSegments = 100;  // of the polyline that stands for the curve
 // Steps are divided by the relaxation. Beyond the first value, the polyline's own error may be what holds the fit up.
 constexpr double RelaxationForExactFeet = 8.0, LargestRelaxation = 64.0;
-constexpr double LargestAcceleration = 40.0;
+constexpr double LargestAcceleration = 40.0;  // of a step; steps that hardly shrink would be stretched without end
 
 Eigen::Vector3d ToEigen(const GVector3& v) { return {v.x, v.y, v.z}; }
 
@@ -399,6 +399,7 @@ private:
 
     // The normal equations for the moves of all poles. A residual hardly counts along the curve, where its foot slides.
     void Linearize(Matrix& normal, Eigen::VectorXd& right) const {
+        // Against 1 across; 0 would leave nothing to hold points along a straight curve.
         constexpr double WeightAlong = 0.1;
         const std::size_t n = m_Poles.size(), width = std::size_t(m_Task.Degree) + 1;
         const BSplineCurve3 curve(m_Poles, m_Task.Degree, false, true);
@@ -521,6 +522,7 @@ Points LeastSquaresPolygon(const Task& task, int poleCount) {
 Points PolylinePolygon(const Task& task, int poleCount) {
     using Algo::Deformation::ResampleMultilineByNumberOfPoints;
     using Algo::Polish::SmoothMultilineByBSpline;
+    // Of the smoothing that comes before the poles are spread along the polyline.
     constexpr std::uint32_t MostLaplacianSteps = 10, PointsPerPole = 6, SplineIntensity = 3;
     const auto count = std::uint32_t(poleCount);
 

@@ -15,9 +15,9 @@ using Points = std::vector<GPointDouble>;
 
 namespace {
 
-constexpr int FewestPoles = 5, MostPoles = 8;
-constexpr double JunctionShape = 0.8f;  // how far the tangents reach; chosen by trial
-constexpr int GuessedPoints = 32;       // that stand for a short section
+constexpr int FewestPoles = 5, MostPoles = 8;  // of the curve through a section
+constexpr double JunctionShape = 0.8f;         // how far the tangents reach; no reason known
+constexpr int GuessedPoints = 32;              // that stand for a short section
 constexpr unsigned BothEnds = Curve::FixStart | Curve::FixEnd | Curve::PolylineStart;
 
 struct Section {
@@ -64,7 +64,7 @@ Points WithGuessedStart(const Section& section) {
 }
 
 Points JunctionPoles(const Section& section, int poleCount) {
-    constexpr int Samples = 20;
+    constexpr int Samples = 20;  // of a junction, to which a curve is fitted
     UJoinLine junction = section.Junction();
     Points poles;
     if (poleCount == FewestPoles) {
@@ -91,6 +91,7 @@ Curve* Curve::HemLineFitSplineOnSection(const GPointDouble* iPoints, int iPointC
         return section.Fit(points, MostPoles).release();
     }
 
+    // What callers are told of the fit, by the number of its poles.
     constexpr double ValueOfPoles[] = {0.2, 0.4, 0.7, 1.0};
     if (oValue) *oValue = ValueOfPoles[poleCount - FewestPoles];
     std::unique_ptr<Curve> curve = section.Fit(section.Data, poleCount, 0, JunctionPoles(section, poleCount));

@@ -21,7 +21,7 @@ namespace kyl::Algo::Approximation {
 
 namespace {
 
-constexpr std::size_t Steps = 4, BinCount = Steps * Steps;
+constexpr std::size_t Steps = 4, BinCount = Steps * Steps;  // of longitude and of height on the unit sphere
 
 std::size_t BinOf(const GVector3& unit) {
     const double azimuth = unit.x == 0.0 && unit.y == 0.0 ? 0.0 : std::atan2(unit.y, unit.x) * std::numbers::inv_pi;

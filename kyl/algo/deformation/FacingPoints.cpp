@@ -22,9 +22,9 @@ namespace {
 
 using Points = std::vector<GPointDouble>;
 
-constexpr std::size_t MostPairsAtOnce = 1'000'000;
-constexpr unsigned Reach = 20;              // to both sides of the coarser walk
-constexpr double ParallelTolerance = 1e-5;  // of the edges of a triangle without area
+constexpr std::size_t MostPairsAtOnce = 1'000'000;  // beyond, only those within reach are compared
+constexpr unsigned Reach = 20;                      // to both sides of the coarser walk
+constexpr double ParallelTolerance = 1e-5;          // of the edges of a triangle without area
 
 // The points of the second line that are tried with one of the first.
 struct Range {

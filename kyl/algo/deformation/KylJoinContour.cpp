@@ -37,7 +37,7 @@ namespace {
 
 // In segments of a contour: around it, the edges of its mesh are measured, and not only the small ones beside a cut.
 constexpr double EdgeSampleRadius = 6.0;
-constexpr int FewestSampledEdges = 31;
+constexpr int FewestSampledEdges = 31;          // for their mean length to count
 constexpr int FewestPointsOnCurve = 4;          // two inner ones make the narrowest strip
 constexpr double MostPoints = 1e7;              // along or across the band: only keeps absurd input within an int
 constexpr unsigned SmoothingsOfRaggedRim = 10;  // they halve waves of twelve steps, and end shorter ones
@@ -59,7 +59,7 @@ GVector3 TangentAt(const Multiline& line, unsigned point) {
 // Whether an evenly sampled contour goes in zigzag, as the rims of scans do: from point to point it bends to the other
 // side, by more than a tenth of a step on average.
 bool IsRagged(const Multiline& line) {
-    constexpr double LeastBend = 0.1;
+    constexpr double LeastBend = 0.1;  // of a step: on average
     const double step = line.GetLength() / (line.GetPointCount() - 1);
     const auto bendAt = [&](unsigned i) { return line[i] - (line[i - 1] + line[i + 1]) / 2.0; };
     double zigzag = 0.0;
@@ -294,7 +294,7 @@ void KylJoinContour::PairPoints() {
 // ---- Points across the band
 
 void KylJoinContour::ComputeNumberPointOnCurve() {
-    constexpr std::size_t Samples = 20;
+    constexpr std::size_t Samples = 20;  // about: of the pairs, for their mean distance
     double wanted = m_NumberPointOnCurve;
     if (wanted == 0.0 && PairCount() > 0) {
         double sum = 0.0, count = 0.0;
@@ -305,7 +305,7 @@ void KylJoinContour::ComputeNumberPointOnCurve() {
 }
 
 double KylJoinContour::EstimateLength(std::size_t pair) const {
-    constexpr int Samples = 10;
+    constexpr int Samples = 10;  // points of a junction, whose length is measured
     const GPointDouble &from = m_Sides[0].PointOf(pair), &to = m_Sides[1].PointOf(pair);
     const GVector3 chord = to - from;
     if (m_Sides[0].Mesh.IsEmpty()) return chord.Length();

@@ -32,8 +32,8 @@ using Reconstruction::MeshFromContours;
 
 namespace {
 
-constexpr int MostSmoothingIterations = 200;
-constexpr double AnyDistance = -1.0;  // a tolerance with which a polyline takes repeated points
+constexpr int MostSmoothingIterations = 200;  // of a contour that turns very unevenly; the others get fewer
+constexpr double AnyDistance = -1.0;          // a tolerance with which a polyline takes repeated points
 
 // Tangents that turn evenly need little smoothing: the iterations go by the coefficient of variation of the sines
 // between neighbours.
@@ -62,7 +62,7 @@ void SmoothControlCurve(std::vector<UJoinLine>& curves, int controlPoint, int it
         line.InsertBack(p, AnyDistance);
     }
     Smooth::InOut inOut{line};
-    constexpr int IterationsBetweenStops = 10;
+    constexpr int IterationsBetweenStops = 10;  // so often a stop is asked for
     for (int done = 0; done < iterations; done += IterationsBetweenStops) {
         ThrowIfStopped(progress);
         const int some = std::min(iterations - done, IterationsBetweenStops);
@@ -74,7 +74,7 @@ void SmoothControlCurve(std::vector<UJoinLine>& curves, int controlPoint, int it
 
 // With fewer points than asked for when the curve is next to nothing.
 Multiline SampleEvenly(const UJoinLine& curve, int count) {
-    constexpr unsigned Oversampling = 6;
+    constexpr unsigned Oversampling = 6;  // points of a curve for each one that is kept
     Multiline line = curve.GetJunctionLine(count);
     Polish::SmoothMultilineByBSpline::InOut smoothed{line};
     Polish::SmoothMultilineByBSpline::Compute({.NumberOfSamples = Oversampling * count, .Intensity = 3}, smoothed);
@@ -151,6 +151,7 @@ Mesh KylJoinContour::GetJunction(Thermometer* progress) {
 
 std::vector<Multiline> KylJoinContour::BuildJunctionLines(Thermometer* progress) const {
     const std::array tangents{GetTangents(0), GetTangents(1)};
+
     std::vector<UJoinLine> curves;
     for (std::size_t k = 0; k < PairCount(); ++k)
         curves.emplace_back(m_Sides[0].PointOf(k), m_Sides[1].PointOf(k), tangents[0][k], tangents[1][k],
@@ -266,7 +267,7 @@ short KylJoinContour::QuickFusion(GPolyhedron& target, GPolyhedron* mesh, const 
 }
 
 void KylJoinContour::OrientPolyOnLine(Mesh& mesh, const Mesh& reference, const Multiline& line, Thermometer* progress) {
-    constexpr unsigned MostSamples = 10;
+    constexpr unsigned MostSamples = 10;  // of each side, that tell which way it faces
     const unsigned count = line.GetPointCount();
     if (count < 2 || mesh.IsEmpty() || reference.IsEmpty()) return;
     const auto normalNear = [](const Mesh& surface, const GPointDouble& p) {

@@ -25,7 +25,7 @@ void Append(OffsetLine& line, const GPointDouble& position, const GPointDouble& 
 // The points of the shorter arc from one point to another, without these two: up to 2^(depth + 1) - 1. Returns how
 // many. An accuracy above 1 is for corners, and arcs have the usual one then.
 constexpr unsigned ArcDepth = 10;
-constexpr double UsualArcAccuracy = 0.01;
+constexpr double UsualArcAccuracy = 0.01;  // of the radius: how far a chord may lie within its arc
 unsigned AppendArcPoints(const GPointDouble& centre, const GPointDouble& from, const GPointDouble& to, double accuracy,
                          double radius, unsigned depth, OffsetLine& line);
 

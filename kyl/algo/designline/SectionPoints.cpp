@@ -19,7 +19,7 @@ using std::numbers::pi;
 namespace {
 
 constexpr int SamplesBefore = 3, SamplesAfter = 4;  // the tangent at a sample is the chord between these
-constexpr double Plateau = 0.95;                    // of the highest curvature
+constexpr double Plateau = 0.95;                    // of the highest curvature: what is as high belongs to the same arc
 constexpr double BriskSlope = 0.1;                  // of the curvature, from sample to sample
 constexpr double Unbalanced = 10.0;  // a swing so much smaller than its neighbour is only the spline's overshoot
 

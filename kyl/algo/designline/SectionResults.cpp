@@ -24,7 +24,7 @@ using MultilineToolbox::SplitMultiline;
 
 namespace {
 
-constexpr unsigned MostTrials = 100;
+constexpr unsigned MostTrials = 100;      // ends searches for a smoothness that can't be had
 constexpr double LargestArcError = 0.01;  // of the length, for one full turn
 constexpr double RefuseNothing = -1.0;    // points of a comb may coincide, and yet each sample needs its own
 

@@ -34,7 +34,7 @@ struct KylDetectLine::Search {
 namespace {
 
 constexpr double DefaultSnapDistance = 20.0;  // in tolerances
-constexpr std::uint32_t SmoothingSteps = 8;
+constexpr std::uint32_t SmoothingSteps = 8;   // of validated lines; no reason known
 
 bool Removes(int mode) { return mode == DeleteMode::Remove || mode == DeleteMode::EmptyAndRemove; }
 bool Empties(int mode) { return mode == DeleteMode::Empty || mode == DeleteMode::EmptyAndRemove; }

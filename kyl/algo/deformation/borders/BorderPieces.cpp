@@ -15,7 +15,7 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {
 
-constexpr int MostSearchSteps = 10;
+constexpr int MostSearchSteps = 10;  // along a section, and of regula falsi on a segment
 
 // The lines of the plane's section that come within reach of its origin. Elsewhere a bent border may meet it again.
 BorderLines SectionNearOrigin(const Border& border, const BorderEndPlane& plane, double reach) {

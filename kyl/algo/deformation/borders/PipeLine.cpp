@@ -145,7 +145,7 @@ void ResolveCrossings(KylSetBordersInternal& owner) {
 std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble& b, const LineLocator& line,
                                        double reach) {
     if (line.DistanceTo(a) <= reach || line.DistanceTo(b) <= reach) return std::nullopt;
-    constexpr double StepsPerReach = 4.0;
+    constexpr double StepsPerReach = 4.0;  // so that no place within reach lies between two steps
     const int steps = int(std::min(1e4, std::ceil(StepsPerReach * (b - a).Length() / reach)));
     GPointDouble nearest;
     double least = reach;

@@ -125,7 +125,7 @@ bool FreesBand(const BorderLines& isoLines, double lineLength, double distance) 
 // band, the iso-lines on both sides of the line may run into one, which turns back somewhere.
 bool FollowsAll(const Multiline& line, const Multiline& isoLine, double distance) {
     constexpr double Near = 3.0;         // in distances: beside a corner of 40 degrees
-    constexpr double MostMissed = 0.05;  // of the length: corners may be cut off
+    constexpr double MostMissed = 0.05;  // of the line's length: corners may be cut off
     const LineLocator locator(isoLine);
     double missed = 0.0;
     for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i)

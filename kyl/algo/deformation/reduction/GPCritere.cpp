@@ -120,7 +120,7 @@ void MeasureAngles(const MeshVertex& v, GPCritereData& record) {
 // A vertex can't go while its fan is large, and is never asked again once it was refused. So around thousands of
 // triangles, each of which may change, the criterion only has to follow roughly.
 bool IsOutdated(const GPCritereData& record) {
-    constexpr std::size_t RoughlyFrom = 10 * LargestFan;
+    constexpr std::size_t RoughlyFrom = 10 * LargestFan;  // triangles around a vertex
     constexpr double Roughly = 0.99;  // of a large fan: measuring it anew each time would take for ever
     if (record.State == GPCritereData::Rejected) return false;
     return record.Fan.size() < RoughlyFrom || double(record.Fan.size()) < Roughly * double(record.MeasuredFan);

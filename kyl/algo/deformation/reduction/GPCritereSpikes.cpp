@@ -27,10 +27,10 @@ using Type = GPCritere::SpikeType;
 
 namespace {
 
-constexpr double SharpAngle = 1.4;   // between normals: such an edge is flipped
-constexpr double RoughRatio = 0.15;  // see GPCritereData::DihedralRatio
-constexpr int FlipDepth = 4;
-constexpr std::size_t SmallestFan = 3;
+constexpr double SharpAngle = 1.4;      // between normals: such an edge is flipped
+constexpr double RoughRatio = 0.15;     // see GPCritereData::DihedralRatio
+constexpr int FlipDepth = 4;            // vertices at which flips follow from one another
+constexpr std::size_t SmallestFan = 3;  // which no flip can make smaller
 
 GPCritereData& Record(const MeshVertex& v) { return *GPCritere::RecordOf(v); }
 
@@ -127,6 +127,7 @@ struct FlatLimits {
     bool IsSmooth(const GPCritereData& r) const { return r.DihedralSum < DihedralSum; }
     bool IsFullTurn(const GPCritereData& r) const { return r.TotalAngle > LeastAngle && r.TotalAngle < MostAngle; }
 };
+// In radians. Around a flat vertex the angles add up to a full turn, 6.2832.
 constexpr FlatLimits Flat{.DihedralSum = 0.6, .LeastAngle = 6.28, .MostAngle = 6.28637};
 constexpr FlatLimits NearlyFlat{.DihedralSum = 0.25, .LeastAngle = 6.28, .MostAngle = 6.28637};
 constexpr FlatLimits RoughlyFlat{.DihedralSum = 0.3, .LeastAngle = 6.278, .MostAngle = 6.28837};

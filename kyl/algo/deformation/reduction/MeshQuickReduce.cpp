@@ -27,9 +27,9 @@ using ExitCode = MeshQuickReduce::ExitCode;
 
 namespace {
 
-constexpr double ShareOfCycle = 0.3;  // of the vertices, at most
-constexpr unsigned FlipPasses = 5;
-constexpr unsigned NeighborLevel = 2;
+constexpr double ShareOfCycle = 0.3;   // of the vertices, at most
+constexpr unsigned FlipPasses = 5;     // at most, behind each round of collapses
+constexpr unsigned NeighborLevel = 2;  // of the flips, see ReorganizeAlgo
 
 bool IsSharp(const Triangle& t, int edge, int) {
     constexpr double SharpCosine = 0.77;  // between normals: 40 degrees

@@ -47,8 +47,8 @@ bool IsOnSharpEdge(const MeshVertex* v) {
 // Inlined by force: the compiler drops a call of a function that does nothing else.
 template <class T>
 [[gnu::always_inline]] inline void Prefetch(const T* object) {
-    constexpr std::uintptr_t CacheLine = 64;
-    if (!object) return;  // harmless, but it would cost a search of the page tables each time
+    constexpr std::uintptr_t CacheLine = 64;  // bytes
+    if (!object) return;                      // harmless, but it would cost a search of the page tables each time
     const auto address = reinterpret_cast<std::uintptr_t>(object);
     for (std::uintptr_t line = address & ~(CacheLine - 1); line < address + sizeof(T); line += CacheLine)
         __builtin_prefetch(reinterpret_cast<const void*>(line));
@@ -73,7 +73,7 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
 // The way from an edge to the records of its triangles has five steps, each of which needs the one before. The edges
 // that come next take them a few turns apart.
 [[gnu::always_inline]] inline void PrefetchUpcoming(const EdgeQueue& queue) {
-    constexpr std::size_t TurnsForAStep = 2;
+    constexpr std::size_t TurnsForAStep = 2;  // of the queue: a record takes about as long to come from memory
     const auto endsAt = [&queue](std::size_t stepsLeft) -> std::array<const MeshVertex*, 2> {
         const iS3_EdgeForReduce* const edge = queue.Upcoming(stepsLeft * TurnsForAStep);
         if (!edge || edge->Invalid) return {};
@@ -225,7 +225,7 @@ void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
 }
 
 void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
-    constexpr std::size_t UsualValence = 8;
+    constexpr std::size_t UsualValence = 8;  // room for nearly all fans
     for (Triangle* const t : mesh.GetTriangles()) {
         if (!t->IsSelected()) continue;
         ReduceTriangleED& data = *ReduceDataOf(t);

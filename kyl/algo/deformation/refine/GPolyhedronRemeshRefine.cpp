@@ -30,7 +30,7 @@ using Policy = GPolyhedron::RemeshRefineFreeBorderPolicy;
 
 namespace {
 
-constexpr int MostLevels = 10;
+constexpr int MostLevels = 10;                           // each halves the edges
 constexpr Unit::Radian CreaseAngle{0.451027};            // 26 degrees
 constexpr Unit::Radian AnyAngle{1.0471975511965978e-4};  // of the triangles that flips make
 constexpr Unit::Radian WellShapedAngle{std::numbers::pi / 4.0};

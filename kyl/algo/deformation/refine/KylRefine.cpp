@@ -20,7 +20,7 @@ using Refinement::VertexRecord;
 namespace {
 
 constexpr double AgreeingCosine = double(0.3f);  // below it, two normals tell nothing of the curve between them
-constexpr short CurveSamples = 10;
+constexpr short CurveSamples = 10;               // of the curve over an edge, on which its middle is looked for
 
 class ScratchRecords final : public Refinement::Records {
 public:

@@ -30,11 +30,11 @@ namespace {
 
 constexpr std::size_t BatchSize = 1 << 18;  // points that are searched between two rounds of appending to the lists
 constexpr double SearchReach = 4.0;         // times the distance: the smooth patch may be much nearer than its triangle
-constexpr double PatchCosine = double(0.9f);
+constexpr double PatchCosine = double(0.9f);     // between a triangle and the normals that bend it: 26 degrees
 constexpr double SmallestShare = double(1e-6f);  // of a corner in a point; below, it is rounding
 constexpr float EnoughWeight = 10.0f;            // so many points average their noise out
 constexpr std::size_t EnoughVertices = 20;       // to borrow from
-constexpr int FarthestRing = 4;
+constexpr int FarthestRing = 4;                  // around a vertex, from which it still borrows
 
 bool IsOnBorder(const Triangle& t, int where) {
     if (where >= Location::FirstCorner) return t.Vertex[where - Location::FirstCorner]->GetAttribFreeEdge();

@@ -19,10 +19,10 @@ using Polish::EdgeSplitter;
 
 namespace {
 
-constexpr double ObtuseAngle = 2.0 * std::numbers::pi / 3.0;
-constexpr int RemeshDepth = 3;                 // triangles behind the long edge
-constexpr double RemeshCosine = double(0.3f);  // with the obtuse triangle's normal: steeper ones stay
-constexpr double PointsPerEdge = 10.0;         // a border doesn't grow to points that are nearer than such a part
+constexpr double ObtuseAngle = 2.0 * std::numbers::pi / 3.0;  // 120 degrees
+constexpr int RemeshDepth = 3;                                // triangles behind the long edge
+constexpr double RemeshCosine = double(0.3f);                 // with the obtuse triangle's normal: steeper ones stay
+constexpr double PointsPerEdge = 10.0;  // a border doesn't grow to points that are nearer than such a part
 
 // Edges that the budget doesn't reach are frozen.
 void PlanSplits(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, EdgeSplitter& splitter) {

@@ -36,7 +36,7 @@ using Data::ExtraData::SharpEdgeDataForRemeshing;
 using Data::ExtraData::VertexSizingForAdaptiveRemeshing;
 using ExitCode = Remesh::ExitCode;
 
-constexpr std::uint8_t RelaxationsPerIteration = 5;
+constexpr std::uint8_t RelaxationsPerIteration = 5;  // no reason known
 
 // A record on every vertex, for as long as this lives.
 template <class Record>
@@ -254,7 +254,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool isFirst = stays.empty();
         if (!isFirst) input.ProgressBar = &onlyForStop;
         if (!iParam.PreserveSharpEdges && (!isFirst || !Data::Surface::SeamsToKeep(mesh.Convert()).empty())) {
-            constexpr double NoAngle = 180.0;  // no edge is that sharp
+            constexpr double NoAngle = 180.0;  // degrees: no edge is that sharp
             input.PreserveSharpEdges = true;
             input.SharpEdgeAngle = NoAngle;
         }

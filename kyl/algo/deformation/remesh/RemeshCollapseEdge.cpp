@@ -27,7 +27,7 @@ using ExitCode = RemeshCollapseEdge::ExitCode;
 constexpr double NeedleCosine = 0.9998477;  // of one degree
 // With no more triangles than these, nothing is collapsed.
 constexpr std::uint32_t SmallestClosedMesh = 4;
-constexpr std::uint32_t SmallestOpenMesh = 3;
+constexpr std::uint32_t SmallestOpenMesh = 3;  // triangles that a collapse must find
 
 std::size_t TriangleCountAt(const MeshVertex* v) { return ReduceDataOf(v)->Triangles.size(); }
 
@@ -74,7 +74,7 @@ private:
 
     // The lists of the vertices are filled from the triangles, so they have all fans of a pinched vertex.
     void InitTrianglesAndVerticesExtraData(Thermometer* gauge) {
-        constexpr std::size_t UsualValence = 8;
+        constexpr std::size_t UsualValence = 8;  // room for nearly all fans
         m_TriangleData.Attach([this](const Triangle* t) { return TakesPart(t); });
         m_VertexData.Attach([](const MeshVertex*) { return true; });
         General::ThermProgress progress(gauge, m_Mesh.GetTriangleCount());

@@ -20,8 +20,8 @@ using Input = RemeshFlipEdge::Input;
 using ExitCode = RemeshFlipEdge::ExitCode;
 using Valences = std::vector<int>;  // the number of edges at each vertex
 
-constexpr int IdealValence = 6;
-constexpr int IdealBorderValence = 4;
+constexpr int IdealValence = 6;        // of equilateral triangles in a plane
+constexpr int IdealBorderValence = 4;  // the same along a straight border
 
 // The triangles (c, d, a) and (d, c, b). A flip makes (a, c, b) and (a, b, d) of them.
 struct Quad {
