@@ -38,8 +38,8 @@ constexpr double ReachInHalfSizes = 0.3;                          // of a match
 constexpr double NearInReaches = 0.2;                             // of a cluster that stays
 constexpr double GapInPointDistances = 4.0;                       // between two clusters
 constexpr double MostDroppedShare = 0.75;                         // whatever share the caller asks for
-constexpr std::size_t LeastInputCount = 6, LeastKeptCount = 10;
-constexpr double MostOutlinePoints = 100'000;  // however small a point distance is given
+constexpr std::size_t LeastInputCount = 6, LeastKeptCount = 10;   // points, for a fit
+constexpr double MostOutlinePoints = 100'000;                     // however small a point distance is given
 
 // The feature as a flat outline, and how far a match may reach along its axes.
 struct Outline {

@@ -36,10 +36,10 @@ using Insertion = CloudExtractChainMultiline::Insertion;
 using Chain = Collection::TableSimpleOf<GPointDouble>;
 using General::ThermProgress;
 
-constexpr int MostPasses = 10;
-constexpr std::size_t MostSweepsPerChain = 10;
-constexpr unsigned MostPointsLeftOpen = 10;  // by LimitedClosing: the ends of so short a chain are near in any case
-constexpr double NotReached = 0.0;           // the distance of a point that no chain's end has found
+constexpr int MostPasses = 10;                  // over all chains; mostly the second changes nothing
+constexpr std::size_t MostSweepsPerChain = 10;  // ends sweeps that undo each other
+constexpr unsigned MostPointsLeftOpen = 10;     // by LimitedClosing: the ends of so short a chain are near in any case
+constexpr double NotReached = 0.0;              // the distance of a point that no chain's end has found
 
 enum class End { Front, Back };
 enum class Placing {

@@ -404,7 +404,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t MostInCell = 8;
+    static constexpr std::size_t MostInCell = 8;  // points: to look at so few is quicker than another level
 
     struct Cell {
         GPointDouble Low, High;

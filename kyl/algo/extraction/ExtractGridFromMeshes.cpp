@@ -25,11 +25,11 @@ using ExitCode = ExtractGridFromMeshes::ExitCode;
 using General::ThermProgress;
 using Math::Utility::s_AbsoluteAccuracy;
 
-constexpr double MostNodes = 1 << 30;
+constexpr double MostNodes = 1 << 30;    // of a grid; beyond, a step is in the wrong unit
 constexpr double MostColumns = 100'000;  // that MeshPlaneSection cuts in one call
 constexpr double Infinity = std::numeric_limits<double>::infinity();
-constexpr double WalkingStep = 0.49999;  // of a cell: under a half, so that no node is passed and no tie is met
-constexpr int MostStepsPerSegment = 100'000;
+constexpr double WalkingStep = 0.49999;       // of a cell: under a half, so that no node is passed and no tie is met
+constexpr int MostStepsPerSegment = 100'000;  // ends walks along a segment that is much too long for the grid
 
 // The length in steps; whole when it is so within the accuracy. Else a mesh that ends on a row would lose it or not by
 // the rounding of its file.

@@ -9,7 +9,7 @@ namespace kyl::Algo::Extraction {
 
 namespace {
 
-constexpr unsigned LeastPointsOfRun = 3;
+constexpr unsigned LeastPointsOfRun = 3;  // shorter ones have no direction
 constexpr double AnyAngle = -1.0;
 
 void AddInnerEnds(const Scanner::StripeData& stripe, PointCloud& ends) {

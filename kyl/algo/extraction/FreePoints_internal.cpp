@@ -9,7 +9,7 @@ namespace kyl::Algo::Extraction {
 
 namespace {
 
-constexpr std::uint32_t MostPointsInLeaf = 8;
+constexpr std::uint32_t MostPointsInLeaf = 8;  // to look at so few is quicker than another level
 
 }  // namespace
 

@@ -206,7 +206,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         }
         return best;
     };
-    constexpr std::size_t Grain = 32;
+    constexpr std::size_t Grain = 32;  // triples for each task: every one is held against all points
     const Leaders best =
         TBBHelper::ParallelDeterministicReduce(Indices(0, samples, Grain), Leaders(), tryEach, Leaders::Join);
 

@@ -41,7 +41,7 @@ public:
 
     // The usual arguments of the border test.
     static constexpr unsigned LeastNeighbors = 150;
-    static constexpr double VoidAngle = 30.0;
+    static constexpr double VoidAngle = 30.0;  // degrees without a neighbour
     static constexpr double DefaultRadius = -1.0;
 
     struct MarchStatistics {

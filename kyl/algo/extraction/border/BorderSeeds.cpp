@@ -108,7 +108,7 @@ Index Extractor::GetFirstSeed(Index start, IndexSet* used, Controller timeOut, T
     for (; !m_SeedQueue.empty(); m_SeedQueue.pop_front())  // with nothing used, the queue is of an earlier search
         if (!used->empty() && !used->contains(m_SeedQueue.front())) return m_SeedQueue.front();
 
-    constexpr Index Block = 10'000;
+    constexpr Index Block = 10'000;  // points that are judged side by side, until one is found
     const double radius = m_HoleThreshold > 4.0 * m_MeanDistance ? m_HoleThreshold : 8.0 * m_MeanDistance;
     for (Index first = start; first < m_PointCount; first += Block) {
         const auto isOnBorder = [&](Index offset) {

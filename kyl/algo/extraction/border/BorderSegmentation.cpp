@@ -19,7 +19,7 @@ template <class Judge, class Take>
 void ForEachSample(const Extractor& extractor, double budgetInMinutes, Thermometer* progress, const Judge& judge,
                    const Take& take) {
     constexpr double SamplesPerMinute = 93'750.0;  // fixed, lest the result depend on the machine's speed
-    constexpr Index Block = 50'000;
+    constexpr Index Block = 50'000;                // points that are judged side by side
     const Index points = extractor.NoPoint();
     const double wanted = budgetInMinutes * SamplesPerMinute;
     const Index stride = wanted >= 1.0 && wanted <= double(points) ? points / Index(wanted) : 1;

@@ -49,7 +49,7 @@ bool IsHole(const Details::BorderInCloudExtractor& extractor, const Multiline& b
 void SeekNarrowHoles(Details::BorderInCloudExtractor& extractor,
                      const ExtractCloudBordersFromCorrespondingMeshBorders::Input& iParam, Output& output,
                      Thermometer* progress) {
-    constexpr double Spacings = 4.0;
+    constexpr double Spacings = 4.0;                          // between points: a wider gap is a hole
     constexpr double Agreement = 0.15, LeastAgreement = 0.7;  // of the logarithms; a gap between points is no hole
     const std::vector<Multiline>& references = iParam.InputBordersOnCorrespondingMeshSeed;
     const auto mismatch = [&](std::size_t i, const std::shared_ptr<Multiline>& border) {

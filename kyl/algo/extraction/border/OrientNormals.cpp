@@ -27,7 +27,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr unsigned NeighborCount = 8;
+constexpr unsigned NeighborCount = 8;                                                 // that a side is carried on to
 constexpr std::array<double, 7> LeastCosines{0.99, 0.97, 0.9, 0.75, 0.5, 0.25, 0.0};  // between the lines of normals
 
 using Neighbors = std::array<std::uint32_t, NeighborCount>;  // the point itself where there are no more

@@ -23,7 +23,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 namespace {
 
 constexpr int NeighborsInside = 8;              // as in a plane
-constexpr double GreatestAngle = 5.5 * Degree;  // between a voxel's normal and its neighbours'; chosen by trial
+constexpr double GreatestAngle = 5.5 * Degree;  // between a voxel's normal and its neighbours'; no reason known
 
 // The points of a voxel, as sums over their offsets from the first one.
 struct VoxelStatistics {

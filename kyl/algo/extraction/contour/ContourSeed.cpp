@@ -25,8 +25,8 @@ namespace {
 
 // These are odd numbers, so that rays don't run through the vertices of a regular drawing.
 constexpr double ViewpointX = 212.3456789, ViewpointY = 198.7654321;  // from the grid's centre, in sides of it
-constexpr double TargetOnSegment = 0.447867210876729;
-constexpr double ShiftToMiddle = 1.234567898765432;
+constexpr double TargetOnSegment = 0.447867210876729;                 // of its length
+constexpr double ShiftToMiddle = 1.234567898765432;  // of the way to the middle of a segment whose vertex was hit
 
 constexpr double AimStep = 0.01;  // radians
 constexpr int Aims = 628;         // a full turn

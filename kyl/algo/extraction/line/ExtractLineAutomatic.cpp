@@ -110,7 +110,7 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
 // The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords. What
 // they miss is the height: this one comes from the points, as the mean of some that follow each other.
 void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
-    constexpr int PointsInMean = 16;
+    constexpr int PointsInMean = 16;  // at least: fewer would leave the scan's noise
     struct Sample {
         double Way = 0.0, Height = 0.0;  // the way along the line, as seen from above
     };

@@ -12,7 +12,7 @@ namespace {
 // A branch that comes back is a real loop, and no kink of a noisy line, when before its last segment it has so many
 // others, and is so many times as long as its end segments.
 constexpr std::size_t LeastSegmentsOfLoop = 5;
-constexpr double LeastLengthOfLoop = 10.0;
+constexpr double LeastLengthOfLoop = 10.0;  // times the longer of its end segments
 
 bool IsWorthKeeping(const Branch& branch, const NetworkNode& node) {
     if (!branch.FarNode) return false;

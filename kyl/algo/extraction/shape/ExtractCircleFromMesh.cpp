@@ -18,7 +18,7 @@ using Ring = std::vector<const MeshVertex*>;
 
 // Shares of the radius. D has more room, as its error adds to that of C.
 constexpr double RadialShareOfC = 1.0 / 3000.0, RadialShareOfD = 1.0 / 1000.0;
-constexpr double LargestSineOffPlane = 0.001;
+constexpr double LargestSineOffPlane = 0.001;  // of the way from the centre to a vertex
 
 double Distance(const MeshVertex& a, const MeshVertex& b) { return (a.Position - b.Position).Length(); }
 bool AreAlike(double a, double b) { return a <= 10.0 * b && b <= 10.0 * a; }  // as steps along one circle are

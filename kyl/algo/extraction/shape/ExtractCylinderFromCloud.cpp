@@ -23,6 +23,7 @@ namespace {
 using namespace Data::Cloud;
 using Flag = GCloud::CylinderFit;
 
+// Of fitting and gathering; until the latter, what the start gives is held.
 constexpr int MostRounds = 10, MostRoundsBetweenEnds = 7;
 constexpr int MostCleaningRefits = 20;  // each drops fewer points than the one before
 constexpr double ProgressSteps = 42;    // about as many as it mostly takes

@@ -22,7 +22,7 @@ unsigned FlagOf(Mode mode, unsigned keep, unsigned from) {
 }
 
 void TakeSeedPatch(const Triangle& seed, RegionGrower& grower) {
-    constexpr std::size_t MostTriangles = 22;
+    constexpr std::size_t MostTriangles = 22;      // of the patch that a first fit takes; no reason known
     constexpr double LeastCosineToSeed = 0.7;      // 45 degrees around the axis are enough
     constexpr double LeastCosineAcrossEdge = 0.9;  // beyond 26 degrees it is a sharp edge
     const GVector3 seedNormal = seed.GetNormal(1);

@@ -16,7 +16,7 @@ using Input = ExtractPlaneFromMesh::Input;
 using Output = ExtractPlaneFromMesh::Output;
 using ExitCode = ExtractPlaneFromMesh::ExitCode;
 
-constexpr int MostGrowths = 10;
+constexpr int MostGrowths = 10;  // each goes on from a new fit
 
 struct Plane {
     GPointDouble Point;

@@ -17,7 +17,7 @@ using Output = ExtractSphereFromMesh::Output;
 using ExitCode = ExtractSphereFromMesh::ExitCode;
 
 void TakeSeedRing(const Triangle& seed, RegionGrower& grower) {
-    constexpr int EnoughTriangles = 20;
+    constexpr int EnoughTriangles = 20;                                 // for a first fit
     constexpr double CosineOfInnerRim = 0.97, CosineOfOuterRim = 0.57;  // 14 and 55 degrees from the seed's normal
     const GVector3 seedNormal = seed.GetNormal(1);
     std::vector<const Triangle*> walked{&seed};

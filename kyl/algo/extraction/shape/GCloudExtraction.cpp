@@ -159,7 +159,7 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
                          GPointDouble& point, GVector3& normal, double& maxDeviation, double& rmsDeviation,
                          PointCloud* extracted, Line::Multiline* outline, Thermometer* progress, char*,
                          PointCloud* remaining, double minCosine) try {
-    constexpr int MostSteps = 30;
+    constexpr int MostSteps = 30;              // of fitting and gathering; end those that creep on
     constexpr double WidestSeedRadius = 0.64;  // of the cloud's size: the last doubling of a hundredth that is below it
     if (GetNumber() < 3 || seeds.empty()) return ExtractResult::Failed;
     tolerance = ToleranceOrAccuracy(tolerance);
@@ -213,6 +213,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
                           GPointDouble& centre, double& radius, double& maxDeviation, double& rmsDeviation,
                           PointCloud* extracted, Line::Multiline* drawing, Thermometer* progress, char*,
                           PointCloud* remaining) try {
+    // Of fitting and gathering; each of the patch around the seeds makes it twice as wide.
     constexpr int MostSteps = 10, MostWidenings = 5;
     if (GetNumber() < 4 || seeds.empty()) return ExtractResult::Failed;
     tolerance = ToleranceOrAccuracy(tolerance);

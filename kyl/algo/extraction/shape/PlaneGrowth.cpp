@@ -221,7 +221,7 @@ public:
     }
 
     Cells Advance(const VoxOcExplo3D& root, const Cells& front) {
-        constexpr std::size_t LeavesPerTask = 100;
+        constexpr std::size_t LeavesPerTask = 100;  // so that the work of a task outweighs its start
         m_Search.FindNeighbors(root, front, m_Engine.CurrentPlane);
         const auto treat = [&](const auto& leaves, Gain gain) {
             TreatNeighbors treatment(m_Engine);

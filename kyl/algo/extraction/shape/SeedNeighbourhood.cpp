@@ -12,7 +12,7 @@ namespace kyl::Algo::Extraction {
 
 double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, GCloud& selection,
                                General::ThermProgress* progress) {
-    constexpr std::size_t Most = 100;
+    constexpr std::size_t Most = 100;  // points: the radius shrinks until there are no more
     const std::size_t fewest = std::min<std::size_t>(10, cloud.GetPointCount());
     const double size = std::clamp(cloud.ComputeMaxDimension(), 0.0, double(std::numeric_limits<float>::max()));
 

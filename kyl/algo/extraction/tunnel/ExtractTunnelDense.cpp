@@ -33,18 +33,18 @@ using namespace Partition::Octree3D;
 
 // A seed's radius is the first with enough points of those whose squares are 1, 5, 9 ... squared thicknesses.
 constexpr unsigned LeastNeighbors = 50;
-constexpr unsigned MostNeighbors = 200;  // that one seed reaches
-constexpr double SquareRadiusStep = 4.0;
+constexpr unsigned MostNeighbors = 200;          // that one seed reaches
+constexpr double SquareRadiusStep = 4.0;         // between the squared radii that are used, in squares of the thickness
 constexpr double GreatestSquareRadius = 1000.0;  // in squares of the thickness: farther apart, the points are too few
 constexpr double PlaneTolerance = 0.3;           // in radii
 
 constexpr double HarmlessAngle = std::numbers::pi / 18.0;  // between normals: the noise of a smooth wall
 constexpr double GreatestAngle = std::numbers::pi / 4.0;   // from a distance of one thickness on
-constexpr float LeastConfidence = 0.05f;                   // chosen by trial
-constexpr float LeastAgreementOfSeeds = 0.5f;
-constexpr std::size_t MostSuccessors = 10;
-constexpr unsigned MostPasses = 1000;
-constexpr std::size_t SeedsPerBatch = 1024;
+constexpr float LeastConfidence = 0.05f;                   // below, a point isn't reached; no reason known
+constexpr float LeastAgreementOfSeeds = 0.5f;              // 0 to 1
+constexpr std::size_t MostSuccessors = 10;                 // of a seed: the best ones
+constexpr unsigned MostPasses = 1000;                      // ends a growth that goes in circles
+constexpr std::size_t SeedsPerBatch = 1024;                // so that the work of a task outweighs its start
 
 struct PointWithNormal {
     static constexpr std::int64_t Coarse = -2;  // as index: no point of the cloud

@@ -21,7 +21,7 @@ namespace {
 
 using Log::Verbosity;
 
-constexpr std::size_t SlicesPerBatch = 5;
+constexpr std::size_t SlicesPerBatch = 5;  // whose errors are summed up together
 
 void LogDiscretization(std::vector<unsigned> counts) {
     if (!Logger().IsActivated()) return;

@@ -28,8 +28,8 @@ using Reflectances = std::vector<float>;  // one for each point
 namespace {
 
 constexpr float NoValue = Data::Primitive::ColorValue::NoValue;
-constexpr std::size_t FewestPoints = 10;
-constexpr int Bins = 64;  // the last one holds the greatest value alone
+constexpr std::size_t FewestPoints = 10;  // of a stretch of paint; fewer are specks
+constexpr int Bins = 64;                  // the last one holds the greatest value alone
 
 bool IsValid(float reflectance) { return reflectance < NoValue; }
 

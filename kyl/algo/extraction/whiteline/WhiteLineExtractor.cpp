@@ -17,7 +17,7 @@
 namespace kyl::Algo::Extraction::WhiteLineExtractor {
 namespace {
 
-constexpr std::size_t FewestPoints = 10;
+constexpr std::size_t FewestPoints = 10;  // for a median to say anything
 
 unsigned ToMedianResult(unsigned cloudResult) {
     switch (cloudResult) {

@@ -13,8 +13,8 @@ namespace kyl::Data::Feature::QZMM {
 
 namespace {
 
-constexpr std::size_t FewestForPlane = 4;
-constexpr double ParallelCosine = 0.98;  // 11.5 degrees
+constexpr std::size_t FewestForPlane = 4;  // with three, every plane fits
+constexpr double ParallelCosine = 0.98;    // 11.5 degrees
 
 GVector3 BestNormal(const PointCloud& cloud, const GVector3& side) {
     GPointDouble point;

@@ -70,7 +70,7 @@ Split SplitByHeight(const PointCloud& points, const std::vector<double>& heights
 // From the second round on the surface is fitted to both halves as if they lay on each other: else it would lean
 // towards a skin that was scanned in part. Two skins settle soon; nothing else needs to.
 std::optional<Split> SplitOverSurface(const PointCloud& points, const FPlane& plane) {
-    constexpr int MostRounds = 10;
+    constexpr int MostRounds = 10;  // two skins settle long before
     const Algo::Approximation::UVPlane frame(plane);
     std::optional<Split> split;
     for (int round = 0; round < MostRounds; ++round) {
@@ -95,9 +95,9 @@ std::optional<Split> SplitOverSurface(const PointCloud& points, const FPlane& pl
 }  // namespace
 
 std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
-    constexpr std::size_t FewestPoints = 30;
-    constexpr double EmptySpace = 5.0;   // between the means, in spreads; those of a wall are 3.5 apart
-    constexpr double SideBySide = 0.6;   // of the radius; the halves of a step are 0.85 apart and more
+    constexpr std::size_t FewestPoints = 30;  // fewer can't be told apart into skins
+    constexpr double EmptySpace = 5.0;        // between the means, in spreads; those of a wall are 3.5 apart
+    constexpr double SideBySide = 0.6;        // of the radius; the halves of a step are 0.85 apart and more
     constexpr double Thinnest = 0.5;     // of the points' spacing; less is no metal, but steps of rounded coordinates
     constexpr double LeastShare = 0.33;  // of the other skin's points; fewer are strays
 

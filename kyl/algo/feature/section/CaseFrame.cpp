@@ -65,7 +65,7 @@ ContourPointPair ComputeRoughMasterAndGaugePoints(const CaseRun& run, std::array
         if (tangent.Distance(samples[i]) < tangent.Distance(samples[nearest])) nearest = i;
         if (Dot(samples[i] - samples[highest], up) > 0.0) highest = i;
     }
-    constexpr double LeastTellingCosine = 0.01;
+    constexpr double LeastTellingCosine = 0.01;  // nearer to a right angle, rounding would choose the side
     const double cosine = Dot(normals[highest], up);
     const bool facesOut =
         std::abs(cosine) >= LeastTellingCosine ? cosine > 0.0 : Dot(normals[nearest], master.Vector) > 0.0;
@@ -94,7 +94,7 @@ Multiline DumpSmoothedSection(const CaseRun& run, KylDLSectionResults& results, 
     dump.Multiline("SmoothedSplineSection_" + number, results.SmoothedSection);
     dump.Multiline("SmoothedSplineCurvature_" + number, results.CurvatureComb);
 
-    constexpr double OnSampleSquare = 1e-8;  // a ten-thousandth of a millimetre
+    constexpr double OnSampleSquare = 1e-8;  // a ten-thousandth of a millimetre, squared
     const Multiline samples = SamplesOf(results);
     const unsigned first = ClosestVertex(samples, results.LeftREP), last = ClosestVertex(samples, results.RightREP);
     if (!run.IsReporting || (samples[first] - results.LeftREP).SquareLength() > OnSampleSquare ||

@@ -16,7 +16,7 @@ using Steps = ProcessingSpecificities;
 
 namespace {
 
-constexpr double DefaultSmoothingDeviation = 0.005;
+constexpr double DefaultSmoothingDeviation = 0.005;  // mm
 
 struct ContourCode {
     ProcessingName Code;

@@ -316,8 +316,9 @@ double ProjectedGapWidth(const Outlines& outlines, const Plane& plane) {
 // Turns the normal about the axis for as long as the gap looks wider, and gives that width. After a step in vain, half
 // of it is tried, and then the other way.
 double OptimizeSectionNormal(const Outlines& outlines, const GVector3& axis, Plane& plane) {
+    // The first step is a tenth of a degree; the gain is in width, in the unit of the data.
     constexpr double FirstStep = std::numbers::pi / 1800, LeastStep = FirstStep / 100, LeastGain = 1e-6;
-    constexpr int MostSteps = 100;
+    constexpr int MostSteps = 100;  // ends turns that creep on
     double step = FirstStep, widest = 0.0;
     GVector3 tried = plane.Normal;
     for (int i = 0, failures = 0; i < MostSteps && failures < 3; ++i) {

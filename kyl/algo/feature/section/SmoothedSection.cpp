@@ -22,8 +22,8 @@ namespace {
 
 constexpr double LongestSegment = 0.5;  // the spline has a knot at each vertex, and needs them on flat stretches too
 constexpr double SmallSegment = 0.001;  // near vertices spoil the equations of the spline
-constexpr double SampleStep = 0.02;
-constexpr double LargestWeight = 0.9;                // beyond, the spline hardly follows the section
+constexpr double SampleStep = 0.02;     // mm
+constexpr double LargestWeight = 0.9;   // beyond, the spline hardly follows the section
 constexpr double LongestSection = 1e6 * SampleStep;  // 20 metres: only a stray vertex makes a longer one
 
 void Resample(Multiline& section) {
@@ -94,8 +94,8 @@ bool IsRippled(const KylDLSectionResults& results) {
 
 // It turns back more sharply than a sheet can be folded: the section ran over itself, and the normals change sides.
 bool HasCusp(const KylDLSectionResults& results) {
-    constexpr std::size_t Window = 15;  // samples
-    constexpr double ReversedCosine = -0.5;
+    constexpr std::size_t Window = 15;       // samples
+    constexpr double ReversedCosine = -0.5;  // 120 degrees between normals that lie a window apart
     for (std::size_t i = Window; i < results.Normals.size(); ++i)
         if (Dot(results.Normals[i - Window], results.Normals[i]) < ReversedCosine) return true;
     return false;
@@ -103,8 +103,8 @@ bool HasCusp(const KylDLSectionResults& results) {
 
 int SmoothRipplesAway(const CaseRun& run, const Multiline& section, const GVector3& planeNormal,
                       KylDLSectionResults& results) {
-    constexpr int MostRounds = 5;
-    constexpr double Stiffening = 4.0;
+    constexpr int MostRounds = 5;       // each smoothes more stiffly
+    constexpr double Stiffening = 4.0;  // the odds of the weight are divided by this each time
     double weight = std::min(results.SmoothingParameter, LargestWeight);
     for (int round = 0; IsRippled(results); ++round) {
         if (round == MostRounds) return SmoothingCode::Unusable;

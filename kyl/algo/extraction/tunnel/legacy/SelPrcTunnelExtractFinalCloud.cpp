@@ -29,16 +29,16 @@ using std::numbers::pi;
 
 // In split distances.
 constexpr double FarDistance = 4.0;
-constexpr double CloseDistance = 5.0;
+constexpr double CloseDistance = 5.0;      // times the spacing
 constexpr double InfluenceRadius = 500.0;  // of a normal on the mesh
 
-constexpr double LeastAngularStep = 5.0;         // in degrees
-constexpr double ThicknessRatio = double(0.3f);  // of a thin leaf, to its side
-constexpr std::uint32_t LeastPointsOfThinLeaf = 5;
+constexpr double LeastAngularStep = 5.0;            // in degrees
+constexpr double ThicknessRatio = double(0.3f);     // of a thin leaf, to its side
+constexpr std::uint32_t LeastPointsOfThinLeaf = 5;  // with fewer, its cell is looked into
 constexpr double LeastWeight = 0.3;  // of a corner that gets a normal; below a third, so that one always does
-constexpr std::size_t LeastNeighbors = 10, MostNeighbors = 20;
-constexpr std::size_t MaxNormalVertices = 50;
-constexpr double MaxNormalAngle = pi / 4.0;
+constexpr std::size_t LeastNeighbors = 10, MostNeighbors = 20;  // for a plane
+constexpr std::size_t MaxNormalVertices = 50;  // around a point, one of which must agree with its normal
+constexpr double MaxNormalAngle = pi / 4.0;    // at the vertex itself; farther away it narrows
 
 // The scores of undecided leaves put them behind all inner nodes, and the likelier ones first.
 constexpr double ScoreOfDistantLeaf = 1e10, ScoreOfTiltedLeaf = 1e11, LastScore = std::numeric_limits<double>::max();

@@ -69,8 +69,8 @@ double RadiusOf(const GFeature& feature) {
 // nominal one is full of points, as the ring band is. Half its size is looked at: a hole that lies off leaves that
 // free.
 bool IsCovered(const GFeature& nominal, const PointCloud& sheet, const PointCloud& ringBand) {
-    constexpr double LeastShare = 0.6;  // of the points that a sheet has there
-    constexpr std::size_t MostStrays = 2;
+    constexpr double LeastShare = 0.6;     // of the points that a sheet has there
+    constexpr std::size_t MostStrays = 2;  // in the middle of a hole
     const bool isLong = nominal.Type == GFeatureType::RoundSlot || nominal.Type == GFeatureType::SquareSlot;
     const double halfWidth = nominal.GetFirstDimension() / 2.0;
     const double halfLength = isLong ? nominal.GetSecondDimension() / 2.0 : halfWidth;
@@ -396,7 +396,7 @@ std::optional<FCone> Processing::Fit::ComputeBestCone(const FCone& nominal) {
 // ---- The step
 
 Processing& Processing::ComputeBestFeature() {
-    constexpr int MostRefinements = 3;
+    constexpr int MostRefinements = 3;         // each is a fit, and a new choice of the points near it
     constexpr double SettledPercentage = 0.1;  // of the points that are left out
 
     const bool refines = (IntOr(Parameters, DiagnosticsParameter, 0) & RefineOnInsidePoints) == RefineOnInsidePoints;

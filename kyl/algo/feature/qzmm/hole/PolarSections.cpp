@@ -195,10 +195,10 @@ GCloud* PolarSections::ExtractClosestPoints(const GFeature& feature, const GVect
 
 GCloud* PolarSections::ExtractClosestPointsOnNoisySlot(const FSquareSlot* squareSlot, const FRoundSlot* roundSlot,
                                                        const GVector3& direction) const {
-    constexpr int MostIterations = 10;
-    constexpr std::size_t FewestPoints = 18;
-    constexpr double BandShare = 0.666;  // of the greatest distance from the fitted slot
-    constexpr double Settled = 0.01;     // for the band, and for its relative change
+    constexpr int MostIterations = 10;        // of choosing points by the last fit
+    constexpr std::size_t FewestPoints = 18;  // for a fit to be trusted
+    constexpr double BandShare = 0.666;       // of the greatest distance from the fitted slot
+    constexpr double Settled = 0.01;          // for the band, and for its relative change
 
     LogDetail(Parameters, "improve selected points because the data is flagged noisy");
     std::unique_ptr<GCloud> accepted;

@@ -131,7 +131,7 @@ PointCloud WithoutWallsAndFarFaces(const PointCloud& all, const FPlane& nominal)
     constexpr double RoughestSheet = 0.015;  // the deviation from its plane; both are shares of the band's width
     constexpr double FirstThickness = 0.02;  // less than that of the metal
     constexpr double Outlier = 3.0;          // deviations
-    constexpr int MostRounds = 50;
+    constexpr int MostRounds = 50;           // ends fits that creep on
 
     // A thin sheet isn't rough, even with both its skins. Which side the hole was drawn on isn't told by its normal.
     const std::vector<Skin> skins = FindSkins(all, nominal);

@@ -23,7 +23,7 @@ namespace {
 constexpr double StretchHalfWidth = 1.0;     // also in height: the far side of a hem stays out
 constexpr double StretchOverhang = 5.0;      // so that the profile passes the form point well
 constexpr double TangentStep = 1.0 / 240.0;  // a first chord so short fixes the direction, and nothing else
-constexpr int SplineSegments = 128;
+constexpr int SplineSegments = 128;          // of the polyline that stands for a spline
 
 void ExpectSection(bool holds) {
     if (!holds) {

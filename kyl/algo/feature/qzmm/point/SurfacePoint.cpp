@@ -29,10 +29,10 @@ using Steps = ProcessingSpecificities;
 
 namespace {
 
-constexpr double ApertureShare = 0.25;  // of the sphere's radius
-constexpr int RayAttempts = 4;
-constexpr int SphereGrowthLimit = 10;  // times its radius: the vertices of an accurate mesh may lie far apart
-constexpr double NormalFilterDegrees = 90.0;
+constexpr double ApertureShare = 0.25;        // of the sphere's radius
+constexpr int RayAttempts = 4;                // no reason known: all attempts are alike
+constexpr int SphereGrowthLimit = 10;         // times its radius: the vertices of an accurate mesh may lie far apart
+constexpr double NormalFilterDegrees = 90.0;  // leaves out what faces the other way
 
 // The nominal normal, laid into the nominal plane if there is one.
 GVector3 SearchDirection(const InputParameter& params, const FSurfacePoint& nominal) {

@@ -17,7 +17,7 @@ namespace {
 // The lines along a hem.
 constexpr LineForSplineComputationTypeId OnTop{0}, AtCorner{1}, Outermost{2}, Underneath{3};
 
-constexpr int JunctionPointCount = 10;
+constexpr int JunctionPointCount = 10;       // of the curve that bridges a gap
 constexpr double OptionalReachShare = 0.25;  // of the hem's radius
 
 // The top line, which ends at the edge, and a copy of it that is turned down about that end.
