@@ -28,7 +28,7 @@ constexpr double ConversionShare = 0.25;  // of the progress of Preprocess
 constexpr double PointsShare = 0.05;  // of that, too: the points of a cloud are soon copied, and their normals turned
 // In edge lengths.
 constexpr double CurveSampleSpacing = 0.25;
-constexpr float CurveReach = 0.5f;
+constexpr float CurveReach = 0.5f;             // in edges: no vertex farther off is held to a curve
 constexpr double LargestCurveDistance = 0.45;  // below a half, so that only one row of vertices moves onto a curve
 
 // Null when a point has no normal, or isn't finite.

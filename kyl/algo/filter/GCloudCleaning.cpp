@@ -39,7 +39,7 @@ namespace {
 
 using Marks = std::vector<std::uint8_t>;  // of points that follow each other, by point index
 
-constexpr std::size_t Grain = 2048;
+constexpr std::size_t Grain = 2048;  // points for each task, so that its work outweighs its start
 
 double CosineOf(double degrees) { return std::cos(degrees * Degree); }
 

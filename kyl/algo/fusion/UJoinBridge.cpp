@@ -168,7 +168,7 @@ double UJoinBridge::GetTwistAngle(GVector3* axis) const {
 }
 
 int UJoinBridge::CountSections() const {
-    constexpr int Steps = 100;
+    constexpr int Steps = 100;                // chords, by which a curve's length is measured
     constexpr double Fewest = 3, Most = 1e7;  // more would only fill the memory
     const BezierCurve3 curve{m_ControlPoints};
     double length = 0.0;

@@ -27,7 +27,7 @@ namespace {
 
 constexpr double StraightCosine = double(0.9999f);  // below a degree of turning, the arc's radius is all rounding
 constexpr double Bulge = 1.366;                     // (1 + sqrt 3) / 2: of the middle control point, for a round curve
-constexpr int DefaultPointCount = 10;
+constexpr int DefaultPointCount = 10;               // of the polyline that stands for a junction
 
 struct Arc {
     double Angle, Length;
@@ -114,6 +114,7 @@ void UJoinLine::MakePolygon(const GPointDouble& p0, const GPointDouble& p1, cons
 }
 
 void UJoinLine::GetDir(const Multiline& line, int end, GPointDouble& point, GVector3& direction) {
+    // Points for the tangent at an end; callers know junctions that differ between the ends.
     constexpr unsigned FittedPoints = 4, LeastForFirstEnd = 3, LeastForLastEnd = 7;
     const unsigned count = line.GetPointCount();
     std::vector<GPointDouble> points;  // from the end inwards

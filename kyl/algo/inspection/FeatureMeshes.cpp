@@ -20,7 +20,7 @@ double DiagonalOf(const Data::Feature::GFeature& feature) {
 
 // The count grows with the unit of length, so it needs bounds: a tiny feature would get no mesh, a huge one no memory.
 unsigned VertexCountFor(const Data::Feature::GFeature& feature, double size) {
-    constexpr double Fewest = 100.0;
+    constexpr double Fewest = 100.0;  // vertices of the mesh for a feature
     return unsigned(std::clamp(size > 0.0 ? feature.GetSurface() * 300.0 / size : 0.0, Fewest, double(MostVertices)));
 }
 

@@ -240,6 +240,7 @@ GComp* Inspect(const GComp& reference, const GComp& compared, const Request& req
 
 // That much data can tell apart, or 0 when it is too little for any.
 double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared) {
+    // Of the object's size; points that a cell of a grid should hold.
     constexpr double Divisions = 40.0, PointsPerCell = 10.0;
     constexpr double MostTriangles = 1e6, ShareOfSquare = 0.3;  // that a triangle made by halving has, on average
     const double size = mesh.GetMaxDimension(),

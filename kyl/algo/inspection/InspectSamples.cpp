@@ -30,11 +30,11 @@ using Data::Primitive::TriangleUtils;
 
 namespace {
 
-constexpr double StepsAcross = 200.0;     // the reference
-constexpr double MuchLarger = 3.0;        // times the reference: up to some million even samples
-constexpr double StepPerDistance = 0.02;  // farther from the reference, samples tell less
-constexpr std::size_t BatchSize = 1 << 15;
-constexpr float NoSampleValue = 1e37f;  // from which on callers take a value for none
+constexpr double StepsAcross = 200.0;       // the reference
+constexpr double MuchLarger = 3.0;          // times the reference: up to some million even samples
+constexpr double StepPerDistance = 0.02;    // farther from the reference, samples tell less
+constexpr std::size_t BatchSize = 1 << 15;  // samples: work for all cores, and little memory
+constexpr float NoSampleValue = 1e37f;      // from which on callers take a value for none
 
 struct Sample {
     GPointDouble Position;

@@ -16,7 +16,7 @@ namespace kyl::Algo::Inspection::LinePairing {
 
 Reference::Reference(const Multiline& line, const std::optional<GVector3>& direction)
     : m_Line(line.Clone()), m_Direction(direction) {
-    constexpr unsigned MostPointsWithoutSearch = 725;
+    constexpr unsigned MostPointsWithoutSearch = 725;  // up to here, looking at all segments is quicker than a tree
     MultilineToolbox::Details::ComputeCurvilinearCoordinatesAtVertices(m_Line, m_Abscissae);
     if (!direction && m_Line.GetPointCount() > MostPointsWithoutSearch)
         m_Search = Partition::Segment::CapsuleTree(m_Line.Convert().GetPoints());

@@ -100,7 +100,7 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
 // All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane. None
 // when the pieces have no outline, as sheets that are seen edge-on.
 std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Thermometer* progress) {
-    constexpr double MostNodes = 1 << 30;
+    constexpr double MostNodes = 1 << 30;  // of a grid; beyond, a step is in the wrong unit
     if (!((face.columns + 1) * (face.rows + 1) <= MostNodes))
         throw Exception::E_Exception("SoftJaw: the grid is too fine");
     const double stepX = face.width / face.columns, stepY = face.height / face.rows;

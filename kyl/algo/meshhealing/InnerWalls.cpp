@@ -62,6 +62,7 @@ auto OrderAmongEquals(const Spoke& spoke) {
 }
 
 Fan SortAround(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides, const DisjointSets* sheets) {
+    // In radians; the latter for triangles that are hardly higher than the contact tolerance.
     constexpr double FullTurn = 2.0 * std::numbers::pi, MostUncertain = 1e-4;
     const GPointDouble& start = mesh.GetVertex(low).Position;
     const GVector3 edge = mesh.GetVertex(sides[0].High).Position - start, axis = edge.Normalized();

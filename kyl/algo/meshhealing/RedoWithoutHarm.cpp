@@ -142,7 +142,7 @@ bool MayHaveFolds(const MeshCore& mesh) {
 
 RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
                            const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
-    constexpr int MostRounds = 6;
+    constexpr int MostRounds = 6;    // each leaves out more of the surroundings
     std::optional<HarmJudge> judge;  // most work needs none
     Thermometer onlyForStop(0.0, rules.ProgressBar);
     const auto findHarmful = [&](const GPolyhedron& mesh) {

@@ -29,7 +29,7 @@ namespace {
 using Candidates = std::vector<PotentialIntersection>;
 using Pair = std::pair<std::uint32_t, std::uint32_t>;  // of table indices, the smaller one first
 
-constexpr std::size_t LeavesPerChunk = 256;
+constexpr std::size_t LeavesPerChunk = 256;  // so that the work of a task outweighs its start
 
 struct Bounds {
     SimpleSphere sphere;

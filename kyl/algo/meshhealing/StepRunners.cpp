@@ -159,7 +159,7 @@ bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result
 constexpr double MostSpecks = 0.01;  // that cuts leave, far shorter than the lines along which they were made
 
 bool IsCut(Mesh& mesh, double cutLength, Thermometer* progress) {
-    constexpr double CoincidenceTolerance = 1e-9;
+    constexpr double CoincidenceTolerance = 1e-9;  // in the unit of the mesh: only true crossings count
     const auto defects = MeshRepair::Details::FindMeshDefects(mesh.Convert(), CoincidenceTolerance, progress);
     double length = 0.0;
     for (const MeshRepair::Intersections& crossing : defects.TriangleIntersections)
@@ -316,7 +316,7 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
 
 // First with edges as short as the tolerance asks for, and then what that leaves with any.
 void RunFillHoles(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
-    constexpr double AnyLength = 0.0, Tension = 0.001;
+    constexpr double AnyLength = 0.0, Tension = 0.001;  // not 0: patches are refined, and curved
     Skip(result, "no holes");
     ProgressStages stages(progress, {1, 1});
     for (const double edge : {2.0 * context.Tolerance, AnyLength}) {

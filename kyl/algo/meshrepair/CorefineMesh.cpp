@@ -39,8 +39,8 @@ using ExitCode = CorefineMesh::ExitCode;
 
 namespace {
 
-constexpr int MostRounds = 15;
-constexpr int MostStalls = 2;  // rounds in a row that leave no fewer crossings
+constexpr int MostRounds = 15;  // each cuts what the cuts before have made to cross
+constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings
 
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
 

@@ -26,7 +26,7 @@ using Primitive::PreviousCorner;
 namespace {
 
 constexpr double ParallelEdges = 0.9999, ParallelFaces = 0.999;  // cosines
-constexpr double WeightOfNormals = 0.1;                          // a common edge tells more
+constexpr double WeightOfNormals = 0.1;                          // against the votes of borders that run side by side
 
 // The edge nearest to a segment; among equals a free one that is parallel to it.
 int NearestEdge(const Triangle& t, const GPointDouble& a, const GPointDouble& b) {

@@ -27,7 +27,7 @@ using ExitCode = MergeDoubleVertices::ExitCode;
 
 namespace {
 
-constexpr int CellsPerAxis = 10;
+constexpr int CellsPerAxis = 10;  // of the grid into which vertices are sorted
 constexpr std::uint32_t None = ~0u;
 
 using Cell = std::array<int, 3>;

@@ -9,7 +9,7 @@
 namespace vg::meshsimplification {
 namespace {
 
-constexpr std::size_t Grain = 256;
+constexpr std::size_t Grain = 256;  // collapses for each task, so that its work outweighs its start
 
 void expandVisitingOrder(CollapsesWorkspace& collapses, const ExpansionRange& range) {
     std::vector<std::uint64_t> byEdge(range.end - range.begin);  // the edge above the collapse, sorted as one number

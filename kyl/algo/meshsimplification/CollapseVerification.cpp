@@ -11,7 +11,7 @@ using math::Vector3;
 
 namespace {
 
-constexpr std::size_t Grain = 128;
+constexpr std::size_t Grain = 128;   // collapses for each task, so that its work outweighs its start
 constexpr double FlatHeight = 1e-8;  // in lengths of its edges: a triangle no higher has an area by rounding only
 
 bool hasBothSides(Row run) {

@@ -192,7 +192,7 @@ EdgePieces CuttingPlane::SpanGap(const GPointDouble& p, const GPointDouble& q, i
 }
 
 EdgePieces CuttingPlane::TraceBetween(const EdgeEnd& a, const EdgeEnd& b, int depth) const {
-    constexpr int MaxDepth = 10;
+    constexpr int MaxDepth = 10;  // of pieces that are traced in their turn
     if (depth >= MaxDepth || (a.Point - b.Point).SquareLength() <= 4.0 * s_AbsoluteAccuracySquare) return {};
     if (a.Anchor && a.Anchor == b.Anchor) return {Segment(a.Point, b.Point, EdgePieceKind::OnMesh)};
 

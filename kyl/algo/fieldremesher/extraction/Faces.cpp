@@ -186,7 +186,7 @@ void FaceBuilder::KeepBoundaryLinks() {
 }
 
 void FaceBuilder::FillHoles() {
-    constexpr std::size_t MaxCorners = 6;
+    constexpr std::size_t MaxCorners = 6;  // larger holes stay open: they may be the mesh's own
     const LoggedStep step("Step 8: Filling holes .. ");
     KeepBoundaryLinks();
     std::uint32_t count = 0;

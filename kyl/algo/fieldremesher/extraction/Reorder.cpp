@@ -8,8 +8,8 @@ namespace kyl::Algo::FieldRemesher {
 namespace {
 
 VectorXu BreadthFirstOrder(const MatrixXu& faces, const VectorXu& opposites, const ProgressSink& progress) {
-    constexpr std::size_t FacesPerReport = 10000;
-    VectorXu order;  // its end is the queue
+    constexpr std::size_t FacesPerReport = 10000;  // so that reports cost nothing
+    VectorXu order;                                // its end is the queue
     Flags isReached(faces.cols());
     const auto reach = [&](std::uint32_t f) {
         if (!std::exchange(isReached[f], 1)) order.push_back(f);

@@ -11,9 +11,9 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
-constexpr float ReachInDiskRadii = 3.0f;
-constexpr float NormalCone = 60.0f;     // degrees: leads over an edge, but not to the other side of a thin wall
-constexpr float SmallestPiece = 0.01f;  // of all points
+constexpr float ReachInDiskRadii = 3.0f;  // of the search for neighbours
+constexpr float NormalCone = 60.0f;       // degrees: leads over an edge, but not to the other side of a thin wall
+constexpr float SmallestPiece = 0.01f;    // of all points
 // To surround a point of a coarse cloud. Eight often leave a gap; many more join sheets that only lie near each other.
 constexpr std::size_t EnoughNeighbors = 10;
 

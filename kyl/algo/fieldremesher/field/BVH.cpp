@@ -25,7 +25,7 @@ constexpr float TraversalCost = 2.0f;               // of an inner node, where t
 constexpr std::size_t LargeRange = 32;              // from here on, bins are cheaper than sorting
 constexpr std::size_t WorthATask = 2048;            // primitives
 constexpr int HeuristicDepth = BVH::MaxDepth - 32;  // halving needs at most 32 levels more
-constexpr int BinCount = 8;
+constexpr int BinCount = 8;                         // along an axis: splits are only looked for between them
 
 struct Bins {
     std::array<std::uint32_t, BinCount> counts{};

@@ -17,7 +17,7 @@ namespace kyl::Algo::FieldRemesher {
 namespace {
 
 constexpr const char* Message = "Graph coloring";
-constexpr std::uint32_t MostParallelColors = 254;
+constexpr std::uint32_t MostParallelColors = 254;  // as a byte has room for; sound meshes need far fewer
 
 class Colorer {
 public:

@@ -16,7 +16,7 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
-constexpr int SweepsPerLevel = 6;
+constexpr int SweepsPerLevel = 6;  // from coarse to fine, each level starts nearly settled
 constexpr std::chrono::milliseconds PollPeriod(100);
 
 class FieldOptimizer {

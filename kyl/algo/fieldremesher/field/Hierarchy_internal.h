@@ -30,7 +30,7 @@ using Phases = std::vector<VectorXu>;
 
 // Every std::vector here has one entry for each level, and that one an entry for each vertex. Level 0 is the input.
 struct MultiResolutionHierarchy {
-    static constexpr std::size_t MaxLevels = 26;
+    static constexpr std::size_t MaxLevels = 26;  // each has at least half the vertices of the finer one
 
     MatrixXu F;               // the triangles of level 0; none for a cloud
     VectorXu edgeToOpposite;  // of their directed edges

@@ -13,7 +13,7 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
-constexpr std::uint32_t NeighborCount = 10;
+constexpr std::uint32_t NeighborCount = 10;  // that a side is carried on to
 constexpr float UpwardBias = 0.1f;  // decides only for pieces that bulge less than this, relative to their width
 
 // Both ways, so the side also reaches points that are nobody's nearest. Mutual neighbours are linked twice.

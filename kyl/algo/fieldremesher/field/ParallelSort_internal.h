@@ -15,6 +15,7 @@ namespace pss {
 
 namespace internal {
 
+// Elements: to split so few isn't worth a task.
 constexpr std::ptrdiff_t LongestSerialSort = 500, LongestSerialMerge = 2000;
 
 // Of equal records, those of the first run come first.

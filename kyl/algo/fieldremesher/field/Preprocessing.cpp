@@ -36,7 +36,7 @@ std::int32_t Truncated(double count) { return std::int32_t(std::min(double(INT32
 // Bisection cuts a needle into needles, some 3^k of them for k halvings: a fan of thousands, as in a disc, into
 // millions. Whether that is many times what the surface needs.
 bool HasTooManyNeedles(const Surface& mesh, double maxLength, double triangleCount) {
-    constexpr double Tolerable = 8.0;  // times what the surface needs; chosen by trial
+    constexpr double Tolerable = 8.0;  // times the triangles that are wanted and those that there are
     const double halvingExponent = std::log2(3.0);
     double foreseen = 0.0;
     for (std::size_t f = 0; f < mesh.F.cols(); ++f) {
@@ -103,9 +103,9 @@ void LinkMesh(Surface& mesh, float creaseAngle, std::set<std::uint32_t>& creases
 // Around a point of a surface, the disk that holds k others is as large as k points' shares of the area. A sample of
 // the points tells the mean.
 double EstimateArea(const BVH& cloud) {
-    constexpr std::size_t SampleSize = 10000;
-    constexpr std::uint32_t NeighborCount = 12;
-    constexpr float SameSide = 90.0f;  // degrees between normals: none from the back of a thin wall
+    constexpr std::size_t SampleSize = 10000;    // points, for a mean that is right to a percent
+    constexpr std::uint32_t NeighborCount = 12;  // of a point, for its spacing
+    constexpr float SameSide = 90.0f;            // degrees between normals
     const std::size_t step = (cloud.V.size() - 1) / SampleSize + 1;
     double sum = 0.0;
     std::size_t count = 0;

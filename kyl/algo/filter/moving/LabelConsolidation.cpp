@@ -22,7 +22,7 @@ using Partition::Octree3D::RadiusResultSet;
 
 namespace {
 
-constexpr std::uint32_t MostVotesOfStatic = 2;
+constexpr std::uint32_t MostVotesOfStatic = 2;  // of those that a point gets for moving; one or two may err
 constexpr unsigned MostNeighbors = 128, MostReached = 1024;  // so that dense places cost no more than others
 constexpr double WidestGrowth = 10.0;                        // in neighbourhood radii
 

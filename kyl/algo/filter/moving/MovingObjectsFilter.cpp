@@ -49,8 +49,8 @@ bool ListPositions(const Scans& scans, DepthMaps::ScanPositions& positions) {
 
 // Coarsens the map of a scan until its cells are filled. One step more fills them where the scan is sparser, too.
 void FitMapToScan(std::uint32_t id, const GCloud& scan, DepthMaps& maps) {
-    constexpr double EnoughCells = 0.85;  // of those that a scan could fill; chosen by trial
-    constexpr std::uint32_t CoarsestSide = 50;
+    constexpr double EnoughCells = 0.85;        // of those that a scan could fill; no reason known
+    constexpr std::uint32_t CoarsestSide = 50;  // pixels along a depth map
     std::uint32_t side = DepthMaps::FinestFittedSide;
     const auto coarsen = [&] {
         side = side * 4 / 5;

@@ -23,13 +23,13 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
-constexpr double CrumbShare = 0.01;  // of the largest piece's area
-constexpr double RampSlope = 0.1;    // taken off each weight, so that a motion reaches ten times its length
-constexpr std::uint32_t MostLevels = 100;
-constexpr double Coincident = 1e-30;  // a distance; its inverse is the weight that outvotes all others
-constexpr double SnapShare = 0.01;    // of the tolerance: a border vertex so near to a vertex goes there
-constexpr double MostSnap = 0.05;     // of its shortest edge, lest a generous tolerance crumple the border
-constexpr double AlikeCosine = 0.5;   // 60 degrees
+constexpr double CrumbShare = 0.01;        // of the largest piece's area
+constexpr double RampSlope = 0.1;          // taken off each weight, so that a motion reaches ten times its length
+constexpr std::uint32_t MostLevels = 100;  // rings of vertices that a motion spreads over
+constexpr double Coincident = 1e-30;       // a distance; its inverse is the weight that outvotes all others
+constexpr double SnapShare = 0.01;         // of the tolerance: a border vertex so near to a vertex goes there
+constexpr double MostSnap = 0.05;          // of its shortest edge, lest a generous tolerance crumple the border
+constexpr double AlikeCosine = 0.5;        // 60 degrees
 
 using Piece = std::vector<Triangle*>;
 
