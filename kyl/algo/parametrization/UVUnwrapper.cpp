@@ -32,7 +32,7 @@ using General::GetFactoryTypeId;
 
 namespace {
 
-constexpr double LargestAreaRatio = 2.0;
+constexpr double LargestAreaRatio = 2.0;  // between the scales of a chart's triangles: beyond, textures look smeared
 constexpr std::uint32_t MostTriangles = 100'000;  // of a chart
 constexpr std::uint32_t ManyTriangles = 20'000;   // too many to be flattened again after each small cut
 constexpr double FlatAngle = 1e-6;           // below it, feature lines would follow the rounding of the coordinates

@@ -71,7 +71,7 @@ public:
     bool ConsolidateRegions();  // numbers them without gaps, and makes a mesh of each
 
 private:
-    static constexpr double FirstMergeDivisor = 4.0;
+    static constexpr double FirstMergeDivisor = 4.0;  // of the limits for merging; a retry takes a larger one
 
     // A mesh that waits to be flattened, and how it came about.
     struct Candidate {

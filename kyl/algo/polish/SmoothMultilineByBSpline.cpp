@@ -16,8 +16,8 @@ using ExitCode = SmoothMultilineByBSpline::ExitCode;
 
 namespace {
 
-constexpr std::uint32_t HighestIntensity = 20;
-constexpr int FewestPointsToFit = 7;
+constexpr std::uint32_t HighestIntensity = 20;  // at which the fewest poles are left
+constexpr int FewestPointsToFit = 7;            // shorter polylines are poles themselves
 
 BSplineCurve3 SplineOf(const Multiline& line, std::uint32_t intensity) {
     std::vector<GPointDouble> points = line.Convert().GetPoints();

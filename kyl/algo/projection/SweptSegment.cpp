@@ -122,7 +122,7 @@ std::optional<Chord> SweptSegment::ChordOn(Triangle& triangle, bool onlyAhead) c
 
 namespace {
 
-constexpr std::size_t ItemsPerLeaf = 8;
+constexpr std::size_t ItemsPerLeaf = 8;  // to look at so few is quicker than another level
 
 std::vector<Chord> TakeInShortChords(const std::vector<Chord>& sorted) {
     std::vector<Chord> chords, waiting;

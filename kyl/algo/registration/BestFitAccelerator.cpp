@@ -17,7 +17,7 @@ double BestFitAccelerator::FactorFor(const Moves& moves) {
     }
     if (ratio >= 1.0) return 1.0;
 
-    constexpr double Recovery = 1.3f, LargestFactor = 100.0;  // chosen by trial
+    constexpr double Recovery = 1.3f, LargestFactor = 100.0;  // no reason known
     const double factor = m_Damping / (1.0 - ratio);
     m_Damping = std::min(m_Damping * Recovery, 1.0);
     return std::clamp(factor, 1.0, LargestFactor);

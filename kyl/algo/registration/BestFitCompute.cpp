@@ -188,7 +188,7 @@ private:
     // overlap more.
     const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
         assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
-        constexpr double ReachInDeviations = 3.0;
+        constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
         double noise = std::numeric_limits<double>::infinity();
         for (const Attempt& attempt : attempts) {
             Keep(attempt);

@@ -16,7 +16,7 @@
 namespace kyl::Algo::Approximation {
 namespace {
 
-constexpr unsigned PointBudget = 5'000;
+constexpr unsigned PointBudget = 5'000;         // they give the axes of inertia to a fraction of a degree
 constexpr int ConvincingCount = 4'500;          // nine tenths of them
 constexpr std::size_t FewestVertices = 10'000;  // a coarser mesh is sampled between its vertices
 constexpr double CellsAlong = 100.0;            // of samples and of the normal table, along the longest side

@@ -62,7 +62,7 @@ SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& compo
 // The same number from each leaf, as far as it has them: in the end some four, or more where leaves are few and
 // crowded.
 OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
-    constexpr std::size_t EnoughSamples = 20'000;
+    constexpr std::size_t EnoughSamples = 20'000;  // no reason known
     const bool isLast = divisor >= EnoughSamples / 2;
     std::vector<const VoxOctree3D*> leaves;
     component.m_pOctree->GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) { leaves.push_back(&leaf); });

@@ -169,14 +169,14 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
 // Calls f(i) for each sample, on all cores.
 template <class F>
 void ForEachSample(std::size_t count, const F& f) {
-    constexpr std::size_t Grain = 256;
+    constexpr std::size_t Grain = 256;  // samples for each task
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, count, Grain), f);
 }
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.
 constexpr std::size_t FirstDivisor = 400;  // so many samples tell the way while the steps are large
 constexpr std::size_t FirstSlidingDivisor = 1600, SlidingGrowth = 8;  // along surfaces the steps are few
-constexpr int PassLimit = 800;
+constexpr int PassLimit = 800;                                        // ends fits that creep on
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer);
 bool IterateAllComponents(BestFitContext& ioContext);

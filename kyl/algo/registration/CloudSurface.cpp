@@ -114,6 +114,7 @@ CloudSurface::~CloudSurface() = default;
 
 // The mean line of so many points that noise doesn't hide its direction.
 CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
+    // Neighbours of a point: one of 150 points, within these bounds.
     constexpr std::size_t Share = 150, Fewest = 5, Most = 200;
     thread_local KNNResultSet near;
     near.Init(unsigned(std::clamp(m_PointCount / Share, Fewest, Most)));
@@ -231,6 +232,7 @@ static bool ShowsSurface(const GCloud& cloud) {
 // Of a curve, a twentieth of all points lies in a row; of a surface, however rough, it doesn't, unless that is as long
 // as a tunnel.
 bool RunsAlongCurve(const GCloud& cloud) {
+    // Of a sample, and which part of it counts as one point's surroundings.
     constexpr std::size_t EnoughPoints = 2'000, Share = 20;
     constexpr double LargestWidth = 0.1;  // of mean square extents
     const std::vector<GPointDouble> points = TakeEachOf(cloud, StepFor(cloud, EnoughPoints));

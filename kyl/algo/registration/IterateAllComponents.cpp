@@ -25,8 +25,8 @@ using OverlapRows = std::vector<std::vector<double>>;
 
 namespace {
 
-constexpr std::size_t OverlapDivisor = 100;
-constexpr double FaintOverlap = 1e-4f;  // known to exist, though no sample shows it
+constexpr std::size_t OverlapDivisor = 100;  // so many samples tell an overlap to a percent
+constexpr double FaintOverlap = 1e-4f;       // known to exist, though no sample shows it
 
 // ---- The graph
 
@@ -407,7 +407,7 @@ private:
 
 // The more neighbours a component has, the fewer samples make as many pairs.
 OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
-    constexpr std::size_t FewNeighbors = 4;
+    constexpr std::size_t FewNeighbors = 4;  // with so many more, every other sample does
     OwnSamples samples = TakeSamples(component, context, divisor, true);
     const auto neighbours =
         std::ranges::count_if(context.m_OverlapRows[component.m_Index], [](double overlap) { return overlap > 0.0; });

@@ -132,7 +132,7 @@ public:
     bool IsCollapse(double count) const { return count < ToleratedShare * (m_Mean - 1.0); }
 
 private:
-    static constexpr double Decay = 0.7, ToleratedShare = 0.8;  // chosen by trial
+    static constexpr double Decay = 0.7, ToleratedShare = 0.8;  // no reason known
 
     bool m_IsFresh = true;
     double m_Mean = 0.0;  // exponentially weighted

@@ -39,7 +39,7 @@ constexpr double LargestShrinkage = 0.5, ReachInMotions = 20.0;
 // Three tenths of the distances of a normal distribution lie within 0.385 deviations. This many hold even where most
 // pairs are wrong.
 constexpr double CertainShare = 0.3, CertainDeviations = 0.3853;
-constexpr double ReachInDeviations = 4.5;
+constexpr double ReachInDeviations = 4.5;  // what lies farther off is no noise
 // Of those within the last reach. Without it, points that lie exactly in place would outvote the few that don't yet.
 constexpr double ReachInRootMeanSquares = 2.0;
 

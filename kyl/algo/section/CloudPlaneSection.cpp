@@ -38,9 +38,9 @@ using Input = CloudPlaneSection::Input;
 using ExitCode = CloudPlaneSection::ExitCode;
 using Lines = std::vector<Multiline>;
 
-constexpr std::uint32_t SmoothingSteps = 6;
-constexpr double LeapOverMedian = 5.0;  // leaves differ in size, so steps along one curve are uneven
-constexpr double GuideReach = 5.0;      // in mean segments of the guides: points farther from them are strays
+constexpr std::uint32_t SmoothingSteps = 6;  // of the guides; no reason known
+constexpr double LeapOverMedian = 5.0;       // leaves differ in size, so steps along one curve are uneven
+constexpr double GuideReach = 5.0;           // in mean segments of the guides: points farther from them are strays
 constexpr double NearSides = 0.5, AroundSides = 2.0;  // distances between leaves, in their median side
 // A ring has more points than this, as for the chaining, and is so many times as long as the gap between its ends.
 constexpr std::uint32_t FewestInRing = 10;

@@ -31,7 +31,7 @@ namespace {
 constexpr double LongestStep = 0.06, LargestBend = LongestStep * LongestStep / 8.0;
 constexpr std::array Samples{0.28, 0.5, 0.77};  // uneven, lest an edge that crosses a row of waves looks straight
 constexpr double SmallestRadius = 100.0;        // in accuracies: thinner ones would cost too many cuts
-constexpr std::size_t MostSteps = 1'000'000;
+constexpr std::size_t MostSteps = 1'000'000;    // cuts; beyond, the section stays coarse, and a warning says so
 
 struct BentEdge {
     int Index;

@@ -30,8 +30,8 @@ using LineTable = GMultiLine::MultiLineTable;
 using Range = std::pair<double, double>;
 using TrianglesByValue = std::vector<std::vector<const Triangle*>>;
 
-constexpr int MaxIsoValues = 100'000;
-constexpr std::size_t TrianglesPerBlock = 8192;
+constexpr int MaxIsoValues = 100'000;            // beyond, a step is in the wrong unit
+constexpr std::size_t TrianglesPerBlock = 8192;  // for each task
 
 // Fills in the values of all vertices, and returns the range of those that are defined.
 Range GradientField(const MeshCore& mesh, const InterfaceForGradLines& field, double* values, Thermometer* progress) {

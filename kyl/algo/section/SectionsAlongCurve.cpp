@@ -209,7 +209,7 @@ void SectionsAlongCurve::ExportPolyPieces(LineTable* pieces, std::size_t plane) 
 }
 
 void SectionsAlongCurve::KeepSectionTrace(const GMultiLine::MultiLineList& sections) const {
-    constexpr int Decimals = 6;
+    constexpr int Decimals = 6;  // of the places in the trace
     GCloud points;
     for (const PlanarSection& plane : Planes) points.AddPointInMemory(plane.Point);
     points.SaveAscii(TracePaths.Planes, ';', nullptr, 0, nullptr, Decimals);

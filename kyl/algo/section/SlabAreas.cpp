@@ -31,8 +31,8 @@ using Marks = std::vector<char>;  // by leaf; threads write them
 namespace {
 
 // In sides of a leaf.
-constexpr double DiskRadius = 1.8;  // smaller ones also find room between the points of an uneven area
-constexpr double Around = 4.0;
+constexpr double DiskRadius = 1.8;      // smaller ones also find room between the points of an uneven area
+constexpr double Around = 4.0;          // in sides of a leaf
 constexpr double AreaAroundDeep = 8.0;  // as far as its corners
 
 class Outlines {

@@ -27,7 +27,7 @@ using LinePair = std::pair<AlignedPoints, AlignedPoints>;
 using Math::Distance::SquareDistPtInfLine2D;
 
 constexpr double SecondBand = 0.165;   // to each side, of the length of the first line: a third of it in all
-constexpr double LeastCoverage = 0.9;  // of the points, by both lines together
+constexpr double LeastCoverage = 0.9;  // of the edge points, by the two lines of the cross
 constexpr double TrustedShare = 0.9;   // of the points, in the fit
 const double MaxCosine = std::cos(70.0 * Degree);
 

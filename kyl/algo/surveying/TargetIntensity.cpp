@@ -15,7 +15,7 @@ using Data::Primitive::ColorValue;
 
 namespace {
 
-constexpr int Bins = 128;
+constexpr int Bins = 128;  // of the histogram of intensities
 using Histogram = std::array<std::uint32_t, Bins>;
 
 // The bin halfway between the mean of those below it and the mean of the others.

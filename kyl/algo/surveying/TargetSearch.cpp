@@ -18,14 +18,15 @@ namespace {
 
 using Target = ExtractTargetCenter::Output;
 
-constexpr unsigned NeighborCount = 10;
-constexpr int WindowsPerSide = 11;
-constexpr std::size_t LeastWindowPoints = 15, LeastEdgePoints = 5;
-constexpr double MaxOffShare = 0.1;  // of a window's edge points, off both lines
+constexpr unsigned NeighborCount = 10;  // among which a point finds its partner across an edge
+constexpr int WindowsPerSide = 11;      // an odd number, so that one lies in the middle
+constexpr std::size_t LeastWindowPoints = 15, LeastEdgePoints = 5;  // for a cross to be looked for
+constexpr double MaxOffShare = 0.1;                                 // of a window's edge points, off both lines
 
 // In diameters of the target. Only its inner four fifths are judged, which keeps the rim out.
 constexpr double WindowStep = 1.0 / 3.0, WindowRadius = 0.9 * WindowStep, CrossTolerance = 1.0 / 30.0;
-constexpr double Inner = 0.8;
+constexpr double Inner = 0.8;  // of the diameter: its rim isn't looked at
+// In diameters, too.
 constexpr double FitBand = 0.3 * Inner, OffDistance = 0.05 * Inner, LeastExtent = 0.8 * Inner, WidestGap = Inner / 3.0;
 
 std::vector<GVector3> MakeCandidateOffsets(double step, int count) {

@@ -184,7 +184,7 @@ double GetGeneralRadius(const Data::GComp* object, const GMultiLine& axis, Therm
 
 namespace {
 
-constexpr std::uint32_t FewestAxisPoints = 100;
+constexpr std::uint32_t FewestAxisPoints = 100;  // so that the seam follows the points between them
 
 // What is known of the points whose feet lie on the segment that begins at a vertex of the axis.
 struct AxisVertexRecord {
@@ -196,7 +196,7 @@ struct AxisVertexRecord {
 
 // The mean distance at vertex i. Its neighbours help, with falling weight, until there are enough points.
 double EstimateRadius(const std::vector<AxisVertexRecord>& records, std::size_t i) {
-    constexpr double EnoughPoints = 16.0, Fading = 1.1;  // chosen by trial
+    constexpr double EnoughPoints = 16.0, Fading = 1.1;  // no reason known
     double sum = records[i].DistanceSum, count = records[i].PointCount, weight = 1.0;
     for (std::size_t step = 1; step < records.size() && count < EnoughPoints; ++step, weight /= Fading)
         for (const std::size_t k : {i - step, i + step})

@@ -71,7 +71,7 @@ private:
 
 // No angle can be told around an axis that runs along the seam direction from end to end.
 bool CanUnrollAround(const GMultiLine& axis, const GVector3& seamDirection) {
-    constexpr double SmallestSine = 1e-9;  // less is rounding
+    constexpr double SmallestSine = 1e-9;  // below, the angle around the axis would be rounding
     const double length = axis.GetLength(), product = length * seamDirection.Length();
     if (!(product > 0.0) || !std::isfinite(product)) return false;
     for (std::uint32_t i = 1; i < axis.GetPointCount(); ++i)
@@ -159,7 +159,7 @@ void UnwrapAngles(const GPolyhedron& mesh, std::vector<Cylindrical>& places) {
 
 // First with the vertices along the seam still in place, as only their neighbours tell their side; then with all moved.
 void DumpUnrolling(const GPolyhedron& mesh, const std::vector<Cylindrical>& places, double radius, bool keepDeviation) {
-    constexpr double SeamAngle = pi - 0.01;
+    constexpr double SeamAngle = pi - 0.01;  // radians: from here on, a vertex lies along the seam
     GPolyhedron stage(mesh, false);
     const auto moveUpTo = [&](double angle) {
         const Data::Surface::MeshEdit edit(stage, Data::Surface::MeshEdit::Octree::Drop);
@@ -241,7 +241,7 @@ void UnrollVertices(GPolyhedron& mesh, const CylindricalMap& map, double radius,
 void MakeTexturesStatic(GPolyhedron& mesh) {
     using Data::ExtraData::TriangleUVCoords;
     using namespace kyl::Texture;
-    constexpr double ShiftOfU = -0.5;
+    constexpr double ShiftOfU = -0.5;  // projected textures count from the middle of the image
     if (!mesh.HasProjectedTextures()) return;
     std::vector<bool> wasProjected(mesh.Textures.size());
     for (std::uint16_t i = 0; i < mesh.Textures.size(); ++i) {

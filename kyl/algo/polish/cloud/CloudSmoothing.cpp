@@ -33,7 +33,7 @@ using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::KNNResultSet;
 namespace Component = Data::Cloud::Component;
 
-constexpr std::size_t Grain = 2048;
+constexpr std::size_t Grain = 2048;  // points for each task, so that its work outweighs its start
 
 // The plane of the points around one, as seen from it.
 struct Plane {

@@ -74,7 +74,7 @@ bool OverlapsNeighborOf(const Triangle& t, unsigned skipped, const Triangle& oth
 
 // From 0 to 1, as two edges come to run straight on. The farther down a chain, the less straight they need be.
 double Straightness(const GVector3& a, const GVector3& b, int depth) {
-    static constexpr double Steepness[] = {15, 15, 15, 15, 15, 14, 13, 12, 11, 11, 11};  // chosen by trial
+    static constexpr double Steepness[] = {15, 15, 15, 15, 15, 14, 13, 12, 11, 11, 11};  // no reason known
     const double k = depth >= 0 && depth < int(std::size(Steepness)) ? Steepness[depth] : 10.0;
     return std::max((k + 1.0) * Dot(a, b) - k, 0.0);
 }

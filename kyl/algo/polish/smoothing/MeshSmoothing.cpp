@@ -38,9 +38,9 @@ namespace {
 
 constexpr double NearlyAll = 0.8;       // of the vertices: beyond, octree and normals are made anew sooner than mended
 constexpr double DeviationShare = 0.9;  // only some places of an edge are measured
-constexpr int MostEqualisations = 10;
-constexpr double VolumeLeft = 0.01;  // of what a step has swept: no more needs to be given back
-constexpr int MostFinalPasses = 20;
+constexpr int MostEqualisations = 10;   // pushes after each step; ends those that never meet the volume
+constexpr double VolumeLeft = 0.01;     // of what a step has swept: no more needs to be given back
+constexpr int MostFinalPasses = 20;     // each halves edges: by then they are a millionth of what they were
 constexpr double SlackOfTriangles = 1.5;  // of the distance for vertices: in between, a curved surface is farther
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
 

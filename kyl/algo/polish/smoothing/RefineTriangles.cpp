@@ -18,8 +18,8 @@ using State = iS3_ReorgInfoTri::RefinementState;
 
 namespace {
 
-constexpr short CurveSamples = 5;
-constexpr double MostBow = 0.2;  // of a sliver's height; the strips of a cylinder stay below it up to right angles
+constexpr short CurveSamples = 5;  // of the curve over an edge, on which its middle is looked for
+constexpr double MostBow = 0.2;    // of a sliver's height; the strips of a cylinder stay below it up to right angles
 
 enum class Shape : char { Excluded, Even, Bent };
 

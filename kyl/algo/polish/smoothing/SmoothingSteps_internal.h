@@ -31,7 +31,7 @@ void ForEachNeighbor(const MeshCore& mesh, const F& f) {
 namespace Turns {
 
 constexpr double LeastAlignment = 109.982;  // the cosine of 30 degrees, times the 127 of a compressed normal
-constexpr int MostHalvings = 32;
+constexpr int MostHalvings = 32;            // of a move: what is left is less than rounding
 
 // Never for a triangle that had no normal.
 inline bool HasTurned(const Triangle& t, const iS3_ReorgInfoTri& record) {

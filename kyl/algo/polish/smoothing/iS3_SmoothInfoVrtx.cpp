@@ -44,7 +44,7 @@ double CosineAt(const Triangle& t, int edge) {
 
 // The median angle between neighbours' normals; of a large mesh, some tell it.
 double TypicalAngle(const GPolyhedron& mesh) {
-    constexpr std::size_t Enough = 5000;
+    constexpr std::size_t Enough = 5000;  // triangles, for a median
     const std::size_t step = mesh.Triangles.size() / Enough + 1;
     std::vector<double> angles;
     for (std::size_t i = 0; i < mesh.Triangles.size(); i += step) {

@@ -174,7 +174,7 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
 // taken: each round takes about a tenth of the one before, unless the deviation is smaller than the noise.
 void Mesh3D_internal::RefinePoly() {
     if (Input.DeviationError == 0.0) return;
-    constexpr int mostRounds = 10;
+    constexpr int mostRounds = 10;  // of refinement; each leaves fewer points too far off
     const std::uint64_t few = Input.CloudOfPoints.GetPointCount() / 500;
     GPolyhedron& mesh = Output.Mesh.Convert();
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough

@@ -35,8 +35,8 @@ namespace {
 // thousand times as far out as the bulk reaches stay out, unless they lie together as another object would. So do
 // points that aren't numbers.
 Mesh3D::Input WithValidPoints(Mesh3D::Input input) {
-    constexpr double farthest = 1000.0;
-    constexpr std::ptrdiff_t fewestOfAnObject = 10;
+    constexpr double farthest = 1000.0;              // times the reach of the bulk
+    constexpr std::ptrdiff_t fewestOfAnObject = 10;  // points; fewer are strays
     const PointCloud& given = input.CloudOfPoints;
     const Bulk bulk = FindBulk(given.Convert());
     const auto isNear = [&](const GPointDouble& p) { return bulk.IsNear(p, farthest); };

@@ -38,7 +38,7 @@ namespace {
 
 using Points = std::vector<GPointDouble>;
 
-constexpr std::size_t Grain = 512;
+constexpr std::size_t Grain = 512;  // points for each task, so that its work outweighs its start
 
 Points PointsOf(const PointCloud& cloud) {
     Points points;

@@ -31,7 +31,7 @@ using Data::Surface::GPolyVolum;
 
 namespace {
 
-constexpr std::size_t FewestInLayer = 3, MostNeighbors = 13;
+constexpr std::size_t FewestInLayer = 3, MostNeighbors = 13;  // for a plane; of a vertex, itself among them
 
 struct Neighbour {
     GVector3 Position;  // from the vertex
@@ -65,7 +65,7 @@ struct FittedLayers {
 
 // Starts from a rough normal that points to the side from which the vertex was seen, as that of the result does.
 FittedLayers FitLayers(const TetraVertex& v, std::vector<Neighbour> neighbours, const GVector3& normal) {
-    constexpr int rounds = 2;
+    constexpr int rounds = 2;  // the layers tell a better normal, and that better layers
     FittedLayers fit{std::vector<GVector3>(neighbours.size()), {}, normal};
     for (int round = 0;; ++round) {
         const auto own = std::ranges::partition(

@@ -84,7 +84,7 @@ struct Hints {
 };
 
 Hints FindHints(const GPolyVolum& volume, Thermometer* progress) {
-    constexpr std::size_t partSize = 1 << 16;
+    constexpr std::size_t partSize = 1 << 16;  // tetrahedra for each task
     struct Part {
         std::vector<std::uint8_t> Classes;
         std::array<std::uint32_t, ClassCount> Places{};  // first how many there are, then where the next one goes
@@ -189,7 +189,7 @@ void UniteByVotes(SideSets& sets, const Hints& hints, const Thermometer* progres
         const double weight = double(sureness) / ClassCount;
         votes.push_back({hint.A / 2, hint.B / 2, (hint.A ^ hint.B) & 1 ? -weight : weight});
     }
-    constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; chosen by trial
+    constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; no reason known
     double least = 0.99;               // the surest class has 1
     while (!votes.empty()) {
         ThrowIfStopped(progress);
@@ -359,7 +359,7 @@ double CoveredArea(const GPolyVolum& volume, const GVector3& front, double cellA
 GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     constexpr double mostLayers = 1.25;                       // the roughest land has 1.2, what was seen all around 2
     constexpr double mostTurned = 0.25, fewestTurned = 0.01;  // of the area. Beyond it, these are two sides of a wall
-    constexpr int steps = 5;
+    constexpr int steps = 5;                                  // of the mean normal
     const auto pieces = FindPieces(contour);
     assert(!pieces.empty());
     GVector3 front;

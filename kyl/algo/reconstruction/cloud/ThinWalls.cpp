@@ -31,8 +31,8 @@ using Partition::Octree3D::KNNResultSet;
 
 namespace {
 
-constexpr unsigned MostNeighbors = 28;
-constexpr std::size_t FewestNeighbors = 14, FewestInLayer = 5;
+constexpr unsigned MostNeighbors = 28;                          // of a point; twice as many as one layer needs
+constexpr std::size_t FewestNeighbors = 14, FewestInLayer = 5;  // points, for two layers to be told apart
 // Of the thickness over the noise. Above five, a single surface hardly ever looks like a wall. But two scans that are
 // off by several times their noise do, and they had better stay one surface. So there must be very clear places, too.
 constexpr double Clear = 5.0, VeryClear = 10.0;
@@ -63,7 +63,7 @@ private:
 
 // Nearly the same, slower, but without a search tree of all: the nearest that are linked to v by two edges at most.
 std::vector<const TetraVertex*> FindLinked(const TetraVertex& v) {
-    constexpr std::size_t links = 13;
+    constexpr std::size_t links = 13;  // of each vertex; no reason known
     const auto squareDistance = [&](const TetraVertex* w) { return (w->Position - v.Position).SquareLength(); };
     const auto keepNearest = [&](std::vector<TetraVertex*>& vertices, std::size_t count) {
         std::ranges::sort(vertices, {},
@@ -150,8 +150,8 @@ bool AreMixed(const Wall& wall, const std::vector<const TetraVertex*>& around) {
 }
 
 Wall FindWall(const std::vector<const TetraVertex*>& around) {
-    constexpr int mostRounds = 8;
-    constexpr double thinnest = 1e-3, thickest = 0.35;  // in distances to a neighbour; chosen by trial
+    constexpr int mostRounds = 8;                       // ends fits that creep on
+    constexpr double thinnest = 1e-3, thickest = 0.35;  // in distances to a neighbour; no reason known
     constexpr double sharpest = 0.4;                    // the curvature: on an edge of a grid, rows look like layers
     constexpr int unknownCount = Wall::TermCount + 1;   // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;
@@ -209,7 +209,7 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
     constexpr double leastShare = 0.4;  // of the neighbours in clear walls
     // How far a vertex may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
     constexpr double tolerance = 0.35, mostDeviations = 3.0;
-    constexpr int mostTeachers = 3;
+    constexpr int mostTeachers = 3;  // clear walls nearby that are asked for their sides
     const auto isInWall = [](const TetraVertex& v) { return FindWall(FindLinked(v)).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall)) return {};
 

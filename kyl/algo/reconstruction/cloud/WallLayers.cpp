@@ -48,8 +48,8 @@ std::vector<TetraVertex*> VerticesOf(const std::vector<GTetrah*>& tetras) {
 }
 
 bool AreThereWalls(const GPolyVolum& volume, const std::function<bool(const TetraVertex&)>& isInWall) {
-    constexpr std::size_t sampleSize = 1000;
-    constexpr std::ptrdiff_t fewest = 8;
+    constexpr std::size_t sampleSize = 1000;  // about: of the vertices
+    constexpr std::ptrdiff_t fewest = 8;      // of the sample; fewer may be strays
     const std::size_t step = volume.Vertices.size() / sampleSize + 1;
     std::vector<std::uint8_t> found((volume.Vertices.size() + step - 1) / step);
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, found.size(), 16), [&](std::size_t i) {

@@ -188,7 +188,7 @@ void iS3_GPolyMesh::GetVoxels(const VoxBaseMulti* octree, int all, Leaves& leave
 
 iS3_GPolyMesh::VoxelPoints iS3_GPolyMesh::FindPointsToInsert(Leaves leaves, bool ignoreDirections,
                                                              Thermometer* progress) const {
-    constexpr std::size_t grain = 200;
+    constexpr std::size_t grain = 200;  // leaves for each task, so that its work outweighs its start
     const bool usesDirections = !ignoreDirections && m_Cloud.IsScanningDirectionDefinedOnAllPoints();
     return ParallelDeterministicReduce(
         Multithread::Indices<std::size_t>(0, leaves.size(), grain), VoxelPoints(),

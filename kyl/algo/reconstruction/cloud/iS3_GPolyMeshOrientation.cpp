@@ -33,7 +33,7 @@ GVector3 ScanningDirectionNear(const GPointDouble& p, const GCloud& cloud) {
 
 // By the triangles alone: normals that vertices have from a scan or a file may look to the other side.
 Facing FindFacing(const GPolyhedron& piece, const GCloud& cloud) {
-    constexpr std::size_t enough = 100;
+    constexpr std::size_t enough = 100;  // vertices, that vote on the side of a piece
     const std::size_t count = piece.Vertices.size(), wanted = std::min(count, enough);
     const std::size_t stride = count / std::max<std::size_t>(wanted, 1);
     std::size_t unknown = 0, towards = 0, away = 0;

@@ -32,7 +32,7 @@ using General::ThermProgress;
 
 namespace {
 
-constexpr int MaximumPasses = 10;
+constexpr int MaximumPasses = 10;  // of projecting; ends those of lines that never settle
 // A longer boundary stays as it is: the way to a stray point would be filled with needles, which choke the octree.
 constexpr double MostBoundarySteps = 1e4;
 

@@ -34,7 +34,7 @@ using ExitCode = MeshWithConstraintLines::ExitCode;
 
 namespace {
 
-constexpr unsigned UsualVertexCount = 100000;
+constexpr unsigned UsualVertexCount = 100000;  // of the grid by which the distance between points is estimated
 constexpr double UsualTriangleSize = 3.0, Clearance = 0.5;  // in distances between points
 constexpr double FoldCosine = -0.9;                         // between the normals of neighbours
 constexpr std::uint32_t BoxCorners = 8;                     // the vertices that every tetrahedrization has

@@ -127,7 +127,7 @@ bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, cons
 class BorderImages {
 public:
     void Index(const HoleEars& ears, std::uint32_t count) {
-        constexpr std::uint32_t FewestForTree = 500;
+        constexpr std::uint32_t FewestForTree = 500;  // with fewer points, looking at all is quicker than a tree
         if (count < FewestForTree) return;
         for (std::uint32_t ear = 0; ear < count; ++ear) m_Points.push_back(ears.Cell(ear).ProjectedPoint);
         m_Tree.emplace(m_Points, true);

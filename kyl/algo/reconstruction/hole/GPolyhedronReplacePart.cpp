@@ -26,7 +26,7 @@ namespace {
 
 using Algo::Segmentation::MeshExplode;
 
-constexpr std::uint32_t SmoothingRounds = 10;
+constexpr std::uint32_t SmoothingRounds = 10;  // of a patch, which is flat in between
 
 // Of the triangles around a corner, one with a free edge at it; null when there is none.
 Triangle* FindFreeBorderTriangleAtVertex(Triangle* t, const MeshVertex* v) {

@@ -17,7 +17,7 @@ using ExitCode = CloudExplode::ExitCode;
 
 namespace {
 
-constexpr std::uint32_t DefaultMaxNbOfParts = 1000;
+constexpr std::uint32_t DefaultMaxNbOfParts = 1000;  // the largest ones; the rest is left out
 constexpr double DefaultDistanceInSpacings = 3.0;
 // A clone has a bit for each stored point of the whole cloud, a copy 96 bits or more for each of its own. A thousand
 // clones of a large cloud would take several times its memory.

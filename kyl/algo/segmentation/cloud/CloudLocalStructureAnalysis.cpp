@@ -34,9 +34,9 @@ using Partition::Octree3D::RadiusResultSet;
 
 namespace {
 
-constexpr std::uint32_t LeastNeighborhoodSize = 16;
-constexpr std::size_t LeastNeighborCount = 11;
-constexpr unsigned LongestList = 2000;  // of neighbours: with more, the tree of sums is faster
+constexpr std::uint32_t LeastNeighborhoodSize = 16;  // points that are asked for
+constexpr std::size_t LeastNeighborCount = 11;       // points that are there: with fewer, a place has no shape
+constexpr unsigned LongestList = 2000;               // of neighbours: with more, the tree of sums is faster
 
 LocalStructure::Class Classify(const LocalStructure& shape, const Input& iParam) {
     using enum LocalStructure::Class;
@@ -72,7 +72,7 @@ double WeightAt(double squareDistance, double squareRadius) {
 // the other; the steps are those of Pascal's triangle.
 
 constexpr int Degree = 6;
-constexpr std::size_t Size = 84;
+constexpr std::size_t Size = 84;  // of all monomials up to degree 6 in three variables
 
 constexpr std::size_t IndexOf(int i, int j, int k) {
     std::size_t index = std::size_t(k);

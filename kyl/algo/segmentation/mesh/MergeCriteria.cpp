@@ -191,7 +191,7 @@ GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
 }
 
 void FittedPoints::Add(const FittedPoints& other) {
-    constexpr std::size_t Enough = 300;
+    constexpr std::size_t Enough = 300;  // of all regions together; beyond, every other sample goes
     Closeness = std::max(Closeness, other.Closeness);
     Some.insert(Some.end(), other.Some.begin(), other.Some.end());
     if (Some.size() <= Enough) return;
@@ -311,7 +311,7 @@ CompatibilityScore ConeFitting::IsCompatible(const ConeFitting& other) const {
     if (!(Normals.TotalWeight < other.Normals.TotalWeight ? other : *this).IsBent) return {};
     // In squares. On a noisy mesh each normal errs, and a narrow strip always finds a tip that suits it.
     constexpr double LargestTilt = 0.05 * 0.05, StripsFavour = 4.0;
-    constexpr double CloseByTolerance = 0.01;
+    constexpr double CloseByTolerance = 0.01;  // how close a fit must be, as a part of the tolerance
     ConeFitting both = *this;
     both.Update(other);
     const double closeness = CloseByTolerance * std::sqrt(SquaredTolerance);

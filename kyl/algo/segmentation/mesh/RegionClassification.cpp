@@ -64,7 +64,7 @@ GVector3 FindConeAxis(const std::vector<const Triangle*>& triangles) {
 
 // Few triangles may tell a wrong axis.
 std::optional<Fitted<FCone>> FitConeByNormals(const GCloud& sample, const std::vector<const Triangle*>& triangles) {
-    constexpr std::size_t FewPoints = 50;
+    constexpr std::size_t FewPoints = 50;  // in a sample: a wrong axis may be why no cone suits them
     const unsigned rejectCount = RejectCountOf(sample);
     const auto fitted = FitCone(sample, FindConeAxis(triangles), rejectCount);
     return fitted || sample.GetNumber() >= FewPoints ? fitted : FitCone(sample, {}, rejectCount);

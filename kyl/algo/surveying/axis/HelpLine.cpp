@@ -35,14 +35,14 @@ namespace {
 
 using ExitCode = HelpLine::ExitCode;
 
-constexpr unsigned MaxPoints = 1'000'000;
+constexpr unsigned MaxPoints = 1'000'000;      // to which a cloud is thinned out
 constexpr std::uint64_t MaxCentersInBall = 4;  // with more, the place is known well enough
-constexpr std::size_t ReplanningSample = 20;
-constexpr double LeastAlignment = 0.8;  // a cosine, between the line and the axis of a circle
+constexpr std::size_t ReplanningSample = 20;   // after so many, the number of samples is chosen anew
+constexpr double LeastAlignment = 0.8;         // a cosine, between the line and the axis of a circle
 
-constexpr double ShortTube = 8.0;  // in radii
-constexpr int RingCount = 10;      // of a short tube
-constexpr unsigned MaxNormals = 20'000;
+constexpr double ShortTube = 8.0;        // in radii
+constexpr int RingCount = 10;            // of a short tube
+constexpr unsigned MaxNormals = 20'000;  // to which a cloud is thinned out
 
 struct Circle {
     GPointDouble Centre;

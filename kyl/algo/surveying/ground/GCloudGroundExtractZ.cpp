@@ -24,8 +24,8 @@ using Strategy = ExtractGroundFromCloud::GroundExtractionStrategy;
 using Meshing = ExtractGroundFromCloud::MeshingStrategy;
 using CraterResult = GPolyhedron::CraterResult;
 
-constexpr int MaxCraterRounds = 1000;
-constexpr int AveragingPasses = 4;
+constexpr int MaxCraterRounds = 1000;  // of filling what craters are left
+constexpr int AveragingPasses = 4;     // no reason known
 
 // What the stages weigh on the gauge.
 constexpr double FillWeight = 15.0, FirstMeshWeight = 25.0, CraterWeight = 150.0, PassesWeight = 100.0,

@@ -18,7 +18,7 @@ namespace {
 using Multithread::Indices;
 namespace TBBHelper = Multithread::TBBHelper;
 
-constexpr int MaxPasses = 100;
+constexpr int MaxPasses = 100;                // ends passes that go in circles
 constexpr double LeastSteepDegrees = 120.0;   // of steep triangles around the bottom: a third of a turn
 constexpr double MaxTriangleDegrees = 56.0;   // so that it takes three triangles
 constexpr double RemovalCosine = 0.99999999;  // as good as 1: the hole may be closed in any shape

@@ -22,7 +22,7 @@
 namespace kyl::Algo::Surveying {
 namespace {
 
-constexpr std::size_t NoiseCellCount = 200;
+constexpr std::size_t NoiseCellCount = 200;  // cells that are measured for the noise of the ground
 constexpr double Unevenness = 0.25;  // humps stand out above the corners of their cell by that share of its rise
 constexpr int UnevenReach = 4;       // the ground is uneven where most cells rise, up to so many away
 

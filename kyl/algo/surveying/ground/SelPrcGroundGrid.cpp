@@ -26,7 +26,7 @@ constexpr double ProgressDecay = 0.1;            // the last point costs about a
 
 // A node that has no record is only averaged when its cells hold so many points, and so much weight.
 constexpr std::size_t LeastPoints = 6;
-constexpr double LeastWeight = 5.0;
+constexpr double LeastWeight = 5.0;  // the sum of how far they lie within its reach, in the unit of the cloud
 
 double OriginBelow(double least, double step) {
     const double origin = std::floor(least / step) * step;

@@ -25,7 +25,7 @@ using Policy = RepairAutoIntersectionPolicy;
 
 namespace {
 
-constexpr unsigned FewestVertices = 4;
+constexpr unsigned FewestVertices = 4;     // shorter polylines can't cross themselves
 constexpr double Rounding = 1e-12;         // of a segment's length: what is closer can't be told apart
 constexpr double DefaultLoopShare = 0.25;  // of the length: a longer loop is taken to be part of the shape
 
