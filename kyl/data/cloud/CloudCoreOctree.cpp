@@ -38,8 +38,8 @@ using Partition::Octree3D::WorstPointType;
 
 namespace {
 
-constexpr std::size_t ManyPoints = 10'000;
-constexpr double LeafMargin = 1.000001;  // VoxBaseMulti makes leaves that much larger than asked for
+constexpr std::size_t ManyPoints = 10'000;  // whose octree is built and dropped in the background
+constexpr double LeafMargin = 1.000001;     // VoxBaseMulti makes leaves that much larger than asked for
 
 std::uint16_t MaximumPerVoxel(std::size_t pointCount) {
     return std::uint16_t(std::clamp<std::size_t>(pointCount / 6000, 8, 64));

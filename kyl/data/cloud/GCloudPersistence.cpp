@@ -253,7 +253,7 @@ Math::Algebra::GPointSimpleCol ReadOldPoint(FileStream stream, std::int16_t vers
 // out the range when there are no values.
 float GCloud::ReadOldPoints(IO::ReadWrite& source, Thermometer* progress, std::uint32_t wanted, bool isFile) {
     const FileStream stream(source);
-    constexpr std::uint32_t WorthShowing = 200'000;
+    constexpr std::uint32_t WorthShowing = 200'000;  // points: fewer are read before a bar would be seen
     const std::int16_t version = m_Header.Version;
     const float normalTableSize = version >= 3 ? Read<float>(stream) : 0.0f;
     const std::uint16_t type = version >= 4 ? Read<std::uint16_t>(stream) : std::uint16_t(NoValue);

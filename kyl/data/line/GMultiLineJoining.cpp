@@ -99,6 +99,7 @@ double LongestStepOf(const Lines& lines) {
 // The polyline, cut before and after each detour: a step out and one back, square to the way between them and as long
 // as the offset. Unless they are kept, their ends alone remain.
 void CutAtDetoursOf(Lines& lines, double offset, bool keepsDetours) {
+    // A cosine, and a part of the squared offset.
     constexpr double PerpendicularTolerance = 1e-6, LengthTolerance = 1e-4;
     if (lines[0]->IsClosed() || lines[0]->GetPointCount() < 5) return;
     const std::unique_ptr<GMultiLine> chain = std::move(lines[0]);

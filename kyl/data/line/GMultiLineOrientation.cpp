@@ -90,6 +90,7 @@ struct Start {
 // Where Q should start. The agreement rises and falls with the angle between the contours, so of very long ones only
 // some starts are tried, and then more and more closely those around the best.
 Start FindBestStart(const Segments& p, const Segments& q, std::size_t starts, double scale, bool areRings) {
+    // Beyond the first, only samples are tried, and then finer ones around the best.
     constexpr std::size_t MostStarts = 8192, Samples = 256, Refinement = 8;
     Start best;
     const auto tryStart = [&](std::size_t shift) {

@@ -41,7 +41,7 @@ void ShortenFront(GMultiLine& line, double distance) {
 // The projections of successive vertices may coincide, where the target bends or ends. They are then drawn apart a
 // little, in the direction in which the target goes on.
 std::unique_ptr<GMultiLine> GMultiLine::GetProjectedMultiline_Private(const GMultiLine& target) const {
-    constexpr double Step = 1e-5, StepAtEnd = 1e-4;
+    constexpr double Step = 1e-5, StepAtEnd = 1e-4;  // in the unit of the polyline
     auto result = std::make_unique<GMultiLine>();
     if (IsEmpty() || target.GetPointCount() < 2) return result;
 

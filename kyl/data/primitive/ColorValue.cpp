@@ -7,7 +7,7 @@
 namespace kyl::Data::Primitive {
 namespace {
 
-constexpr double Steps = 126.0;
+constexpr double Steps = 126.0;  // of a compressed value; 127 stands for none
 
 bool IsLogarithmic(double min, double max) {
     return (min > 0.0 && max / 10.0 > min) || (min < 0.0 && max < 0.0 && max > min / 10.0);

@@ -285,7 +285,7 @@ int Triangle::VerticesAroundVertex(const MeshVertex* v, TableSimpleOf<MeshVertex
     if (out && out->empty()) ring.Swap(*out);     // for its memory
     std::unordered_set<const MeshVertex*> known;  // the ring, once it is long
     const auto isNew = [&](const MeshVertex* w) {
-        constexpr std::uint32_t ShortRing = 64;
+        constexpr std::uint32_t ShortRing = 64;  // vertices: to look at so few is quicker than a set
         if (ring.size() < ShortRing) return std::find(ring.begin(), ring.end(), w) == ring.end();
         if (known.empty()) known.insert(ring.begin(), ring.end());
         return known.insert(w).second;

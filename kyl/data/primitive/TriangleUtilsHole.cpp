@@ -36,7 +36,7 @@ struct Piece {
 
 short TriangleUtils::IsOverHole(const Triangle& t, const Cloud::PointCloud& cloud, double distance, bool skipSmall,
                                 GPointDouble* holePoint, double minimumCosine) {
-    constexpr int deepest = 20;
+    constexpr int deepest = 20;  // halvings: pieces of a millionth
     const double radius = distance / 2;
     const auto isNear = [radius](const GPointDouble& a, const GPointDouble& b) {
         return (b - a).SquareLength() <= radius * radius;

@@ -120,6 +120,7 @@ void DoubleBufferFastWrite(FileStream stream, std::uint32_t count, General::Ther
 template <class Record, class Resize, class Take>
 void DoubleBufferFastRead(FileStream stream, General::Thermometer* progress, double share, const Resize& resize,
                           const Take& take) {
+    // Tables grow by this factor as their elements are read, since a damaged file may promise any number.
     constexpr std::size_t Ahead = 4;
     const std::size_t count = ReadCount<std::int32_t>(stream, sizeof(Record));
     std::size_t room = 0;

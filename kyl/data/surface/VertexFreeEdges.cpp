@@ -44,7 +44,7 @@ int CollectVertexFreeEdges(const TriangleFanCursor& start, VertexFreeEdges& foun
 
 bool ContainsTriangleParallel(const Collection::TableIndexOf<Triangle>& triangles, const Triangle* t) {
     using namespace Multithread::TBBHelper;
-    constexpr std::size_t grain = 2048;
+    constexpr std::size_t grain = 2048;  // triangles for each task
     const auto search = [t](const auto& chunk) {
         return std::find(chunk.begin(), chunk.end(), t) == chunk.end() ? std::nullopt : std::optional(true);
     };

@@ -28,8 +28,8 @@ using Partition::Octree3D::VoxOctree3D;
 
 namespace {
 
-constexpr std::uint64_t BlockSize = 8192;  // points or slots in one task
-constexpr std::size_t LeavesPerTask = 256;
+constexpr std::uint64_t BlockSize = 8192;   // points or slots in one task
+constexpr std::size_t LeavesPerTask = 256;  // so that the work of a task outweighs its start
 
 VoxOcExplo3D RootOf(const VoxBaseMulti& octree) { return {octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}; }
 

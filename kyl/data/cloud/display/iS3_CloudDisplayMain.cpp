@@ -18,7 +18,7 @@ using Partition::Octree3D::VoxOcExplo3D;
 
 namespace {
 
-constexpr std::size_t EnoughTasks = 256;
+constexpr std::size_t EnoughTasks = 256;  // subtrees, for all cores to stay busy
 
 // How wide a cube with side 1 is along a unit vector. That is also the area of its image along it.
 double WidthOfUnitCube(const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); }

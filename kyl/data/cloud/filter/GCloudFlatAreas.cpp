@@ -61,7 +61,7 @@ GBBox BoxOf(std::span<const Place> places) {
 
 // Halves the points across their longest side, again and again.
 void FormGroups(std::span<Place> places, double greatestSide) {
-    constexpr std::size_t GreatestGroup = 256, WorthAThread = 8192;
+    constexpr std::size_t GreatestGroup = 256, WorthAThread = 8192;  // points
     if (places.empty()) return;
     const GBBox box = BoxOf(places);
     const GVector3 sides = box.GetUpperPt() - box.GetLowerPt();
@@ -110,7 +110,7 @@ struct ScannerTables {
     std::span<const GVector3> Directions;
 };
 
-constexpr std::size_t Lanes = 4;
+constexpr std::size_t Lanes = 4;  // numbers that the processor compares at once
 using Float4 = float __attribute__((vector_size(16)));
 using Int4 = std::int32_t __attribute__((vector_size(16)));
 

@@ -140,9 +140,9 @@ KDTree BuildTree(const GCloud& cloud, const CloudPart& part) {
 namespace {
 
 constexpr std::array RadiusFactors{1.0, 3.0, 6.0, 9.0};
-constexpr unsigned MinimumCount = 8;
-constexpr unsigned MaximumCount = 128;
-constexpr double StripWidth = 0.01;  // see FindWidth: a strip that is ten times as long as wide doesn't tell enough
+constexpr unsigned MinimumCount = 8;    // of neighbours; fewer say little of a plane, and the radius grows
+constexpr unsigned MaximumCount = 128;  // of neighbours; noise needs many, but each costs time
+constexpr double StripWidth = 0.01;     // see FindWidth: a strip that is ten times as long as wide doesn't tell enough
 
 // What the scanner knew, by point index. Empty tables where it knew nothing.
 struct ScannerTables {

@@ -58,7 +58,7 @@ double MeanLeafSide(const VoxBaseMulti& octree, const PerLevel& counts, std::siz
 // How many points each level keeps. Points lie on surfaces, so the share that a leaf keeps goes with the square of its
 // side. That of leaves with the reference side is wanted / total; the side is adjusted until the sum is right.
 PerLevel FitQuotas(const PerLevel& counts, double rootSide, double referenceSide, unsigned wanted, std::size_t total) {
-    constexpr int MostRounds = 100;
+    constexpr int MostRounds = 100;  // ends adjustments that never hit the sum
     const double ratio = wanted / double(total);
     PerLevel quotas(counts.size());
     for (int round = 0; round < MostRounds; ++round) {

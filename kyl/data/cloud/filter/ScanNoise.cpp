@@ -30,6 +30,7 @@ using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::KNNResultSet;
 namespace Component = Data::Cloud::Component;
 
+// Neighbours of a sample, and samples whose noise a point takes.
 constexpr unsigned Few = 32, Many = 128, SamplesAround = 9;
 constexpr std::uint64_t PointsPerSample = 256;  // so that measuring takes a small part of the time
 
@@ -124,7 +125,7 @@ double ScanNoise::At(const GPointDouble& place) const {
 }
 
 TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
-    constexpr std::uint64_t SampleCount = 500;
+    constexpr std::uint64_t SampleCount = 500;    // about: noise changes little from place to place
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.

@@ -20,7 +20,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr std::size_t Grain = 8192;
+constexpr std::size_t Grain = 8192;  // points for each task, so that its work outweighs its start
 
 template <class Range>
 Result<Output, ExitCode> Fit(const Range& range, General::Thermometer* progress) {

@@ -38,7 +38,7 @@ void transformPoints(std::vector<GPointDouble>& points, const Matrix3x4& matrix)
 void transformPointsToCentroid(const Data::Cloud::GCloud* cloud, const GPointDouble& centre,
                                std::vector<GPointDouble>& out) {
     namespace TBBHelper = Multithread::TBBHelper;
-    constexpr std::size_t Grain = 8192;
+    constexpr std::size_t Grain = 8192;  // points for each task, so that its work outweighs its start
     out.resize(CoreOf(*cloud).GetNumber());
     const Data::Cloud::CloudRange points(*cloud, Data::Cloud::Component::Coordinate());
     TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points, Grain), [&](const auto& chunk) {

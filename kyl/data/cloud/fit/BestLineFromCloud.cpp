@@ -25,7 +25,7 @@ using ExitCode = BestLineFromCloud::ExitCode;
 
 namespace {
 
-constexpr int MostRounds = 10;
+constexpr int MostRounds = 10;  // ends fits that creep on
 constexpr double Infinity = std::numeric_limits<double>::infinity();
 
 struct Separation {

@@ -22,7 +22,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr unsigned MostPoints = 64;
+constexpr unsigned MostPoints = 64;  // all triples of them are tried
 constexpr double Largest = std::numeric_limits<double>::max();
 
 // Whether a point at this square distance from the centre is on the wrong side. Rounding mustn't put those there that

@@ -182,8 +182,8 @@ constexpr std::size_t AlignedPoints = 3200;
 // its NormalEquations, and move(shape, step) the next shape, if there is one. Returns the sum of squares.
 template <class Shape, class Linearise, class Move>
 double Minimise(Shape& shape, unsigned frozen, const Linearise& linearise, const Move& move) {
-    constexpr int MostSteps = 50, MostHalvings = 10;
-    constexpr double Negligible = 1e-12;  // a gain, against the sum of squares
+    constexpr int MostSteps = 50, MostHalvings = 10;  // end fits that creep on, and steps that help no more
+    constexpr double Negligible = 1e-12;              // a gain, against the sum of squares
     auto equations = linearise(shape);
     bool isBetter = true;
     for (int i = 0; isBetter && i < MostSteps; ++i) {

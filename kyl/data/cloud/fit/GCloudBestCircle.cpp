@@ -97,8 +97,8 @@ std::optional<double> Improve(Round& circle, bool keepRadius, bool inPlane, Desc
 }
 
 bool Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, double extent, Thermometer* progress) {
-    constexpr int MostIterations = 300;
-    constexpr double Straight = 100.0;  // times the extent: a radius at which alignments only creep
+    constexpr int MostIterations = 300;  // ends fits that creep on
+    constexpr double Straight = 100.0;   // times the extent: a radius at which alignments only creep
     const Sample aligned(points, AlignedPoints);
     Descent descent(aligned.Get());
     for (int i = 0; i < MostIterations; ++i) {

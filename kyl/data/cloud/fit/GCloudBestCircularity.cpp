@@ -45,7 +45,7 @@ FourPoints SpreadAround(const Points& points) {
 // The move of the centre that narrows the ring most, as far as distances follow it linearly. Starts with a ring that
 // rests on the four points.
 GVector3 BestMove(const Points& points, FourPoints rests) {
-    constexpr int MostExchanges = 100;
+    constexpr int MostExchanges = 100;  // of the points that the ring rests on; ends those that go in circles
     GVector3 move;
     for (int exchange = 0; exchange < MostExchanges; ++exchange) {
         std::ranges::stable_sort(rests, {}, AngleOf);
@@ -74,7 +74,7 @@ GVector3 BestMove(const Points& points, FourPoints rests) {
 }
 
 GPointDouble FindNarrowest(Points points, Thermometer* progress) {
-    constexpr int MostMoves = 20;
+    constexpr int MostMoves = 20;           // of the centre; each narrows the ring
     constexpr double ShortestShare = 0.01;  // of a move that is still tried; a far one leaves the linear range
     // Times the extent: scattered points lie best between two lines, and from a centre that runs away after these, only
     // rounding would tell the width.

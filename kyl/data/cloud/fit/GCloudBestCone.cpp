@@ -24,7 +24,7 @@ namespace BestElementShared = Algo::Approximation::BestElementShared;
 
 namespace {
 
-constexpr std::size_t FewestPoints = 6;
+constexpr std::size_t FewestPoints = 6;  // as many as a cone has unknowns
 constexpr std::size_t FewRejected = 20;  // one of so many points: the first cone will do
 
 // At a height z over the point, the radius is Radius + z * tan(HalfAngle).
@@ -80,7 +80,7 @@ ConeFitParameters Moved(ConeFitParameters cone, const Equations::Vector& step) {
 }
 
 ConeFitParameters IterateConeFit(const Points& points, ConeFitParameters cone) {
-    constexpr int MostRounds = 3;
+    constexpr int MostRounds = 3;     // no reason known
     constexpr double Exact = 1e-20;   // a sum of squares that rounding alone leaves
     constexpr double Settled = 1e-4;  // what the next step promises, against the sum of squares
     const auto linearise = [&](const ConeFitParameters& at) { return BuildConeNormalEquations(points, at); };
@@ -140,7 +140,7 @@ void NormaliseConeExtent(const Points& points, ConeFitParameters& cone) {
 }
 
 std::optional<ConeFitParameters> FitConeOnCloud(const GCloud& cloud, ConeFitParameters start) {
-    constexpr std::size_t SampleSize = 1000;
+    constexpr std::size_t SampleSize = 1000;  // about: of the points that a start is judged by
     if (cloud.GetNumber() < FewestPoints || !(cloud.GetMaxDimension() > 0.0)) return {};
     GPointDouble centroid;
     cloud.GetCentroid(centroid);
@@ -220,8 +220,8 @@ Refits Refit(const GCloud& all, const Points& points, const GCloud& inside, cons
 // of the points to be rejected.
 std::optional<ConeFitParameters> FindConeOfPart(const Points& points, const ConeFitParameters& start, double share,
                                                 const Refits& first) {
-    constexpr std::size_t Parts = 12, ShareOfPart = 4;
-    constexpr double Hope = 100.0;  // refits bring the cone of a part so much closer to the others
+    constexpr std::size_t Parts = 12, ShareOfPart = 4;  // places that are tried; a part has a quarter of the points
+    constexpr double Hope = 100.0;                      // refits bring the cone of a part so much closer to the others
     const Sample sample(points);
     const GVector3 origin(points.front());
     PointCloud thin;

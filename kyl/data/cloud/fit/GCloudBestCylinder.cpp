@@ -18,7 +18,7 @@ using Math::Extraction::Circle3Points3D;
 namespace {
 
 using Flag = GCloud::CylinderFit;
-constexpr int MostIterations = 1000;
+constexpr int MostIterations = 1000;   // ends fits that creep on
 constexpr int AlignedIterations = 40;  // a candidate that still runs after so many only creeps along its valley
 
 unsigned KeptBy(unsigned flags) {

@@ -49,7 +49,7 @@ public:
         : m_Sample(points), m_KeepRadius(keepRadius), m_Sphere(sphere) {}
 
     void Run(Thermometer* progress) {
-        constexpr int MostIterations = 100;
+        constexpr int MostIterations = 100;  // ends fits that creep on
         bool mayEscape = !m_KeepRadius;
         for (int i = 0; i < MostIterations; ++i) {
             Thermometer stage(0.5, ThermoShare::OfRest, progress);

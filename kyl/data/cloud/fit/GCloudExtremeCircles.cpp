@@ -17,7 +17,7 @@ namespace {
 using Flag = GCloud::ExtremeCircleFit;
 
 std::optional<Round> Search(const GCloud& cloud, bool inner, bool balanced, const Round& start) {
-    constexpr int MostSearches = 21;
+    constexpr int MostSearches = 21;  // each from the circle found before
     // A circle that has slipped out between the points leans on three in a row, and may have any size.
     constexpr double Outside = 10.0;
     const double largest = Outside * std::max(start.Radius, cloud.GetMaxDimension());

@@ -36,7 +36,7 @@ public:
 
     // The step is 0 for the unknowns whose bits are set in "frozen", and for those that the residuals don't tell.
     Vector Solve(unsigned frozen = 0) const {
-        constexpr double SmallestPivot = 1e-10;
+        constexpr double SmallestPivot = 1e-10;  // below, the points leave an unknown free
         std::array<Vector, N> a;
         for (std::size_t i = 0; i < N; ++i) {
             for (std::size_t j = i; j < N; ++j)

@@ -151,7 +151,7 @@ std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape,
 
 namespace {
 
-constexpr int MostIterations = 1000;
+constexpr int MostIterations = 1000;  // ends fits that creep on
 
 double ExtentAlong(const Points& points, const GVector3& direction) {
     const Deviations heights = HeightsOf(points, points[0], direction.Normalized());
@@ -333,7 +333,7 @@ void Race(std::vector<Candidate>& candidates, Thermometer* progress) {
 // side. But some side runs through two of the points: so starts along all pairs are judged, and the best ones settled.
 void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, const Forced& forced,
                    const Points& points) {
-    constexpr std::size_t PairedPoints = 12, SettledStarts = 8;
+    constexpr std::size_t PairedPoints = 12, SettledStarts = 8;  // 66 pairs, and the best of their starts
     constexpr double ClearlyLess = 0.99;  // else the earlier start counts, whatever rounding says
     const Sample sample(points, PairedPoints);
     const Points& paired = sample.Get();

@@ -34,6 +34,7 @@ Unknowns Moved(Unknowns x, const Unknowns& step, const Forced& forced) {
 
 // Finds its way from a poor estimate. Nothing when the steps don't settle.
 std::optional<Unknowns> Approach(Unknowns x, const Points& points, const Section& section, const Forced& forced) {
+    // Points may change sides only in the first ones, or the fit wouldn't settle.
     constexpr int MostSteps = 102, StepsWithNewSides = 50;
     constexpr double Settled = 1e-10, GoodEnough = 1e-5, Astray = 1e6;  // the sizes of steps
     Sides sides(section.SideCount);

@@ -110,7 +110,7 @@ GCloud WithoutStrays(const GCloud& cloud, std::size_t count) {
 
 namespace {
 
-constexpr std::size_t FewestDrawn = 8;
+constexpr std::size_t FewestDrawn = 8;  // points, which any of the shapes can be fitted to
 
 struct Trial {
     Points Nearest;
@@ -154,7 +154,7 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
 
 // From the shape of these points on.
 Trial Concentrate(Trial trial, const Deck& deck, const RejectingFit& fit) {
-    constexpr int MostRounds = 8;
+    constexpr int MostRounds = 8;  // of fitting and choosing; mostly the same points come back sooner
     fit.Restart();
     for (int i = 0; i < MostRounds && !trial.IsClear; ++i) {
         if (fit.FitOnce(CloudOf(trial.Nearest).Convert(), i > 0, nullptr) != 0) break;
@@ -172,7 +172,7 @@ struct Plan {
     Plan(std::size_t points, std::size_t strays) {
         constexpr double Clean = 0.8;   // of the draws, if there are enough points: more of them tell a shape better
         constexpr double Doubt = 1e-4;  // that all draws hold a stray
-        constexpr std::size_t MostDraws = 60;
+        constexpr std::size_t MostDraws = 60;  // each is a fit
         const double share = 1.0 - std::pow(Clean, 1.0 / double(strays));
         Size = std::max(std::size_t(share * double(points)), FewestDrawn);
         double clean = 1.0;
@@ -182,7 +182,7 @@ struct Plan {
 };
 
 Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
-    constexpr std::size_t Finalists = 6;
+    constexpr std::size_t Finalists = 6;  // that are refitted, which costs more than a trial
     std::vector<Trial> best;
     const Plan plan(deck.All.size(), strays);
     std::minstd_rand random;
@@ -209,8 +209,8 @@ Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
 }  // namespace
 
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
-    constexpr std::size_t SampleSize = 100;
-    constexpr double ClearlyLess = 0.7;  // of the sum of squares: noise alone changes it a little
+    constexpr std::size_t SampleSize = 100;  // points, from which a beginning is drawn
+    constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);

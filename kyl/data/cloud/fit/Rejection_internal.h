@@ -14,7 +14,7 @@ namespace kyl::Data::Cloud::Fit {
 using Residual =
     std::function<double(const Math::Algebra::GPointDouble&)>;  // larger is worse; asked by several threads
 constexpr double RejectedFirst = double(1e38f);
-constexpr int MostRefits = 10;
+constexpr int MostRefits = 10;  // mostly the same points are rejected sooner
 
 // The points with the greatest residuals, so many of them; of equal ones the first.
 std::vector<GCloudPointRef> FindFarthest(const GCloud& cloud, const Residual& residual, std::size_t count);

@@ -97,7 +97,7 @@ private:
     }
 
     std::vector<JudgedCell> TakeApart(const JudgedCell& root) const {
-        constexpr std::size_t Enough = 2000;
+        constexpr std::size_t Enough = 2000;  // cells, for all cores to stay busy
         std::vector<JudgedCell> cells{root}, next;
         for (bool goesOn = true; goesOn && cells.size() < Enough; cells.swap(next)) {
             goesOn = false;

@@ -27,7 +27,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr std::size_t Grain = 8192;
+constexpr std::size_t Grain = 8192;  // points for each task, so that its work outweighs its start
 
 auto PointsOf(const GCloud& cloud) {
     const CloudRange points(cloud, Component::Coordinate());
@@ -217,7 +217,7 @@ int GCloud::BestPlane(GPointDouble& point, GVector3& normal, bool drawPlane, Lin
 int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& normal, double& maxDeviation,
                       double& rmsDeviation, Line::Multiline* outline, GCloud* rejected, GCloud* kept, unsigned flags,
                       Thermometer* progress) const {
-    constexpr int MaximumRefits = 10;
+    constexpr int MaximumRefits = 10;  // ends fits whose rejected points change for ever
     maxDeviation = rmsDeviation = 1.0;
     General::ThermProgress steps(progress, MaximumRefits + 3);
     const std::size_t count = GetNumber();

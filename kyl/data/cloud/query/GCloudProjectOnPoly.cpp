@@ -47,7 +47,7 @@ Place FirstHit(TriangleSearchOctree& octree, const GPointDouble& p, const GVecto
 // Returns the bits of the subsets, less those of the points that found no place and stayed.
 template <class Project>
 std::vector<LightTableOfBit> MovePoints(GCloud& cloud, const Project& project) {
-    constexpr std::size_t BatchSize = 1 << 20, Grain = 256;
+    constexpr std::size_t BatchSize = 1 << 20, Grain = 256;  // points whose places are in memory; those for each task
     std::vector<LightTableOfBit> isMoved;
     for (const GCloudSubset* const subset : cloud.GetSubsets()) isMoved.push_back(subset->GetBitTableConst());
     std::vector<Place> places;

@@ -13,7 +13,7 @@ namespace kyl::Data::Cloud {
 // positions from "to" on. Several threads call it at once.
 template <class Copy>
 void ForEachKeptRun(const Collection::LightTableOfBit& keep, const Copy& copy) {
-    constexpr std::size_t Grain = 1 << 16;
+    constexpr std::size_t Grain = 1 << 16;  // bits for each task
     Multithread::TBBHelper::ParallelForRange(
         Multithread::Indices<std::size_t>(0, keep.size(), Grain), [&](const auto& chunk) {
             const std::size_t begin = *chunk.begin(), end = begin + chunk.size();

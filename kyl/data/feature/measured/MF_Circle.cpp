@@ -1,3 +1,5 @@
+// A circle is fitted to points around the nominal one: a flat ring as wide and as thick as the zone says. What is held
+// of the nominal circle keeps its value in the fit. Of several measured circles, the centres are the points.
 #include "kyl/data/feature/measured/MF_Circle.h"
 
 #include "kyl/data/feature/FeatureStream_internal.h"

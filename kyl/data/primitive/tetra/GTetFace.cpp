@@ -13,7 +13,7 @@ bool operator>(const GTetFace& a, const GTetFace& b) {
 }
 
 int GTetFace::Compare1(const GTetFace* a, const GTetFace* b) {
-    constexpr double good = double(0.9f);
+    constexpr double good = double(0.9f);  // of two good faces, the larger one comes first
     const auto largerFirst = [](double x, double y) { return x > y ? -1 : x < y ? 1 : 0; };
     if (a->Value > good && b->Value > good) return largerFirst(a->GetSquareNorm(), b->GetSquareNorm());
     return largerFirst(a->Value, b->Value);

@@ -348,7 +348,7 @@ bool HasCarriedData(const GPolyhedron& mesh) {
 }
 
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
-    constexpr std::size_t EdgesForEach = 5;
+    constexpr std::size_t EdgesForEach = 5;  // seam: denser ones would leave hardly any edge free
     std::vector<std::array<std::uint32_t, 2>> seams;
     for (const Triangle* const t : mesh.Triangles)
         for (int k = 0; k < 3 && !t->ExtraData.IsEmpty(); ++k)

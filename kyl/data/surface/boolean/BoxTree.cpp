@@ -23,7 +23,7 @@ double ReachOf(const GBBox& box) {
 
 BoxTree::BoxTree(const std::vector<std::uint32_t>& triangles, const std::function<GBBox(std::uint32_t)>& boxAround)
     : m_Items(triangles.size()) {
-    constexpr std::size_t LargestLeaf = 4;
+    constexpr std::size_t LargestLeaf = 4;  // to look at so few is quicker than another level
     if (triangles.empty()) return;
     ParallelForEach(Indices(triangles), [&](std::size_t i) { m_Items[i] = {boxAround(triangles[i]), triangles[i]}; });
     int depth = 0;

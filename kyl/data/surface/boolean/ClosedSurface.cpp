@@ -41,7 +41,7 @@ struct Push {
 
 // Out of each plane in turn, until it is beyond all of them.
 Push PushOut(const std::vector<GVector3>& normals) {
-    constexpr int Rounds = 20;
+    constexpr int Rounds = 20;        // ends pushes to and fro between planes that are all but parallel
     constexpr double Farthest = 8.0;  // at a sharp corner
     Push push;
     bool isBeyond = false;
@@ -160,7 +160,7 @@ void ClosedSurface::CutTipsOff(std::uint32_t saddle, const std::vector<std::uint
     const std::uint32_t firstPoint = std::uint32_t(Places.size()), firstNew = std::uint32_t(Edges.size());
     for (const std::uint32_t e : spokes) {
         const GVector3 along = m_Originals[Edges[e].End] - m_Originals[saddle];
-        constexpr double MostOfEdge = 0.3;
+        constexpr double MostOfEdge = 0.3;  // so that what is cut off at its two ends stays apart
         const double share = std::min(SaddleReach * distance / along.Length(), MostOfEdge);
         const GPointDouble place = m_Originals[saddle] + share * along;
         Places.push_back(place + PushOut({NormalOf(e / 3), NormalOf(Edges[e].Twin / 3)}).Way * distance);

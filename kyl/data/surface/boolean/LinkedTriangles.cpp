@@ -133,7 +133,7 @@ private:
 
     // Joins the start of a half-edge to the neighbour for which the surface moves least, if it is little enough.
     bool Absorb(std::uint32_t start, double accuracy, double flatness) {
-        constexpr double SlimEnough = 0.1, MostTilt = 0.5;
+        constexpr double SlimEnough = 0.1, MostTilt = 0.5;  // height by longest edge; the cosine of 60 degrees
         const GPointDouble from = S.Places[S.Corners[start]];
         std::vector<std::uint32_t> around;
         double slimmest = SlimEnough, most = flatness;

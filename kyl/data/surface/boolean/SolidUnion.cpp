@@ -514,9 +514,9 @@ struct Attempt {
 };
 
 Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, double traceFactor, Thermometer* progress) {
-    constexpr double MostNoise = 2e-7;    // of the size: floats are good to 6e-8, and two faces may part by more
-    constexpr double LeastTrace = 1e-12;  // above what rounding does to faces that should coincide
-    constexpr double LeastRoundings = 10.0;
+    constexpr double MostNoise = 2e-7;       // of the size: floats are good to 6e-8, and two faces may part by more
+    constexpr double LeastTrace = 1e-12;     // above what rounding does to faces that should coincide
+    constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
     ProgressStages stages(progress, {5, 2, 3});
     const GVector3 origin = OriginIn(a);
     ClosedSurface surfaceOfA(a, origin);

@@ -132,7 +132,7 @@ void MeshCore::AfterFlipEdgeUpdate(Triangle& t, int edge) {
 }
 
 int GPolyhedron2::SwitchEdge(Triangle* t1, Triangle* t2, unsigned short flags) {
-    constexpr double SmallestSine = double(0.0001f);
+    constexpr double SmallestSine = double(0.0001f);  // below, the new triangle would be flat
     if (!t1 || !t2) return SwitchResult::NoNeighbours;
     const int edge1 = EdgeTo(*t1, *t2), edge2 = EdgeTo(*t2, *t1);
     if (!HaveCommonEdge(*t1, edge1, *t2, edge2)) return SwitchResult::NoNeighbours;

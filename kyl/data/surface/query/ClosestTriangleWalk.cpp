@@ -16,7 +16,7 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr int MostMoves = 100'000, LongestBorder = 1'000'000;
+constexpr int MostMoves = 100'000, LongestBorder = 1'000'000;  // end walks over broken links that go in circles
 constexpr int FirstCorner = Triangle::Location::FirstCorner;
 
 using EdgeTest = std::function<bool(const Triangle&, int)>;

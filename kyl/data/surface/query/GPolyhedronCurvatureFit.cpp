@@ -35,14 +35,14 @@ using Multithread::TBBHelper::ParallelForRange;
 namespace {
 
 constexpr int Unknowns = 7;
-constexpr std::size_t FewestNeighbors = 3, MostNeighbors = 250;
-constexpr std::size_t ManyNeighbors = 1000;
+constexpr std::size_t FewestNeighbors = 3, MostNeighbors = 250;  // of a vertex, for its fit
+constexpr std::size_t ManyNeighbors = 1000;       // to look at all of them for each of them would take too long
 constexpr std::size_t TooManyNeighbors = 10'000;  // for a walk on from each of them, which each of them would begin
 // What counts as 0 among numbers without a unit: singular values, cosines, and coefficients in mean edges. The normals
 // of vertices are stored more coarsely than that.
 constexpr double Negligible = 1e-5;
 constexpr double SmallestCosine = 0.1;  // between normals: a neighbour beyond it is too steep for a height function
-constexpr double FewestRings = 2.0, MostRings = 5.0;
+constexpr double FewestRings = 2.0, MostRings = 5.0;  // around a vertex, for its fit
 constexpr double RingsPerFan = 2e-5;  // one more ring for each 50,000 times that the vertex's fan fits into the mesh
 
 using Cubic = std::array<double, Unknowns>;  // a to g

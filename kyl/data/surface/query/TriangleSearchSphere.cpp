@@ -91,7 +91,7 @@ Triangle* TriangleSearchSphere::FindSeed(const GPointDouble& p, double& distance
         if (v && v->TriUsing) return v->TriUsing;
     }
 
-    constexpr std::uint32_t samples = 20;
+    constexpr std::uint32_t samples = 20;  // about: of the triangles
     Triangle* seed = nullptr;
     distance = 1e100;  // which callers know for "none"
     for (std::uint32_t i = 0; i < triangles.size(); i += std::max(triangles.size() / samples, 1u)) {

@@ -44,7 +44,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr std::uint32_t Fanout = 8;
+constexpr std::uint32_t Fanout = 8;  // two registers of four numbers
 
 using Float3 = std::array<float, 3>;
 
@@ -111,7 +111,7 @@ public:
                 square += toCentre * toCentre;
                 reach += extent;
             }
-            constexpr float Rounding = 1e-5f;
+            constexpr float Rounding = 1e-5f;  // of squares in single precision, with some to spare
             return ~(square - along * along > reach * reach + Rounding * square);  // also where numbers overflow
         });
     }
@@ -214,7 +214,7 @@ public:
     }
 
     bool IsClear(Thermometer* progress) const {
-        constexpr std::size_t grain = 8;
+        constexpr std::size_t grain = 8;  // nodes for each task
         const auto crossing = TBBHelper::BreakableParallelForRange(
             Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size()), grain),
             [&](const auto& nodes) -> std::optional<bool> {

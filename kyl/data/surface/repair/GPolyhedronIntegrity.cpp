@@ -29,7 +29,7 @@ using Kind = BadIntegrityError::Kind;
 
 namespace {
 
-constexpr std::uint32_t MostFaults = 101;
+constexpr std::uint32_t MostFaults = 101;  // that are listed: a report of more helps nobody
 
 bool IsNumber(const MeshVertex& v) {
     return !std::isnan(v.Position.x) && !std::isnan(v.Position.y) && !std::isnan(v.Position.z);

@@ -68,7 +68,7 @@ private:
 }  // namespace
 
 unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
-    constexpr std::size_t MostFed = 2048;
+    constexpr std::size_t MostFed = 2048;  // triangles that wait at a time
     if (queue.empty()) return 0;
     const GPolyhedron* const mesh = queue.front()->Owner;
     const std::uint32_t stamp = Triangle::SearchNumInit();

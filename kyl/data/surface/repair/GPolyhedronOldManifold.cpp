@@ -34,7 +34,7 @@ using Primitive::TriangleFanCursor;
 
 namespace {
 
-constexpr int MostCycles = 100;
+constexpr int MostCycles = 100;                  // ends repairs that go in circles
 constexpr std::size_t MostOpenFans = 8;          // at one vertex, that are tried in all orders
 constexpr double WidestFold = double(-0.9999f);  // the cosine between normals around a vertex
 

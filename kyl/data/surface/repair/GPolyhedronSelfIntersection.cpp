@@ -350,7 +350,7 @@ Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermo
     if (!octree) return none;
     const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
 
-    constexpr std::size_t grain = 256;
+    constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
         [octree](const auto& chunk, Kept kept) {

@@ -163,7 +163,7 @@ public:
 
     // Whether one of several lines gets away without meeting anything. What lies on the surface sees nothing.
     bool IsInSight(const GPointDouble& place) const {
-        constexpr int Lines = 50;
+        constexpr int Lines = 50;          // some 30 degrees apart
         for (int i = 0; i < Lines; ++i) {  // on a spiral from pole to pole, evenly spread
             const double z = 1.0 - (2.0 * i + 1.0) / Lines,
                          angle = (i + 0.5) * std::numbers::pi * (3.0 - std::sqrt(5.0));
@@ -384,7 +384,7 @@ public:
     // Calls visit(place, its share of the area), until that returns false.
     template <class Visit>
     void ForEach(std::uint32_t triangle, const Visit& visit) const {
-        constexpr double MostInOne = 1000.0;
+        constexpr double MostInOne = 1000.0;    // places in a triangle
         constexpr double NearerToCenter = 0.2;  // a place at an edge says nothing: the triangle beyond it is near
         const Corners t = CornersOf(m_Shape, triangle);
         const double area = AreaOf(t);
@@ -448,7 +448,7 @@ double FindBuriedArea(const std::vector<Gap>& gaps, const MeshShape& shape) {
     if (gaps.empty()) return 0.0;
     const Surface after(shape, Everything);
     after.GetTree();
-    constexpr std::size_t MostAsked = 500;
+    constexpr std::size_t MostAsked = 500;  // about: of the gaps
     const std::size_t stride = gaps.size() / MostAsked + 1;
     std::vector<double> buried((gaps.size() + stride - 1) / stride), asked(buried.size());
     ParallelForEach(Indices<std::size_t>(0, buried.size(), 1), [&](std::size_t i) {

@@ -29,7 +29,7 @@ using Primitive::TriangleSearchOctree;
 
 namespace {
 
-constexpr std::size_t FewAroundCorner = 100;
+constexpr std::size_t FewAroundCorner = 100;                    // triangles: all pairs of them are soon compared
 constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
 constexpr std::uint32_t NoFan = ~0u;
 
@@ -83,8 +83,8 @@ struct Arc {
 
 // None for a triangle that is too wide or too small there.
 std::optional<Arc> FindArc(Triangle& t, int corner, double tolerance) {
-    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
-    constexpr double MostWidth = 0.5;
+    constexpr double Safety = 10.0;    // for all that is computed on the way to a contact
+    constexpr double MostWidth = 0.5;  // of an arc on the unit sphere: wider ones would meet most others
     const GPointDouble &centre = t.Corner(corner), &a = t.Corner(NextCorner(corner)),
                        &b = t.Corner(PreviousCorner(corner));
     const GVector3 toA = (a - centre).Normalized(), toB = (b - centre).Normalized();

@@ -34,7 +34,7 @@ struct Cone {
 
 // Roughly the smallest: its axis moves towards the direction that is farthest from it, by ever smaller steps.
 Cone Enclose(std::span<const GVector3> directions) {
-    constexpr int steps = 11;
+    constexpr int steps = 11;  // of a mean that turns to the farthest direction each time
     GVector3 sum = directions.front();
     const auto farthest = [&] {
         return std::ranges::min(directions, {}, [&](const GVector3& d) { return Dot(d, sum); });

@@ -190,7 +190,7 @@ void GPolyVolum::CompleteSearch() const {
 // The start of a walk. With part of the octree, the walk is some dozen steps longer. That takes as long as it takes to
 // add some dozen vertices: so for a few looks, the rest isn't worth adding.
 GPolyVolum::TetraVertex* GPolyVolum::FindNear(const GPointDouble& p) const {
-    constexpr std::size_t VerticesPerLook = 16;
+    constexpr std::size_t VerticesPerLook = 16;  // some dozen
     if (!m_IsOctreeComplete && ++m_LooksIntoPart * VerticesPerLook > Vertices.size()) CompleteSearch();
     return m_Octree.FindNear(p);
 }

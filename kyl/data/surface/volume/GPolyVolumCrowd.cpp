@@ -312,7 +312,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t MostSeats = 32;
+    static constexpr std::size_t MostSeats = 32;          // points that are inserted side by side
     static constexpr std::size_t VerticesPerSeat = 2000;  // with fewer, territories meet too often
     static constexpr std::size_t RunsPerRound = 20;       // of a seat
     // The longer a run, the smaller its territory for each point; but the cache should hold it.

@@ -28,7 +28,7 @@ namespace {
 // The number of ways to fill a cavity grows exponentially with its vertices. Where there is one, it is nearly always
 // found with little backtracking; else a larger cavity helps more than a longer search.
 constexpr unsigned TriesPerTetra = 2, SpareTries = 30;
-constexpr unsigned MostGrowths = 6;
+constexpr unsigned MostGrowths = 6;         // of the cavity; what isn't free by then never is
 constexpr std::size_t LargestCavity = 100;  // tetrahedra; the search is cubic in them
 
 // How far the centre of the sphere through a face and an apex lies over the face, but for a factor and a constant. The

@@ -54,7 +54,7 @@ SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength, Gene
 }
 
 void SurePatches::FindCandidates(General::Thermometer* progress) {
-    constexpr std::size_t blockSize = 1 << 14;
+    constexpr std::size_t blockSize = 1 << 14;  // tetrahedra for each task
     const auto& tetras = m_Volume.Tetras;
     std::vector<std::vector<Face>> blocks((tetras.size() + blockSize - 1) / blockSize);
     const auto search = [&](std::size_t block) {
