@@ -30,7 +30,7 @@ using Chunk = tbb::blocked_range<std::size_t>;
 // The thread checker only judges what threads do side by side. For it small loops are cut, too, and each chunk
 // takes long enough for other threads to come for the rest.
 Chunk Whole(std::size_t count, std::size_t grain) {
-    constexpr std::size_t FewestChunks = 16;
+    constexpr std::size_t FewestChunks = 16;  // for all cores to have some
     return Chunk(0, count, std::max<std::size_t>(std::min(grain, count / FewestChunks), 1));
 }
 void LetOthersCome() { std::this_thread::sleep_for(std::chrono::microseconds(100)); }

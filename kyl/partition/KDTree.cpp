@@ -207,7 +207,7 @@ private:
     template <class IsLower>
     static Entry* Partition(Entry* first, Entry* last, const IsLower& isLower) {
         Entry* const middle = first + std::count_if(first, last, isLower);
-        constexpr std::ptrdiff_t Most = 128;
+        constexpr std::ptrdiff_t Most = 128;         // entries on each side that are listed at a time
         std::array<Entry*, Most> highOnes, lowOnes;  // on the wrong sides
         std::size_t highCount = 0, lowCount = 0, nextHigh = 0, nextLow = 0;
         for (;;) {

@@ -5,7 +5,7 @@
 namespace kyl::Partition::Octree3D {
 
 Subtrees::Subtrees(VoxOctree3D* root) : parts{{root, 0}} {
-    constexpr std::size_t Enough = 512;
+    constexpr std::size_t Enough = 512;  // subtrees, for all cores to stay busy
     std::vector<Part> next;
     for (bool goesOn = true; goesOn && parts.size() < Enough; parts.swap(next)) {
         goesOn = false;

@@ -104,7 +104,7 @@ public:
 
     // Points of a single stripe lie along a line, and so may few points.
     bool IsReliable(const Plane& plane) const {
-        constexpr std::uint32_t EnoughPoints = 15;
+        constexpr std::uint32_t EnoughPoints = 15;  // for a plane against noise
         if (IsSingleStripe()) return false;
         if (m_PointCount >= EnoughPoints || m_LeafCount == 0) return true;
 
@@ -253,7 +253,7 @@ void ForEachLeafWithCell(VoxOctree3D& node, const Cell<3>& cell, const F& f) {
 // In portions, so that a large tree doesn't need a second one beside it.
 template <class F>
 void ForEachLeafInParallel(VoxOctree3D& root, const Cell<3>& rootCell, const F& f) {
-    constexpr std::size_t Portion = 1 << 16, Grain = 64;
+    constexpr std::size_t Portion = 1 << 16, Grain = 64;  // leaves that are gathered at a time, and those for each task
     std::vector<std::pair<VoxOctree3D*, Cell<3>>> leaves;
     const auto work = [&] {
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), Grain),

@@ -143,7 +143,7 @@ public:
 private:
     // The system clears a chunk when it is first written to. Large pools let several threads wait for that at once.
     bool Grow(std::unique_lock<std::mutex>& lock) {
-        constexpr std::uint32_t ManyChunks = 8;
+        constexpr std::uint32_t ManyChunks = 8;  // 16 MB
         const bool isLarge = m_ChunkCount >= ManyChunks;
         if (isLarge) lock.unlock();
         Chunk* const chunk = Chunk::New(isLinked);

@@ -146,7 +146,7 @@ double OptimizeFocalFromRefPoints(const Points& points, const CamExternalParams&
 }
 
 bool OptimizeInternalFromRefPoints(const Points& points, const CamExternalParams& pose, CamInternalParams& lens) {
-    constexpr std::size_t FewestPoints = 5;
+    constexpr std::size_t FewestPoints = 5;  // for the unknowns of a lens
     if (points.size() < FewestPoints) return false;
     TrialCamera trial(points, PinholeOf(lens), pose);
     CamInternalParams& found = trial.Lens;

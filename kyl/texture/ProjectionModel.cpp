@@ -181,7 +181,7 @@ bool EstimateFisheyeTransformation(ProjectionModel& model, const GVector3& offse
         return Pair{0.5 + (onSensor.x + lens.PrincipalX) / lens.SensorWidth - points[i]->ImagePoint.x,
                     0.5 - (onSensor.y + lens.PrincipalY) / lens.SensorHeight - points[i]->ImagePoint.y};
     };
-    constexpr double FillsTheWidth = 0.5;
+    constexpr double FillsTheWidth = 0.5;  // a view of 180 degrees does
     const bool hasFocal = flags & Keep::Focal || lens.FocalX > 0.0;
     const Camera present{Shifted(model.External, offset),
                          hasFocal ? 2.0 * lens.FocalX / lens.SensorWidth : FillsTheWidth};

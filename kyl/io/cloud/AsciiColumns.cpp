@@ -146,7 +146,7 @@ std::optional<double> ParseNumberField(std::string_view field) {
 // ---- Layout
 
 AsciiLayout AsciiLayout::Detect(const FilePath& path) {
-    constexpr int SampleSize = 999;
+    constexpr int SampleSize = 999;  // lines
     LineReader lines(path, nullptr);
     lines.RequireOpen();
     AsciiLayout layout;

@@ -42,7 +42,7 @@ bool PointAppender::MayWait() const {
 }
 
 void PointAppender::Add() {
-    constexpr std::size_t Batch = 1 << 17;
+    constexpr std::size_t Batch = 1 << 17;  // points that wait until they are stored together
     if (m_Places.empty() && (!IsSettled() || !MayWait())) {
         if (m_Cloud.AddPoint(Record, true) >= 0 && ++m_Count > m_CrowdedAt) ThinOut();
         return;

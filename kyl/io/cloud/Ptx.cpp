@@ -176,7 +176,7 @@ std::uint64_t WriteHeader(LineWriter& out, const Station& station) {
 }
 
 void WriteScan(LineWriter& out, const GCloud& cloud, const Station& station, General::ThermProgress& steps) {
-    constexpr double UnknownIntensity = 0.5;
+    constexpr double UnknownIntensity = 0.5;  // of a range from 0 to 1
     const bool hasColors = cloud.GetType() == GCloud::RgbColor || cloud.GetType() == GCloud::Intensity;
     const auto writeCell = [&](LineWriter& lines, const GPointDouble& point, double intensity,
                                const std::array<std::uint8_t, 3>& rgb) {

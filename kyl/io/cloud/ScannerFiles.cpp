@@ -79,8 +79,8 @@ private:
         return isWanted ? std::optional(pose) : std::nullopt;
     }
 
-    bool Scan(std::string_view line) {  // false for a bad line
-        constexpr std::uint32_t ForgivenAtFirst = 10;
+    bool Scan(std::string_view line) {                 // false for a bad line
+        constexpr std::uint32_t ForgivenAtFirst = 10;  // lines: a file may begin badly and go on well
         if (ScanLineNumbers(line, m_Numbers) == m_Numbers.size()) return true;
         if (m_BadLines++ == 0) m_FirstBadLine = m_Lines.GetLineNumber();
         if (m_BadLines > ForgivenAtFirst) ThrowIfTooBad();

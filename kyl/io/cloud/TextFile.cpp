@@ -105,7 +105,7 @@ void LineWriter::Put(std::string_view text) {
 }
 
 void LineWriter::PutRows(std::size_t count, const WriteRows& write, General::ThermProgress& steps) {
-    constexpr std::size_t UsualLength = 50;
+    constexpr std::size_t UsualLength = 50;  // bytes of a row
     const auto append = [&](std::size_t first, std::size_t end, std::string& text) {
         LineWriter lines(text);
         write(first, end, lines);

@@ -9,7 +9,7 @@
 namespace kyl::IO::Line {
 
 Container::Result<std::vector<Multiline>, ASC::ExitCodeLoad> ASC::Load(const LoadInput& iParam) {
-    constexpr std::uint64_t LinesPerFault = 10;
+    constexpr std::uint64_t LinesPerFault = 10;        // with fewer, it is another kind of file
     constexpr std::uint64_t FaultsBeforeJudging = 10;  // a file may begin badly and go on well
     Cloud::LineReader text(iParam.FilePath, nullptr);
     if (!text.IsOpen()) return {{}, ExitCodeLoad::ImpossibleToOpenFile};

@@ -266,7 +266,7 @@ short CircleTgTgP2D(GPointDouble& centre1, double& squaredRadius1, GPointDouble&
                     const GVector3& directionB, const GPointDouble& p) {
     for (const GVector3& d : {directionA, directionB})
         if (!(std::abs(Flat(d).SquareLength() - 1.0) <= s_AbsoluteAccuracy)) return TangentCircles::BadDirection;
-    constexpr double atCorner = 1e-3;
+    constexpr double atCorner = 1e-3;  // in the unit of the drawing
     const Vector2D unitA = Unit(Flat(directionA)), unitB = Unit(Flat(directionB)), toP = Flat(p) - Flat(a);
     if (!IsParallel(unitA, unitB)) {
         const Vector2D corner = Cross(Flat(b) - Flat(a), unitB) / Cross(unitA, unitB) * unitA;

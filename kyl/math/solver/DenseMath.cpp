@@ -13,7 +13,7 @@
 namespace kyl::Math::Utility {
 namespace {
 
-constexpr double SmallestPivot = 1e-100;
+constexpr double SmallestPivot = 1e-100;  // smaller ones would overflow when divided by
 constexpr double LargestCondition = 1.0e38f;
 constexpr int Modulus = 2147483647;  // 2^31 - 1
 constexpr int FirstSeed = 1177;

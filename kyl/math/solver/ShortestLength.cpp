@@ -28,7 +28,7 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {
 
-constexpr int MostPasses = 100;
+constexpr int MostPasses = 100;                     // ends passes that gain next to nothing
 constexpr std::size_t FewestForGrid = 400;          // points
 constexpr double FewestCellsAcross = 8.0;           // else each search would meet most points
 constexpr double MostCellsAcross = 1e15;            // so that their numbers fit an integer
@@ -222,7 +222,7 @@ private:
 
     // Each search looks at all longer edges, and at the points in a few cells, which grow with the border between both.
     static double ChooseLongEdge(std::vector<double> lengths, double meanLength, double largest) {
-        constexpr double CellsLookedAt = 3.0;
+        constexpr double CellsLookedAt = 3.0;  // along each side of a search
         std::ranges::sort(lengths);
         double best = lengths[0], least = std::numeric_limits<double>::infinity();
         for (double border = lengths[0]; border < largest; border *= 2.0) {

@@ -27,7 +27,7 @@ struct CrowdedCell {
     std::vector<KylSeg2D*> segments;  // that cross it
 };
 
-constexpr std::size_t EnoughCells = 96, FewSegments = 200;
+constexpr std::size_t EnoughCells = 96, FewSegments = 200;  // for all cores to stay busy; not worth another cut
 
 // Gives the node a child for each quarter that segments cross, and appends these children.
 void Halve(const CrowdedCell& crowded, std::vector<CrowdedCell>& cells) {

@@ -27,7 +27,7 @@ using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {
 
-constexpr std::uint32_t LeafCapacity = 7;
+constexpr std::uint32_t LeafCapacity = 7;  // vertices
 
 // Cells that infinite coordinates made endless would never get small.
 bool IsDivisible(const Cell<2>& cell) { return cell.Quarter > s_AbsoluteAccuracy && std::isfinite(cell.Quarter); }
@@ -206,6 +206,7 @@ struct Box {
 };
 
 using Counts = std::array<std::size_t, 4>;  // one for each child
+// For all cores to stay busy; points that are worth a task.
 constexpr std::size_t MostBlocks = 64, SmallestBlock = 16384;
 
 // Copies vertices so that those of child 0 come first, then those of child 1, and so on, all in their order.

@@ -49,7 +49,7 @@ constexpr Record NumberMask = (Record(1) << NumberBits) - 1;
 constexpr int MostKeyLevels = (64 - NumberBits) / 3;
 
 constexpr std::size_t FewPoints = 1 << 16;  // more are worth several threads
-constexpr std::size_t Grain = 1 << 14;
+constexpr std::size_t Grain = 1 << 14;      // points for each task
 
 // The stored points of a cloud by their number, subset after subset.
 class StoredPoints {

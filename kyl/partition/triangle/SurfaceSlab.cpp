@@ -20,7 +20,7 @@ namespace {
 
 using namespace Simd;
 
-constexpr float NormalStep = 1.0f / 127, HeightStep = 2.0f / 255;
+constexpr float NormalStep = 1.0f / 127, HeightStep = 2.0f / 255;  // so that each fits into a byte
 
 double SumOfSizes(const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); }
 

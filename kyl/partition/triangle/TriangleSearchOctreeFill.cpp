@@ -34,8 +34,8 @@ namespace {
 using Math::Utility::s_AbsoluteAccuracy;
 
 constexpr std::size_t FewTriangles = 1 << 14;  // more are worth several threads
-constexpr std::size_t Grain = 1 << 12;
-constexpr std::size_t MostInSlab = 1 << 17;  // the surface of more triangles is hardly ever flat
+constexpr std::size_t Grain = 1 << 12;         // triangles for each task
+constexpr std::size_t MostInSlab = 1 << 17;    // the surface of more triangles is hardly ever flat
 
 // A cell, and the places of the points that belong to it alone, although cells are closed: from low up to, not
 // including, high. Computed as every walk down the tree decides.

@@ -145,7 +145,7 @@ void Fill(GPolyhedron& mesh, const std::vector<Multiline>& contours) {
 // Where several grids meet, the stitching leaves some pinholes. One missing cell makes a hole that is six cells long,
 // so what is shorter was no gap in the scan; unless it is the outline of a tiny piece.
 void CloseCracks(GPolyhedron& mesh, double cellSize) {
-    constexpr int MostInTinyPiece = 20;
+    constexpr int MostInTinyPiece = 20;  // triangles: as a rule strays
     std::vector<Multiline> cracks = ContoursUpTo(5.9 * cellSize, mesh);
     if (cracks.empty()) return;
     const std::unordered_map<std::uint32_t, int> sizes = SizesOfPieces(mesh);

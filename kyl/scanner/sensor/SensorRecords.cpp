@@ -39,7 +39,7 @@ void WriteArray(IO::ReadWrite& stream, const std::vector<T>& items) {
 // The count may be damaged, and not every stream knows its length: memory is taken only as the items come.
 template <class T>
 std::vector<T> ReadArray(IO::ReadWrite& stream, std::uint64_t count) {
-    constexpr std::uint64_t Portion = 1 << 16;
+    constexpr std::uint64_t Portion = 1 << 16;  // records at a time, since a damaged file may promise any number
     std::vector<T> items;
     for (std::uint64_t done = 0; done < count; done = items.size()) {
         const std::uint64_t more = std::min(Portion, count - done);

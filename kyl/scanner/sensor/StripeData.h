@@ -1,7 +1,7 @@
 // One profile line of a scanner: its points in the order in which they were measured.
 //
 //     StripeData stripe(&direction, &position, false);
-//     int* const run = stripe.ReAlloc(count, 1, nullptr);
+//     int* const run = stripe.ReAlloc(count, 1);
 //     std::ranges::copy(measured, stripe.GetPoints().begin());
 //     run[0] = 0, run[1] = count - 1;
 //

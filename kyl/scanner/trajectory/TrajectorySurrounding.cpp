@@ -24,7 +24,7 @@ constexpr double RodLength = 15.0, RodRadius = 0.5;       // metres: finds the g
 constexpr double ConeLength = 10.0, ConeTipRadius = 0.5;  // metres: finds walls beside it
 constexpr double GroundClearance = 0.5;                   // of the far end of a cone
 constexpr double NoGround = Unset / 10.0;                 // also what was interpolated towards an unset pose
-constexpr std::size_t PosesOfATask = 100;
+constexpr std::size_t PosesOfATask = 100;                 // so that the work of a task outweighs its start
 
 bool Holds(const SelPrcCyl& rod, const PointInfo& point) { return rod.CompSelected(point, nullptr) == SelProc_CompIn; }
 bool Holds(const SelPrcCone& cone, const PointInfo& point) {

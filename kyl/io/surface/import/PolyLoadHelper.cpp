@@ -54,7 +54,7 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-constexpr std::uint32_t MostPieces = 16;
+constexpr std::uint32_t MostPieces = 16;  // that wait to be reduced side by side, whole in memory
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;  // beyond, squares and floats overflow
 

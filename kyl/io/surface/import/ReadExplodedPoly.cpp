@@ -36,7 +36,7 @@ constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what fol
 
 // A thousandth of the model's size, which a sample of its triangles gives.
 double FindDeviation(const KylString& path, void* memory, unsigned format, int flags, Thermometer* progress) {
-    constexpr int SampleSize = 1000;
+    constexpr int SampleSize = 1000;  // triangles, for the model's size
     int count = 0, ignored = 0;
     const auto read = [&](int what, int& err, const int* step) {
         Thermometer onlyForStop(0.0, progress);

@@ -77,7 +77,7 @@ private:
 
 // For each corner, the first one in the same place.
 LargeArray<std::uint32_t> FindFirstCorners(std::span<const GPointSimple> corners) {
-    constexpr std::size_t AtOnce = 64;
+    constexpr std::size_t AtOnce = 64;  // corners whose slots are fetched while others are looked at
     FirstCorners firstCorners(corners);
     LargeArray<std::uint32_t> found(corners.size());  // at first the slots
     Multithread::TBBHelper::ParallelForRange(Indices(corners), [&](const auto& chunk) {

@@ -139,6 +139,7 @@ int SelPrcNormalComputation::SelectPointsInVoxel(VoxOcExplo3D* cell) {
         if (m_HasScanDir) {
             GVector3 direction;
             if (auto* const attribute = subset->GetScanDir(point.Index, direction)) {
+                // Neighbours from one stripe: others show the surface across it.
                 constexpr std::uint32_t GreatestCountOfStripe = 11;
                 if (subset->m_Storage == ScanFeatureStorage::Stripes) {
                     if (attribute->m_Count >= GreatestCountOfStripe) continue;

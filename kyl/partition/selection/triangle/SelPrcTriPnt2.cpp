@@ -106,7 +106,7 @@ SelProc_CompSelectedOutput SelPrcTriPnt2::CompSelected(void* triangle, const GCl
 
 // Seen along the direction, the line is a point. It lies in the triangle when it is on the same side of all edges.
 bool SelPrcTriPnt2::FindCrossing(const Triangle& t, GPointDouble& crossing) const {
-    constexpr double zeroSine = 1e-15;
+    constexpr double zeroSine = 1e-15;  // what rounding makes of a line through an edge
     bool anyLeft = false, anyRight = false;
     for (int i = 0; i < 3; ++i) {
         const GVector3 side = Cross(t.Corner(NextCorner(i)) - t.Corner(i), m_Direction);
