@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface::Details {
@@ -16,11 +16,6 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
     const auto cornersOf = [&](std::uint32_t t) {
         return std::array{Places[Corners[3 * t]], Places[Corners[3 * t + 1]], Places[Corners[3 * t + 2]]};
-    };
-    const auto boxAround = [&](std::uint32_t t) {
-        GBBox box;
-        for (const GPointDouble& p : cornersOf(t)) box.Update(p);
-        return box;
     };
     std::vector<std::uint32_t> atPlaces;
     std::vector<bool> isChosen(count);
@@ -36,18 +31,16 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
         indices.push_back(std::uint32_t(chosen.size()));
         chosen.emplace_back(cornersOf(t));
     }
-    const BoxTree tree(indices, [&](std::uint32_t i) { return boxAround(atPlaces[i]); });
+    const SliverTree tree(
+        indices, [&](std::uint32_t i) { return chosen[i].Corners; }, 0.0);
     return Multithread::TBBHelper::ParallelReduce(
         Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {
             for (const std::uint32_t t : chunk) {
                 if (Corners[3 * t] == Nowhere) continue;
                 const TriangleWithNormal own(cornersOf(t));
-                const GBBox ownBox = boxAround(t);
-                const auto mayCross = [&](const GBBox& box) {
-                    return box.Intersects(ownBox, false) && ReachesThroughPlane(box, own);
-                };
-                tree.ForEachWhere(mayCross, [&](std::uint32_t i) {
+                const auto mayCross = [&](const GBBox& box) { return ReachesThroughPlane(box, own); };
+                tree.ForEachNear(own.Corners, mayCross, [&](std::uint32_t i) {
                     const std::uint32_t u = atPlaces[i];
                     if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(own, chosen[i], margin);
                 });
