@@ -22,6 +22,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Invariants_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Scalars_internal.h"
@@ -346,6 +347,8 @@ GVector3 KylJoinContour::GetTangent(int s, std::size_t pair) const {
 }
 
 // 1 when the tangent has the sense that the condition asks for, -1 when it has the other; 0 is an abstention.
+bool KylJoinContour::IsProbed(std::size_t pair) const { return pair % (PairCount() / MostProbes + 1) == 0; }
+
 int KylJoinContour::VoteOnTangent(int s, std::size_t pair, const GVector3& tangent) const {
     using namespace MultilineToolbox;
     const Side& side = m_Sides[s];
@@ -353,7 +356,7 @@ int KylJoinContour::VoteOnTangent(int s, std::size_t pair, const GVector3& tange
     if (condition == Condition::AlongNormal)
         return Dot(m_Sides[1 - s].PointOf(pair) - side.PointOf(pair), tangent) >= 0.0 ? 1 : -1;
     if (condition != Condition::Inwards && condition != Condition::Outwards) return 0;
-    if (pair % (PairCount() / MostProbes + 1) != 0) return 0;
+    if (!IsProbed(pair)) return 0;
 
     // Within a step, or the probe would pass right through a small contour.
     const GPointDouble probe = side.PointOf(pair) + tangent * std::min(m_Accuracy * ProbeAccuracies, m_Step);
@@ -361,11 +364,13 @@ int KylJoinContour::VoteOnTangent(int s, std::size_t pair, const GVector3& tange
     return IsInside(side.WorkContour, probe, side.ContourNormal, Orientation::CounterClockwise) == wrongSide ? -1 : 1;
 }
 
-std::vector<GVector3> KylJoinContour::GetTangents(int side) const {
+std::vector<GVector3> KylJoinContour::GetTangents(int side, Thermometer* progress) const {
     std::vector<GVector3> tangents;
     int votes = 0;
-    for (std::size_t k = 0; k < PairCount(); ++k)
+    for (std::size_t k = 0; k < PairCount(); ++k) {
+        if (IsProbed(k)) ThrowIfStopped(progress);
         votes += VoteOnTangent(side, k, tangents.emplace_back(GetTangent(side, k)));
+    }
     if (votes < 0)
         for (GVector3& tangent : tangents) tangent = -tangent;
     return tangents;

@@ -105,8 +105,9 @@ private:
     void ComputeNumberPointOnCurve();
     double EstimateLength(std::size_t pair) const;
     GVector3 GetTangent(int side, std::size_t pair) const;  // up to the sense, which all pairs vote on
+    bool IsProbed(std::size_t pair) const;                  // of many pairs only some vote where that is costly
     int VoteOnTangent(int side, std::size_t pair, const GVector3& tangent) const;
-    std::vector<GVector3> GetTangents(int side) const;
+    std::vector<GVector3> GetTangents(int side, Thermometer* progress) const;
 
     // KylJoinContourJunction.cpp
     std::vector<Multiline> BuildJunctionLines(Thermometer* progress) const;

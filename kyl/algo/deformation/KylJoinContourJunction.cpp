@@ -150,7 +150,7 @@ Mesh KylJoinContour::GetJunction(Thermometer* progress) {
 }
 
 std::vector<Multiline> KylJoinContour::BuildJunctionLines(Thermometer* progress) const {
-    const std::array tangents{GetTangents(0), GetTangents(1)};
+    const std::array tangents{GetTangents(0, progress), GetTangents(1, progress)};
 
     std::vector<UJoinLine> curves;
     for (std::size_t k = 0; k < PairCount(); ++k)
