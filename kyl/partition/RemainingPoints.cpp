@@ -6,44 +6,63 @@
 
 namespace kyl::Partition {
 
-RemainingPoints::RemainingPoints(std::vector<GPointDouble> points)
-    : m_Points(std::move(points)), m_Places(m_Points.size(), Removed) {
-    for (std::uint32_t i = 0; i < m_Points.size(); ++i) {
-        if (std::isfinite(m_Points[i].x + m_Points[i].y + m_Points[i].z)) m_Nodes.push_back({i});
-    }
-    Build(0, std::uint32_t(m_Nodes.size()));
+RemainingPoints::RemainingPoints(std::span<const GPointDouble> points) : m_Places(points.size()) {
+    m_Nodes.reserve(points.size());
+    for (const GPointDouble& p : points) m_Nodes.push_back({p, std::uint32_t(m_Nodes.size())});
+    const auto lost = std::ranges::stable_partition(
+        m_Nodes, [](const Node& node) { return std::isfinite(node.Place.x + node.Place.y + node.Place.z); });
+    for (Node& node : lost) node.Remains = false;
+    m_End = std::uint32_t(m_Nodes.size() - lost.size());
+    Build(0, m_End);
+    for (std::uint32_t place = 0; place < m_Nodes.size(); ++place) m_Places[m_Nodes[place].Point] = place;
 }
 
 void RemainingPoints::Build(std::uint32_t begin, std::uint32_t end) {
     if (begin == end) return;
-    GPointDouble low = m_Points[m_Nodes[begin].Point], high = low;
-    for (std::uint32_t n = begin + 1; n < end; ++n) m_Points[m_Nodes[n].Point].BoundingBox_Update(low, high);
-    const Math::Algebra::GVector3 size = high - low;
-    const int axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
-
     const std::uint32_t middle = begin + (end - begin) / 2;
-    std::nth_element(m_Nodes.begin() + begin, m_Nodes.begin() + middle, m_Nodes.begin() + end,
-                     [&](const Node& a, const Node& b) { return m_Points[a.Point][axis] < m_Points[b.Point][axis]; });
-    Node& root = m_Nodes[middle];
-    root.Count = end - begin;
-    root.Axis = axis;
-    m_Places[root.Point] = middle;
-    Build(begin, middle);
-    Build(middle + 1, end);
+    if (end - begin > LeafSize) {
+        GPointDouble low = m_Nodes[begin].Place, high = low;
+        for (std::uint32_t n = begin + 1; n < end; ++n) m_Nodes[n].Place.BoundingBox_Update(low, high);
+        const GVector3 size = high - low;
+        const int axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
+        std::nth_element(m_Nodes.begin() + begin, m_Nodes.begin() + middle, m_Nodes.begin() + end,
+                         [axis](const Node& a, const Node& b) { return a.Place[axis] < b.Place[axis]; });
+        m_Nodes[middle].Axis = std::uint8_t(axis);
+        Build(begin, middle);
+        Build(middle + 1, end);
+    }
+    m_Nodes[middle].Count = end - begin;
 }
 
-void RemainingPoints::Remove(std::uint32_t i) {
-    if (!Contains(i)) return;
-    const std::uint32_t place = std::exchange(m_Places[i], Removed);
-    for (std::uint32_t begin = 0, end = std::uint32_t(m_Nodes.size());;) {
+void RemainingPoints::SetRemains(std::uint32_t i, bool remains) {
+    const std::uint32_t place = m_Places[i];
+    if (place >= m_End || std::exchange(m_Nodes[place].Remains, remains) == remains) return;
+    for (std::uint32_t begin = 0, end = m_End;;) {
         const std::uint32_t middle = begin + (end - begin) / 2;
-        --m_Nodes[middle].Count;
-        if (place == middle) return;
+        m_Nodes[middle].Count += remains ? 1 : -1;
+        if (place == middle || end - begin <= LeafSize) return;
         if (place < middle)
             end = middle;
         else
             begin = middle + 1;
     }
+}
+
+std::vector<std::vector<std::uint32_t>> FindClusters(std::span<const GPointDouble> points, double reach) {
+    RemainingPoints rest(points);
+    std::vector<std::vector<std::uint32_t>> clusters;
+    for (std::uint32_t first = 0; rest.size() > 0; ++first) {
+        if (!rest.Contains(first)) continue;
+        rest.Remove(first);
+        std::vector<std::uint32_t>& cluster = clusters.emplace_back(1, first);
+        for (std::size_t i = 0; i < cluster.size(); ++i)
+            rest.ForEachWithin(rest[cluster[i]], reach * reach, [&](std::uint32_t near, double) {
+                rest.Remove(near);
+                cluster.push_back(near);
+            });
+        std::ranges::sort(cluster);
+    }
+    return clusters;
 }
 
 }  // namespace kyl::Partition

@@ -8,61 +8,96 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
 
 namespace kyl::Partition {
 
 class RemainingPoints {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
+    using GVector3 = Math::Algebra::GVector3;
 
-    explicit RemainingPoints(std::vector<GPointDouble> points);  // those that aren't finite count as removed
+    explicit RemainingPoints(std::span<const GPointDouble> points);  // those that aren't finite count as removed
 
-    const GPointDouble& operator[](std::uint32_t i) const { return m_Points[i]; }  // also of removed points
-    bool Contains(std::uint32_t i) const { return m_Places[i] != Removed; }
-    void Remove(std::uint32_t i);  // if it is still there
+    const GPointDouble& operator[](std::uint32_t i) const {
+        return m_Nodes[m_Places[i]].Place;
+    }  // also of removed points
+    std::uint32_t size() const { return m_End == 0 ? 0 : m_Nodes[m_End / 2].Count; }
+    bool Contains(std::uint32_t i) const { return m_Nodes[m_Places[i]].Remains; }
+    void Remove(std::uint32_t i) { SetRemains(i, false); }  // if it is still there
+    void PutBack(std::uint32_t i) { SetRemains(i, true); }
 
     // Calls visit(index, squared distance) for the points that lie within the squared reach, or exactly there, roughly
     // the nearest first. The visit may lower the reach, and remove points.
     template <class Visit>
     void ForEachWithin(const GPointDouble& p, const double& squareReach, const Visit& visit) const {
-        Search(0, std::uint32_t(m_Nodes.size()), p, squareReach, visit);
+        Search<true>(0, m_End, p, {}, squareReach, visit);
+    }
+    bool AnyWithin(const GPointDouble& p, double squareReach) const {
+        const double enough = -1.0;
+        double reach = squareReach;
+        ForEachWithin(p, reach, [&](std::uint32_t, double) { reach = enough; });
+        return reach == enough;
+    }
+    void RemoveWithin(const GPointDouble& p, double squareReach) {
+        ForEachWithin(p, squareReach, [this](std::uint32_t i, double) { Remove(i); });
+    }
+    template <class Visit>
+    void ForEachRemovedWithin(const GPointDouble& p, const double& squareReach, const Visit& visit) const {
+        Search<false>(0, m_End, p, {}, squareReach, visit);
     }
 
 private:
-    static constexpr std::uint32_t Removed = ~0u;
+    static constexpr std::uint32_t LeafSize = 8;  // so few points are soon compared one by one
 
-    // The node in the middle of a range of nodes is the root of that range.
+    // The node in the middle of a range of nodes is the root of that range. A short range is a leaf, in any order.
     struct Node {
-        std::uint32_t Point;
+        GPointDouble Place;
+        std::uint32_t Point;      // its index
         std::uint32_t Count = 0;  // of the points that remain in the range
-        int Axis = 0;
+        std::uint8_t Axis = 0;
+        bool Remains = true;
     };
 
     void Build(std::uint32_t begin, std::uint32_t end);
+    void SetRemains(std::uint32_t i, bool remains);
 
-    template <class Visit>
-    void Search(std::uint32_t begin, std::uint32_t end, const GPointDouble& p, const double& squareReach,
-                const Visit& visit) const {
+    // The gap is the way from p to the nearest place that the range may reach to.
+    template <bool Remain, class Visit>
+    void Search(std::uint32_t begin, std::uint32_t end, const GPointDouble& p, const GVector3& gap,
+                const double& squareReach, const Visit& visit) const {
         const std::uint32_t middle = begin + (end - begin) / 2;
-        if (begin == end || m_Nodes[middle].Count == 0) return;
+        if (begin == end || m_Nodes[middle].Count == (Remain ? 0 : end - begin)) return;
+        const auto compare = [&](const Node& node) {
+            if (node.Remains != Remain) return;
+            if (const double square = (p - node.Place).SquareLength(); square <= squareReach) visit(node.Point, square);
+        };
+        if (end - begin <= LeafSize) {
+            for (std::uint32_t i = begin; i < end; ++i) compare(m_Nodes[i]);
+            return;
+        }
         const Node& node = m_Nodes[middle];
-        const Math::Algebra::GVector3 way = p - m_Points[node.Point];
-        if (const double square = way.SquareLength(); Contains(node.Point) && square <= squareReach) {
-            visit(node.Point, square);
-        }
-        const double across = way[node.Axis];
-        for (const bool isLower : {across < 0.0, !(across < 0.0)}) {
-            Search(isLower ? begin : middle + 1, isLower ? middle : end, p, squareReach, visit);
-            if (!(across * across <= squareReach)) return;
-        }
+        compare(node);
+        const double across = p[node.Axis] - node.Place[node.Axis];
+        const bool isLower = across < 0.0;
+        Search<Remain>(isLower ? begin : middle + 1, isLower ? middle : end, p, gap, squareReach, visit);
+        GVector3 farGap = gap;
+        farGap[node.Axis] = across;
+        if (farGap.SquareLength() <= squareReach)
+            Search<Remain>(isLower ? middle + 1 : begin, isLower ? end : middle, p, farGap, squareReach, visit);
     }
 
-    std::vector<GPointDouble> m_Points;
+    std::vector<Node> m_Nodes;            // the tree, and behind it the points that aren't finite
+    std::uint32_t m_End = 0;              // of the tree
     std::vector<std::uint32_t> m_Places;  // of each point among the nodes
-    std::vector<Node> m_Nodes;
 };
+
+// The points that hang together by steps within the reach, by their indices. Clusters and their points keep the order
+// given.
+std::vector<std::vector<std::uint32_t>> FindClusters(std::span<const Math::Algebra::GPointDouble> points, double reach);
 
 }  // namespace kyl::Partition

@@ -24,6 +24,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Invariants_internal.h"
 #include "kyl/math/solver/ShortestLength.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -99,24 +100,12 @@ double SquareDistance(const GPointDouble& a, const GPointDouble& b, bool in3D) {
 }
 
 // The points that hang together by steps within the limit. Clusters and their points keep the order given.
-std::vector<std::vector<GPointDouble>> Clusters(std::vector<GPointDouble>& points, double limit, bool in3D) {
-    FreePoints free(points, in3D);
-    std::vector<std::size_t> clusterOf(points.size());
-    std::size_t count = 0;
-    for (; !free.empty(); ++count) {
-        std::vector<const GPointDouble*> waiting{free.TakeFirst()};
-        while (!waiting.empty()) {
-            const GPointDouble* const p = waiting.back();
-            waiting.pop_back();
-            clusterOf[std::size_t(p - points.data())] = count;
-            while (const GPointDouble* const near = free.NearestTo(*p, limit * limit).point) {
-                free.Take(near);
-                waiting.push_back(near);
-            }
-        }
-    }
-    std::vector<std::vector<GPointDouble>> clusters(count);
-    for (std::size_t i = 0; i < points.size(); ++i) clusters[clusterOf[i]].push_back(points[i]);
+std::vector<std::vector<GPointDouble>> Clusters(const std::vector<GPointDouble>& points, double limit, bool in3D) {
+    std::vector<GPointDouble> places;
+    for (const GPointDouble& p : points) places.emplace_back(p.x, p.y, in3D ? p.z : 0.0);
+    std::vector<std::vector<GPointDouble>> clusters;
+    for (const std::vector<std::uint32_t>& cluster : Partition::FindClusters(places, limit))
+        for (clusters.emplace_back(); const std::uint32_t i : cluster) clusters.back().push_back(points[i]);
     return clusters;
 }
 

@@ -164,7 +164,7 @@ SegmentCollector CollectSegments(const Input& iParam, const std::vector<Triangle
 std::vector<Multiline> WithoutRepeats(const Segments& segments) {
     std::vector<GPointDouble> middles;
     for (const auto& [p, q] : segments) middles.push_back(0.5 * (p + q));
-    const RemainingPoints tree(std::move(middles));
+    const RemainingPoints tree(middles);
     std::vector<Multiline> lines;
     for (std::uint32_t i = 0; i < segments.size(); ++i) {
         const GPointDouble &p = segments[i][0], &q = segments[i][1];

@@ -9,7 +9,6 @@
 #include <set>
 
 #include "kyl/algo/extraction/CloudExtractChainMultiline.h"
-#include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/algo/polish/SmoothMultilineByLaplacian.h"
 #include "kyl/algo/section/SlabAreas_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -21,6 +20,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/KDTree.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcPlane2.h"
@@ -88,30 +88,6 @@ double MedianSide(const std::vector<SelPrcPlane2::Leaf>& leaves) {
     return sides[sides.size() / 2];
 }
 
-// Thins out points: each that is chosen covers those around it.
-class Thinning {
-public:
-    Thinning(std::vector<GPointDouble>& points, double reach)
-        : m_Points(points), m_SquareReach(reach * reach), m_Free(points, true), m_IsCovered(points.size()) {}
-
-    bool IsCovered(std::size_t i) const { return m_IsCovered[i]; }
-    void Choose(std::size_t i) {
-        if (!m_IsCovered[i]) Cover(&m_Points[i]);
-        while (const GPointDouble* const near = m_Free.NearestTo(m_Points[i], m_SquareReach).point) Cover(near);
-    }
-
-private:
-    void Cover(const GPointDouble* point) {
-        m_Free.Take(point);
-        m_IsCovered[std::size_t(point - m_Points.data())] = true;
-    }
-
-    std::vector<GPointDouble>& m_Points;
-    double m_SquareReach;
-    Extraction::FreePoints m_Free;
-    std::vector<bool> m_IsCovered;
-};
-
 // In a thin slab whole stretches of a curve lie in leaves with too few points to be represented. Without a guide there,
 // their points would be lost, or shuffled into another stretch. So such a leaf counts too, unless a point of the guide
 // is near already, or it is a stray: even together with the leaves around it, it has too few.
@@ -121,20 +97,21 @@ void FillGaps(const std::vector<SelPrcPlane2::Leaf>& leaves, GCloud& guidePoints
     const double side = MedianSide(leaves);
     std::vector<GPointDouble> feet;
     for (const SelPrcPlane2::Leaf& leaf : leaves) feet.push_back(leaf.Foot);
-    Thinning thinning(feet, NearSides * side);
+    Partition::RemainingPoints uncovered(feet);  // by points of the guide
+    const double reach = NearSides * side;
     for (std::size_t i = 0; i < leaves.size(); ++i)
-        if (leaves[i].FootCount >= Fewest) thinning.Choose(i);
+        if (leaves[i].FootCount >= Fewest) uncovered.RemoveWithin(feet[i], reach * reach);
 
     const Partition::Octree3D::KDTree tree(feet);
     Partition::Octree3D::KNNResultSet nearest(Fewest);  // each has a point at least
     for (std::size_t i = 0; i < leaves.size(); ++i) {
-        if (thinning.IsCovered(i)) continue;
+        if (!uncovered.Contains(std::uint32_t(i))) continue;
         tree.KnnSearch(feet[i], nearest, false);
         std::size_t around = 0;
         for (const auto& found : nearest.GetResults())
             if (feet[found.Index].IsEqual(feet[i], AroundSides * side)) around += leaves[found.Index].FootCount;
         if (around < Fewest) continue;
-        thinning.Choose(i);
+        uncovered.RemoveWithin(feet[i], reach * reach);
         guidePoints.AddPointInMemory(feet[i]);
     }
 }
@@ -157,25 +134,15 @@ Lines Chain(const PointCloud& flat, double limit, Thermometer* progress) {
 // The points of the leaves, by the curves that they are on: no link leads from one to another through points of the
 // slab in steps within the limit. All are in the frame of the plane.
 std::vector<PointCloud> SplitAtGaps(const std::vector<GPointDouble>& slab, const PointCloud& leaves, double limit) {
-    std::vector<GPointDouble> points(slab);
-    for (const GPointDouble& leaf : leaves) points.push_back(leaf);
-    Extraction::FreePoints free(points, false);
+    std::vector<GPointDouble> points;
+    for (const GPointDouble& p : slab) points.emplace_back(p.x, p.y, 0.0);
+    for (const GPointDouble& leaf : leaves) points.emplace_back(leaf.x, leaf.y, 0.0);
     std::vector<PointCloud> parts;
-    while (!free.empty()) {
-        std::vector<std::size_t> leavesFound;
-        std::vector<const GPointDouble*> waiting{free.TakeFirst()};
-        while (!waiting.empty()) {
-            const GPointDouble* const p = waiting.back();
-            waiting.pop_back();
-            if (const auto i = std::size_t(p - points.data()); i >= slab.size()) leavesFound.push_back(i);
-            while (const GPointDouble* const near = free.NearestTo(*p, limit * limit).point) {
-                free.Take(near);
-                waiting.push_back(near);
-            }
-        }
-        if (leavesFound.size() < 2) continue;
-        std::ranges::sort(leavesFound);
-        for (PointCloud& part = parts.emplace_back(); const std::size_t i : leavesFound) part.AddPoint(points[i]);
+    for (const std::vector<std::uint32_t>& cluster : Partition::FindClusters(points, limit)) {
+        const auto firstLeaf = std::ranges::lower_bound(cluster, slab.size());
+        if (cluster.end() - firstLeaf < 2) continue;
+        parts.emplace_back();
+        for (auto i = firstLeaf; i != cluster.end(); ++i) parts.back().AddPoint(leaves.GetPoint(*i - slab.size()));
     }
     return parts;
 }
@@ -279,11 +246,11 @@ void Untangle(Multiline& chain, double leafSide) {
     PointCloud all, sparse;
     std::vector<GPointDouble> points;
     for (unsigned i = chain.IsClosed() ? 1 : 0; i < chain.GetPointCount(); ++i) points.push_back(chain[i]);
-    Thinning thinning(points, leafSide);
+    Partition::RemainingPoints uncovered(points);
     for (std::size_t i = 0; i < points.size(); ++i) {
         all.AddPoint(points[i]);
-        if (thinning.IsCovered(i)) continue;
-        thinning.Choose(i);
+        if (!uncovered.Contains(std::uint32_t(i))) continue;
+        uncovered.RemoveWithin(points[i], leafSide * leafSide);
         sparse.AddPoint(points[i]);
     }
     if (sparse.GetPointCount() < FewestInRing) return;

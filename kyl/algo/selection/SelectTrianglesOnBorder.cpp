@@ -119,7 +119,7 @@ private:
                 }
             }
         }
-        m_Places.emplace(std::move(places));
+        m_Places.emplace(places);
     }
 
     const Mesh& m_Mesh;

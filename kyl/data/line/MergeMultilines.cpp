@@ -71,7 +71,7 @@ private:
         for (const Multiline& line : m_Lines) points.insert(points.end(), {line.GetFirstPoint(), line.GetLastPoint()});
         constexpr std::uint32_t None = ~0u;
         m_NodeOfEnd.assign(points.size(), None);
-        RemainingPoints loose(std::move(points));
+        RemainingPoints loose(points);
         for (std::uint32_t k = 0; k < m_NodeOfEnd.size(); ++k) {
             const std::uint32_t end = k ^ 1;  // the last vertex of a polyline comes before its first
             if (m_NodeOfEnd[end] != None) continue;
@@ -185,7 +185,7 @@ std::vector<std::uint32_t> FindNearestResults(const Lines& lines, const Lines& r
             margin = std::max(margin, (results[r][i] - results[r][i - 1]).Length() / 2.0);
         }
     }
-    const RemainingPoints tree(std::move(middles));
+    const RemainingPoints tree(middles);
     std::vector<std::uint32_t> nearest;
     for (const Multiline& line : lines) {
         if (line.IsEmpty()) continue;

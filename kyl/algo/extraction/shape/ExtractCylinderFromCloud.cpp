@@ -36,7 +36,7 @@ void Flood(const GCloud& candidates, double reach, GCloud& selection) {
         places.push_back(p);
         stored.push_back({info.Subset->GetIndexInCloud(), info.Index});
     }
-    Partition::RemainingPoints waiting(std::move(places));
+    Partition::RemainingPoints waiting(places);
     std::vector<std::uint32_t> reached;
     const auto spreadFrom = [&](const GPointDouble& p) {
         waiting.ForEachWithin(p, reach * reach, [&](std::uint32_t i, double) {

@@ -183,7 +183,7 @@ bool ConstraintLinesExtractor_Internal::PrepareExtraction(const std::vector<Mult
     for (const Multiline& line : lines)
         for (unsigned i = line.IsClosed() ? 1 : 0; i < line.GetPointCount(); ++i)
             if (i == 0 || !line[i].IsEqual(line[i - 1])) points.push_back(line[i]);  // a repeated point is no meeting
-    const Partition::RemainingPoints allPoints(std::move(points));
+    const Partition::RemainingPoints allPoints(points);
     std::vector<Multiline> straight;
     for (const Multiline& line : lines) ReassembleMulti(line, straight);
     for (std::size_t i = 0; i < straight.size(); ++i) {

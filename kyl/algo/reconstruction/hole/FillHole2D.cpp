@@ -11,7 +11,6 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/extraction/FreePoints_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
@@ -22,6 +21,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/solver/MeanPlane.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -129,20 +129,20 @@ public:
     void Index(const HoleEars& ears, std::uint32_t count) {
         constexpr std::uint32_t FewestForTree = 500;  // with fewer points, looking at all is quicker than a tree
         if (count < FewestForTree) return;
-        for (std::uint32_t ear = 0; ear < count; ++ear) m_Points.push_back(ears.Cell(ear).ProjectedPoint);
-        m_Tree.emplace(m_Points, true);
+        std::vector<GPointDouble> points;
+        for (std::uint32_t ear = 0; ear < count; ++ear) points.push_back(ears.Cell(ear).ProjectedPoint);
+        m_Tree.emplace(points);
     }
     void Remove(std::uint32_t ear) {
-        if (m_Tree) m_Tree->Take(&m_Points[ear]);
+        if (m_Tree) m_Tree->Remove(ear);
     }
     void Forget() { m_Tree.reset(); }
     bool AreSurelyOutside(const GPointDouble& centre, double squareRadius) const {
-        return m_Tree && !m_Tree->NearestTo(centre, squareRadius).point;
+        return m_Tree && !m_Tree->AnyWithin(centre, squareRadius);
     }
 
 private:
-    std::vector<GPointDouble> m_Points;  // by ear
-    std::optional<Extraction::FreePoints> m_Tree;
+    std::optional<Partition::RemainingPoints> m_Tree;  // by ear
 };
 
 bool IsEarCircleEmpty(const Cell& cell, const BorderImages& images, const Cell** blocker) {

@@ -107,7 +107,7 @@ void FindSegmentsOfMultiline(Multiline& line, const std::vector<Triangle*>& tria
                              UnmatchedSegments& unmatched) {
     std::vector<GPointDouble> corners;
     for (const Triangle* const t : triangles) corners.insert(corners.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
-    const Partition::RemainingPoints tree(std::move(corners));
+    const Partition::RemainingPoints tree(corners);
     const double squareReach = 2.0 * Math::Utility::s_AbsoluteAccuracySquare;  // the triangles themselves decide
 
     std::vector<std::uint32_t> near;
