@@ -58,8 +58,7 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
         steps.Progress(1, ProgressMode::Increment);
     }
     gauge.ReInitChild(ConversionShare - PointsShare, ThermoShare::OfWhole);
-    FieldRemesherProgress bar(&gauge);
-    unify_normal_sides(input->V, input->N, hasSide, &bar);
+    unify_normal_sides(input->V, input->N, hasSide, &gauge);
     return input;
 }
 

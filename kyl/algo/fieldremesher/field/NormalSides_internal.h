@@ -3,12 +3,12 @@
 #pragma once
 
 #include "kyl/algo/fieldremesher/field/Matrices_internal.h"
-#include "kyl/algo/fieldremesher/field/SolverProgress_internal.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::FieldRemesher {
 
 // Reverses normals of the finite points V until neighbours face the same way. Those with "hasSide" stay as they are,
 // and lead the others. A piece without any faces outwards; if it is flat, upwards.
-void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, IProgressBar* progressBar = nullptr);
+void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, Thermometer* progress = nullptr);
 
 }  // namespace kyl::Algo::FieldRemesher
