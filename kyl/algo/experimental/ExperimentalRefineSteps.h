@@ -61,7 +61,9 @@ public:
     static void ComputeNormalOnAllVertices(GPolyhedron& mesh);
     static int RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, double minSize, int maxTriangles,
                           bool useWeights, bool workOnSelection);
-    static void RefineSplit(GPolyhedron& mesh, unsigned maxTriangles, bool workOnSelection);  // clears the edge marks
+    // Clears the edge marks. For the cloud see KylRefine::RefineSplit.
+    static void RefineSplit(GPolyhedron& mesh, unsigned maxTriangles, bool workOnSelection,
+                            const GCloud* cloud = nullptr);
     // Meshes the points onto the free borders. Gives a GPolyhedron::ToleranceMeshResult.
     static int ExtendBordersWithCloud(GPolyhedron& mesh, GCloud& cloud, double distance, double averageEdge);
 

@@ -61,11 +61,11 @@ public:
         return Refine::ExtendBordersWithCloud(m_Mesh, borderCloud, distance, averageEdge);
     }
 
-    void Split() override {
+    void Split(const GCloud& cloud) override {
         Mark();
         Refine::SetVertexType(m_Mesh);
         Refine::SetVertexLock(m_Mesh);
-        Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection);
+        Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
     }
 
     void End() override {
@@ -103,10 +103,10 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
 
     Mesh initial = mesh.Clone();
     try {
-        const auto refine = [&](const Settings& own, const std::vector<bool>& stays) {
+        const auto refine = [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
             const Data::Surface::MeshEdit edit(mesh.Convert());
             ExtraDataSteps steps(mesh, own);
-            Deformation::Refinement::RunRounds(mesh, &in.Cloud.Convert(), initial, own, stays, steps);
+            Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), initial, own, stays, steps);
         };
         if (!Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine))
             return ExitCode::UnexpectedError;

@@ -84,11 +84,11 @@ public:
         return result;
     }
 
-    void Split() override {
+    void Split(const GCloud& cloud) override {
         KylRefine::BlInfoVtxSet(m_Mesh, m_Vertices, /*reset=*/false);  // with the weights of the projection
         MarkAndType();
         KylRefine::SetVertexLock(m_Mesh);
-        KylRefine::RefineSplit(m_Mesh, nullptr, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection);
+        KylRefine::RefineSplit(m_Mesh, nullptr, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
         Detach();
     }
 
@@ -157,8 +157,9 @@ RemeshWithCloudInterpolated::ExitCode RemeshWithCloudInterpolated::Compute(const
         if (ioParam.MeshToRemesh.IsEmpty()) return ExitCode::EmptyMesh;
         if (!settings.IsValid()) return ExitCode::InvalidParameters;
         const bool isRefined = Deformation::Refinement::RefineWithoutHarm(
-            ioParam.MeshToRemesh, iParam.Cloud, settings, [&](const Settings& own, const std::vector<bool>& stays) {
-                RemeshWithCloud_Internal(ioParam.MeshToRemesh, &iParam.Cloud.Convert(), own, stays);
+            ioParam.MeshToRemesh, iParam.Cloud, settings,
+            [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
+                RemeshWithCloud_Internal(ioParam.MeshToRemesh, &cloud.Convert(), own, stays);
             });
         return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;
     });

@@ -168,9 +168,10 @@ int KylRefine::RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, do
                                  {mode, maxDeviation, minSize, maxTriangles, useWeights, workOnSelection});
 }
 
-void KylRefine::RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection) {
+void KylRefine::RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection,
+                            const GCloud* cloud) {
     General::ThermProgress steps(progress, 2);
-    Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles);
+    Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles, cloud);
     steps.Progress(1, ProgressMode::Increment);
 
     const OrphanedRecords orphans(mesh);

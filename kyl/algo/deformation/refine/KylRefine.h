@@ -129,8 +129,11 @@ public:
     static int RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, double minSize, int maxTriangles,
                           bool useWeights, bool workOnSelection, Thermometer*);
     // Splits the marked edges, until there are more triangles than the maximum, and meshes anew behind the obtuse
-    // corners beside them.
-    static void RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection);
+    // corners beside them. New vertices lie on the cubic curves; with a cloud, which then has an octree, only where
+    // that is nearer to a point than the middle of the edge: beside a sharp edge the curve bulges out of a flat
+    // surface.
+    static void RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection,
+                            const GCloud* cloud = nullptr);
 
     // ---- What takes part in the next round
     static void SetVertexType(GPolyhedron& mesh);  // of the selected vertices

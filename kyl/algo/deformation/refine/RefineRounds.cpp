@@ -3,6 +3,7 @@
 // cloud: so later rounds work only where the detail is, and the last one is that which keeps no point.
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 
+#include <algorithm>
 #include <array>
 #include <memory>
 
@@ -21,6 +22,7 @@
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation::Refinement {
@@ -77,6 +79,8 @@ private:
     void Advance() { m_Progress.Progress(1, ProgressMode::Increment); }
 
     void Refine(const GCloud& cloud) {
+        m_Cloud = &cloud;
+        cloud.GetOctree(/*create=*/true);
         m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
         m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(NoLimit);
         std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
@@ -91,12 +95,7 @@ private:
     }
 
     std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
-        if (!m_In.MoveNonCoveredVertices) {
-            if (cloud.GetOctree(/*create=*/false))
-                m_Steps.UnselectFar(cloud, m_Distance);
-            else
-                m_Steps.UnselectFar(GCloud(cloud), m_Distance);  // the octree goes with the copy
-        }
+        if (!m_In.MoveNonCoveredVertices) m_Steps.UnselectFar(cloud, m_Distance);
         for (std::uint32_t i = 0; i < m_Stays.size(); ++i)
             if (m_Stays[i]) m_Steps.Unselect(m_Mesh.GetVertex(i));
         Advance();
@@ -122,9 +121,9 @@ private:
 
         if (beyondBorders.GetNumber() > 0 && !GrowBorders(beyondBorders, *left)) return nullptr;
         if (!m_In.AvoidLateSmoothing)
-            SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : m_Distance,
+            SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : TypicalDistance(cloud),
                          RoundShares[round].LateSmoothing);
-        m_Steps.Split();
+        m_Steps.Split(*m_Cloud);
         Advance();
         return left;
     }
@@ -144,6 +143,27 @@ private:
             DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
                 Log::Verbosity::Warning, "Smoothing should work! ErrorCode {}", unsigned(code));
         DebugTool::Dump().Mesh("afterSmoothing", m_Mesh);
+    }
+
+    // Half of the points are as near to the mesh. Where hardly any surface is done, their noise isn't known, and this
+    // stands for it: it is small where only sharp edges are left to refine, which smoothing would wear down, and large
+    // while the mesh is rough.
+    double TypicalDistance(const GCloud& cloud) const {
+        constexpr std::size_t EnoughPoints = 1000;
+        Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
+        const std::size_t count = std::min<std::size_t>(cloud.GetNumber(), EnoughPoints);
+        std::vector<double> squares;
+        for (std::size_t i = 0; i < count; ++i) {
+            const GPointDouble p = cloud.GetPoint(i * cloud.GetNumber() / count);
+            int where = 0;
+            double square = 0.0;
+            if (p.IsValid() && octree.GetTriangle(p, 0.0, where, square, m_Distance, nullptr, -1.0))
+                squares.push_back(square);
+        }
+        if (squares.empty()) return 0.0;
+        const auto middle = squares.begin() + std::ptrdiff_t(squares.size() / 2);
+        std::ranges::nth_element(squares, middle);
+        return std::sqrt(*middle);
     }
 
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
@@ -177,6 +197,7 @@ private:
     const std::vector<bool>& m_Stays;
     Steps& m_Steps;
     General::ThermProgress m_Progress;
+    const GCloud* m_Cloud = nullptr;  // the whole one
     double m_AverageEdge = 0.0, m_Distance = 0.0;
 };
 
@@ -188,7 +209,8 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
 }
 
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine) {
+                       const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                const std::vector<bool>& stays)>& refine) {
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
     const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
     const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
@@ -203,7 +225,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = &onlyForStop};
     Settings own = settings;
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const std::vector<bool>& stays) {
-        refine(own, stays);
+        refine(points, own, stays);
         own.ProgressBar = &onlyForStop;
     });
 }

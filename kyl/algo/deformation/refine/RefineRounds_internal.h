@@ -57,21 +57,22 @@ public:
                      Thermometer* progress) = 0;
     virtual void RegenCloud(GCloud& clone, bool keepBorder, double& noiseSum, int& noiseCount) = 0;
     virtual int GrowBorders(GCloud& borderCloud, double distance, double averageEdge) = 0;
-    virtual void Split() = 0;
+    virtual void Split(const GCloud& cloud) = 0;  // the whole one
 
     virtual void End() = 0;  // sets the selection that the caller gets
 };
 
-// Without a cloud there is no round. "initial" is a copy of the mesh as it came, which is only needed for growing
-// borders. Vertices that are marked by their table indices stay. Belongs into a MeshEdit of the whole mesh. Throws
-// after a failure or a stop.
+// Without a cloud there is no round; it has an octree, or gets one. "initial" is a copy of the mesh as it came, which
+// is only needed for growing borders. Vertices that are marked by their table indices stay. Belongs into a MeshEdit of
+// the whole mesh. Throws after a failure or a stop.
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
                const std::vector<bool>& stays, Steps& steps);
 
-// Refines with the given function, which calls RunRounds. Where the mesh then crosses itself, or lies neither near the
-// cloud nor where it was, that is done again, and the vertices there stay. False if nothing helped: then the mesh is as
-// it came.
+// Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
+// mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
+// stay. False if nothing helped: then the mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const Settings& settings, const std::vector<bool>& stays)>& refine);
+                       const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                const std::vector<bool>& stays)>& refine);
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -93,6 +93,17 @@ TYPED_TEST(RefineRounds, TheFlatSidesOfAPartStayWhereThePointsLieOnThem) {
     EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 0.02 * plate.ComputeVolume());
 }
 
+// The normals at its corners lean over, and lead the curves between them out of the flat faces.
+TYPED_TEST(RefineRounds, LongTrianglesOfAPartDoNotBulge) {
+    for (const GVector3& size : {GVector3(20, 20, 10), GVector3(10, 10, 10)}) {
+        const Mesh block = Shapes::Box(size, 2);
+        const PointCloud cloud = Clouds::From(VerticesOf(Shapes::Box(size, 40)));
+        const Mesh mesh = this->Refined(block.Clone(), {.Cloud = cloud, .DeviationError = 0.05});
+        ExpectSolid(mesh);
+        EXPECT_LT(DistanceBetween(mesh, block), 0.3);
+    }
+}
+
 TYPED_TEST(RefineRounds, WhatIsUnselectedOrFarFromTheCloudStays) {
     const auto waves = [](double x, double y) { return 0.3 + 0.3 * std::sin(1.5 * x) * std::sin(y); };
     Mesh half(Shapes::Sheet(10, 10));
@@ -208,7 +219,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
         Target.Convert().Clear();
         return Result;
     }
-    void Split() override { Calls += "split "; }
+    void Split(const GCloud&) override { Calls += "split "; }
     void End() override { Calls += "end"; }
 
     Mesh& Target;

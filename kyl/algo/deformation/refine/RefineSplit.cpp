@@ -1,10 +1,12 @@
-// The passes that add triangles. A marked edge gets a vertex in the middle of its cubic curve, and its triangles become
-// two, three or four. Halving one edge of a triangle leaves obtuse corners, which Delaunay's rule then takes away.
+// The passes that add triangles. A marked edge gets a vertex in the middle of its cubic curve, or on the edge itself
+// where the points don't bear the curve out, and its triangles become two, three or four. Halving one edge of a
+// triangle leaves obtuse corners, which Delaunay's rule then takes away.
 #include <algorithm>
 #include <numbers>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -24,8 +26,14 @@ constexpr int RemeshDepth = 3;                                // triangles behin
 constexpr double RemeshCosine = double(0.3f);                 // with the obtuse triangle's normal: steeper ones stay
 constexpr double PointsPerEdge = 10.0;  // a border doesn't grow to points that are nearer than such a part
 
+struct Edge {
+    Triangle* Owner;
+    int Index;
+};
+
 // Edges that the budget doesn't reach are frozen.
-void PlanSplits(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, EdgeSplitter& splitter) {
+std::vector<Edge> FindEdgesToSplit(GPolyhedron& mesh, const Records& records, unsigned maxTriangles) {
+    std::vector<Edge> edges;
     std::size_t count = mesh.Triangles.size();
     for (Triangle* const t : mesh.Triangles) {
         TriangleRecord* const record = t ? records.Of(*t) : nullptr;
@@ -39,20 +47,35 @@ void PlanSplits(GPolyhedron& mesh, const Records& records, unsigned maxTriangles
                 if (other) other->EdgeMark[back] = Mark::Frozen;
                 continue;
             }
-            const MeshVertex &a = *t->Vertex[k], &b = *t->Vertex[NextCorner(k)];
-            GPointDouble middle;
-            KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), &middle);
-            splitter.Add(*t, k, middle);
+            edges.push_back({t, k});
             count += n ? 2 : 1;
         }
     }
+    return edges;
+}
+
+double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
+    GPointDouble closest;
+    return cloud.GetClosestPoint(p, closest, nullptr, 0.0, nullptr) == 0 ? (closest - p).Length() : 0.0;
+}
+
+GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
+    const MeshVertex &a = *edge.Owner->Vertex[edge.Index], &b = *edge.Owner->Vertex[NextCorner(edge.Index)];
+    GPointDouble onCurve;
+    KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), &onCurve);
+    const GPointDouble middle = a.Position + 0.5 * (b.Position - a.Position);
+    return cloud && DistanceToCloud(middle, *cloud) <= DistanceToCloud(onCurve, *cloud) ? middle : onCurve;
 }
 
 }  // namespace
 
-void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles) {
+void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud) {
+    const std::vector<Edge> edges = FindEdgesToSplit(mesh, records, maxTriangles);
+    std::vector<GPointDouble> places(edges.size());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(edges),
+                                            [&](std::size_t i) { places[i] = PlaceOfNewVertex(edges[i], cloud); });
     EdgeSplitter splitter(mesh);
-    PlanSplits(mesh, records, maxTriangles, splitter);
+    for (std::size_t i = 0; i < edges.size(); ++i) splitter.Add(*edges[i].Owner, edges[i].Index, places[i]);
     splitter.AvoidFolds(EdgeSplitter::Remedy::SplitInTheMiddle);
     const std::vector<MeshVertex*> added = splitter.Split([&](std::span<const EdgeSplitter::Part> parts) {
         for (const EdgeSplitter::Part& part : parts) {

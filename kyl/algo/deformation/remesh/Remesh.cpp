@@ -19,6 +19,7 @@
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -225,7 +226,7 @@ void RemeshWithCare(const Remesh::Input& iParam, std::uint32_t iterations, const
     const ExitCode code = PrepareAndIterate(input, iterations, {}, true, original, again, left);
     if (code != ExitCode::Success || left >= crossings) return;
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    mesh.Convert() = std::move(again.Convert());
+    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(again.Convert()));
     if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
 }
 
