@@ -21,4 +21,13 @@ void CopyStoredData(const PrimitiveExtraData& from, PrimitiveExtraData& to) {
     }
 }
 
+void DeleteStoredData(PrimitiveExtraData& data) {
+    for (const MeshExtraDataBase* datum = data.GetFirst(); datum;) {
+        const int id = datum->GetPID();
+        datum = PrimitiveExtraData::GetNext(*datum);
+        const auto policy = Details::GetMeshExtraDataPolicy(id);
+        if (policy && policy->IsSerializable()) data.DeleteExtraData(id);
+    }
+}
+
 }  // namespace kyl::Data::ExtraData

@@ -9,5 +9,6 @@ bool HasStoredData(const PrimitiveExtraData& data);
 
 // Copies them, each in the place of what the other has of its type.
 void CopyStoredData(const PrimitiveExtraData& from, PrimitiveExtraData& to);
+void DeleteStoredData(PrimitiveExtraData& data);
 
 }  // namespace kyl::Data::ExtraData

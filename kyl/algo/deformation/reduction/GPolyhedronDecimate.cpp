@@ -91,7 +91,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
 void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     if (Vertices.size() == 0) return;
     GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
-    const ScopeBase carried = KeepCarriedData(*this);
+    const ScopeBase carried = KeepCarriedData(*this, DuringWork::SetAside);
     MeshEdit edit(*this, Collection::Span<Triangle* const>());
     const SearchDuringEdit octree(edit, *this);
     std::optional<GPCritere::Scope> records;

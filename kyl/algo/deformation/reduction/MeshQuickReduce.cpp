@@ -70,7 +70,7 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     if (wanted < 3 || wanted >= before) return {{}, ExitCode::InvalidNumberOfVertices};
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
 
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
     const auto reduce = [&](const std::vector<bool>& stays) {
         ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays,

@@ -242,9 +242,9 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    Mesh original = mesh.Clone();
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
+    Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
     Thermometer onlyForStop(0.0, iParam.ProgressBar);

@@ -312,7 +312,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     // Vertices that are held to their surface slide on it, but what it shows stays. Elsewhere it goes with them.
     ScopeBase carried;
     if (IsLimited(in, MeshSmoothing::DistanceMode::Projection) && !in.OriginalMesh)
-        carried = Data::Surface::KeepCarriedData(mesh.Convert());
+        carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     if (!(makesTriangles ? SmoothWithNewTriangles(mesh, in, reference) : SmoothInPlace(mesh, in, reference)))

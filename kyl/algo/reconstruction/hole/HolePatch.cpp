@@ -9,6 +9,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithBox.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -66,16 +67,15 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
 }
 
 HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options)
-    : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options) {
+    : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
     if (options.IsSimulation) return;
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
     if (options.StopIfIntersection) m_Near.emplace(GetTrianglesInHoleBox(mesh, border));
     const KylContTriExtCell* cell = border.First;
-    m_BorderCarriesData = mesh.Convert().GetType() != GPolyhedron::NoValue;
-    for (std::uint32_t i = 0; i < border.Count && !m_BorderCarriesData; ++i, cell = cell->Next) {
-        const Triangle* const t = cell->BorderTriangle;
-        m_BorderCarriesData = !cell->BorderVertex->ExtraData.IsEmpty() ||
-                              (t && (t->Texture != Triangle::NoTexture || !t->ExtraData.IsEmpty()));
+    m_BorderVerticesDo = mesh.Convert().GetType() != GPolyhedron::NoValue;
+    for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) {
+        m_BorderVerticesDo |= !cell->BorderVertex->ExtraData.IsEmpty();
+        m_BorderTrianglesDo |= cell->BorderTriangle && Data::Surface::CarriesAnything(*cell->BorderTriangle);
     }
 }
 
@@ -151,7 +151,8 @@ bool HolePatch::Refine(double share, Thermometer* progress) {
 
 void HolePatch::Complete(double share, Thermometer* progress) {
     if (m_Options.IsSimulation) return;
-    if (m_BorderCarriesData) Data::Surface::ContinueIntoPatch(m_Mesh.Convert(), m_Triangles);
+    if (m_BorderTrianglesDo || (m_BorderVerticesDo && m_Mesh.GetVertexCount() != m_VerticesBefore))
+        Data::Surface::ContinueIntoPatch(m_Mesh.Convert(), m_Triangles);
     if (m_Options.Tension != 0.0) Smooth(share, progress);
 }
 

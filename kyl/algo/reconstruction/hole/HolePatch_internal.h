@@ -76,7 +76,9 @@ private:
     std::vector<Triangle*> m_Triangles;
     std::vector<std::unique_ptr<MeshVertex>> m_SimulatedVertices;
     std::vector<BorderNormal> m_Normals;  // as they were before
-    bool m_BorderCarriesData = false;
+    std::uint32_t m_VerticesBefore;
+    // What carries something that the patch is to continue. Vertices hand it only to new ones, which most patches lack.
+    bool m_BorderVerticesDo = false, m_BorderTrianglesDo = false;
 };
 
 }  // namespace kyl::Algo::Reconstruction::Details

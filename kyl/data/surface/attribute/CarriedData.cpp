@@ -25,6 +25,7 @@
 namespace kyl::Data::Surface {
 
 using ExtraData::CopyStoredData;
+using ExtraData::DeleteStoredData;
 using ExtraData::HasStoredData;
 using Math::Algebra::Point2D;
 using Multithread::Indices;
@@ -266,10 +267,12 @@ private:
     static constexpr double Anywhere = 1e17;
 
     // Whether a place lies rather beside a triangle than above it. A walk ends there at a step of the surface, as
-    // around a pane that is set back in its frame, and sees nothing of what lies behind it.
+    // around a pane that is set back in its frame, and sees nothing of what lies behind it. Above an edge where the
+    // surface bends, a place lies beside both triangles, too, but hardly so.
     static bool IsBeside(const GPointDouble& p, const Triangle& t, double square) {
+        constexpr double Hardly = 0.05;  // in edges
         const double height = Dot(p - t.Corner(0), t.GetNormal(1)), edge = (t.Corner(1) - t.Corner(0)).SquareLength();
-        return height * height < 0.5 * square && square > GoodEnough * GoodEnough * edge;
+        return height * height < 0.5 * square && square > Hardly * Hardly * edge;
     }
 
     Triangle* Search(const GPointDouble& p, double reach, const GVector3* normal, double& square) {
@@ -337,6 +340,24 @@ bool IsAnyOf(const Table& elements, const Test& test) {
     return BreakableParallelForRange(MakeBlockedRange(elements), look).has_value();
 }
 
+bool HasSeams(const GPolyhedron& mesh) {
+    return IsAnyOf(mesh.Triangles, [](const Triangle& t) { return IsSeam(t, 0) || IsSeam(t, 1) || IsSeam(t, 2); });
+}
+
+void SetAside(Triangle& t) {
+    t.Texture = Triangle::NoTexture;
+    DeleteStoredData(t.ExtraData);
+}
+
+// To triangles that are where they were.
+void GiveBack(const Collection::TableIndexOf<Triangle>& former, const Collection::TableIndexOf<Triangle>& now) {
+    ParallelForEach(Indices<std::uint32_t>(0, std::min(former.size(), now.size())), [&](std::uint32_t i) {
+        if (!former[i] || !now[i] || !HasSamePlace(*former[i], *now[i])) return;
+        now[i]->Texture = former[i]->Texture;
+        CopyStoredData(former[i]->ExtraData, now[i]->ExtraData);
+    });
+}
+
 }  // namespace
 
 bool HasCarriedData(const GPolyhedron& mesh) {
@@ -359,7 +380,7 @@ std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
     return seams.size() * EdgesForEach < edgeCount ? seams : std::vector<std::array<std::uint32_t, 2>>();
 }
 
-ScopeBase KeepCarriedData(GPolyhedron& mesh) {
+ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
     static std::mutex s_Lock;
     static std::set<const GPolyhedron*> s_Kept;
     if (!HasCarriedData(mesh)) return {};
@@ -371,9 +392,14 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh) {
         const std::lock_guard lock(s_Lock);
         s_Kept.erase(&mesh);
     });
-    kept.Add([&mesh, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { CarryOver(*before, mesh); });
+    const bool isSetAside = during == DuringWork::SetAside && !HasSeams(mesh);
+    kept.Add([&mesh, isSetAside, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
+            if (isSetAside) GiveBack(before->Triangles, mesh.Triangles);
+            CarryOver(*before, mesh);
+        });
     });
+    if (isSetAside) ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) { SetAside(*t); });
     return kept;
 }
 

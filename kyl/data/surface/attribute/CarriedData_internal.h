@@ -22,7 +22,11 @@ bool HasCarriedData(const GPolyhedron& mesh);
 // For operations that mesh a mesh anew in its place: at the end of the scope it gets what it carried before, also when
 // a stop or an error ends the work early. Declare it before what the work attaches to the mesh. Of nested scopes of one
 // mesh, the outermost does it all. A mesh that carries nothing isn't copied.
-ScopeBase KeepCarriedData(GPolyhedron& mesh);
+//
+// Work that changes most triangles many times needn't move their data along each time: set aside, they leave the mesh
+// for its time. Where a texture is cut they stay nevertheless, since edits look out for its seams.
+enum class DuringWork { Carried, SetAside };
+ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during = DuringWork::Carried);
 
 // The target shows the source's surface, or a part of it, in other triangles. Those that stand where they stood, at the
 // same index, keep what they have, as after an edit. Any other triangle gets the texture and extra data of the one

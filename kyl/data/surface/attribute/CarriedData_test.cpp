@@ -243,19 +243,26 @@ TEST(KeepCarriedData, ATextureThatEndsWithinTheMeshStaysInItsPlace) {
     }
 }
 
-TEST(KeepCarriedData, AnEditedMeshHasAllAgain) {
-    Mesh mesh(Shapes::Sheet(6, 6));
-    DrapeTexture(mesh);
-    SetValues(mesh.Convert());
-    for (Triangle* const t : mesh.GetTriangles()) SetClass(*t, 7);
-    {
-        const ScopeBase outer = KeepCarriedData(mesh.Convert()), inner = KeepCarriedData(mesh.Convert());
-        const GPolyhedron finer = Shapes::Patch(9, 9, [](double u, double v) { return GPointDouble(6 * u, 6 * v, 0); });
-        mesh.Convert() = GPolyhedron(finer);
+TEST(KeepCarriedData, AMeshHasAllAgainWhetherItWasEditedOrNot) {
+    for (const DuringWork during : {DuringWork::Carried, DuringWork::SetAside}) {
+        for (const bool isEdited : {true, false}) {
+            SCOPED_TRACE(isEdited);
+            Mesh mesh(Shapes::Sheet(6, 6));
+            DrapeTexture(mesh);
+            SetValues(mesh.Convert());
+            for (Triangle* const t : mesh.GetTriangles()) SetClass(*t, 7);
+            {
+                const ScopeBase outer = KeepCarriedData(mesh.Convert(), during),
+                                inner = KeepCarriedData(mesh.Convert());
+                EXPECT_EQ(ClassOf(mesh.GetTriangle(0)), during == DuringWork::SetAside ? -1 : 7);
+                const auto flat = [](double u, double v) { return GPointDouble(6 * u, 6 * v, 0); };
+                if (isEdited) mesh.Convert() = GPolyhedron(Shapes::Patch(9, 9, flat));
+            }
+            EXPECT_LT(FarthestTextureShift(mesh), 1e-5);
+            EXPECT_LT(FarthestValue(mesh.Convert()), 1e-5);
+            for (const Triangle* const t : mesh.GetTriangles()) EXPECT_EQ(ClassOf(*t), 7);
+        }
     }
-    EXPECT_LT(FarthestTextureShift(mesh), 1e-5);
-    EXPECT_LT(FarthestValue(mesh.Convert()), 1e-5);
-    for (const Triangle* const t : mesh.GetTriangles()) EXPECT_EQ(ClassOf(*t), 7);
 }
 
 TEST(ContinueIntoPatch, FilledHolesGoOnLikeTheirRims) {
