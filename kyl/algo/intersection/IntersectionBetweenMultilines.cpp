@@ -10,6 +10,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/partition/RemainingPoints.h"
@@ -43,10 +44,10 @@ std::optional<GPointDouble> CrossingOf(const KylSeg3D& a, const KylSeg3D& b, dou
     return Math::Distance::SquareDistPtLine3D(p, a.P0, a.P1) <= tolerance * tolerance ? std::optional(p) : std::nullopt;
 }
 
-std::vector<GPointDouble> FindCrossings(VoxBaseSegment3D& grid, const Input& iParam) {
+std::vector<GPointDouble> FindCrossings(VoxBaseSegment3D& grid, const Input& iParam, Thermometer* progress) {
     const double tolerance = AdaptAccuracy(iParam.Accuracy, grid.Side);
     const std::vector<KylSeg3D*> segments = grid.GetLinkedSegments();
-    General::ThermProgress steps(iParam.ProgressBar, double(segments.size()));
+    General::ThermProgress steps(progress, double(segments.size()));
     std::vector<GPointDouble> points;
     std::set<std::pair<const KylSeg3D*, const KylSeg3D*>> crossed;
     SelPrcSegSegInt_3D meeting;
@@ -93,8 +94,12 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     constexpr bool Erase = true;
     VoxBaseSegment3D grid(iParam.Lines, LinkedSegments);
     RemovedSegments removed{Erase, {}};
-    if (!RemoveDuplicateSegments(grid, removed, nullptr)) return {{}, ExitCode::DuplicateRemovalFailed};
-    return {{SortedAndWelded(FindCrossings(grid, iParam))}, ExitCode::Success};
+    ProgressStages progress(iParam.ProgressBar, {1, 2});
+    if (!RemoveDuplicateSegments(grid, removed, progress.Next())) {
+        ThrowIfStopped(iParam.ProgressBar);  // else it is a failure
+        return {{}, ExitCode::DuplicateRemovalFailed};
+    }
+    return {{SortedAndWelded(FindCrossings(grid, iParam, progress.Next()))}, ExitCode::Success};
 }
 
 }  // namespace

@@ -95,12 +95,14 @@ private:
 }  // namespace
 
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
-                       const Thermometer* progress) {
+                       Thermometer* progress) {
     const Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
     std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(bentEdges), [&](std::size_t i) {
-        bentEdges[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i)));
-    });
+    Thermometer onlyForStop(0.0, progress);
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices(bentEdges),
+        [&](std::size_t i) { bentEdges[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i))); },
+        &onlyForStop);
     if (std::ranges::none_of(bentEdges, [](const auto& edge) { return edge.has_value(); })) return mesh;
 
     struct Task {

@@ -11,6 +11,6 @@ namespace kyl::Algo::Section {
 // copy in which these are cut up. The surface is the same. The field is a distance from something, and a negative count
 // of values stands for all.
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
-                       const Thermometer* progress);
+                       Thermometer* progress);
 
 }  // namespace kyl::Algo::Section
