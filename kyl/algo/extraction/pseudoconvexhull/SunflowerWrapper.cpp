@@ -1,5 +1,5 @@
-// The questions that carving asks of a cloud. Each is a walk through its octree. Sunflowers aren't kept: hardly one is
-// asked for twice, and together they would be larger than the cloud.
+// The questions that carving asks of a cloud. Each is a walk through the boxes around its points. Sunflowers aren't
+// kept: hardly one is asked for twice, and together they would be larger than the cloud.
 #include "kyl/algo/extraction/pseudoconvexhull/SunflowerWrapper.h"
 
 #include <limits>
@@ -10,7 +10,6 @@
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -19,18 +18,6 @@ using namespace Partition::Octree3D;
 using namespace PseudoConvexHullHelpers;
 
 namespace {
-
-template <class CellTest, class PointTest>
-bool AnyPoint(const VoxBaseMulti* octree, const CellTest& mayMatter, const PointTest& test) {
-    if (!octree) return false;
-    const VoxOcExplo3D root{octree->rootSide, 0.0, octree->rootCentre, octree->GetRoot()};
-    return AnyLeaf(root, mayMatter, [&](const VoxOctree3D& node) {
-        const LeafPoints& points = node.leaf.points;
-        for (std::uint32_t i = 0; i < points.size(); ++i)
-            if (test(Partition::Selection::WorldPoint(points.GetPoints()[i], points.GetSubset(i)))) return true;
-        return false;
-    });
-}
 
 // For a point whose distance from the plane of the face is known to be below the limit.
 bool IsNearFace(const GTetrah& t, int face, const GPointDouble& p, double squareLimit) {
@@ -46,7 +33,7 @@ bool IsNearFace(const GTetrah& t, int face, const GPointDouble& p, double square
 }
 
 // Whether a point lies in the tetrahedron, on it, or nearer than the margin.
-bool HasPointWithin(const VoxBaseMulti* octree, const GTetrah& t, double margin) {
+bool HasPointWithin(const PointBoxes& cloud, const GTetrah& t, double margin) {
     const TetraReach reach(t, margin);
     const auto isWithin = [&](const GPointDouble& p) {
         for (int f = 0; f < 4; ++f)
@@ -59,8 +46,7 @@ bool HasPointWithin(const VoxBaseMulti* octree, const GTetrah& t, double margin)
         }
         return mayBeInside && t.IsInside(p, GTetrah::Region::Closed);
     };
-    return AnyPoint(
-        octree, [&](const VoxOcExplo3D& cell) { return reach.MayMeet(cell); }, isWithin);
+    return cloud.AnyPoint([&](const GBBox& box) { return reach.MayMeet(box); }, isWithin);
 }
 
 }  // namespace
@@ -72,13 +58,13 @@ SunflowerWrapper::SunflowerWrapper(GPolyVolum* volume, double alpha, double offs
       m_OffsetFactor(offsetFactor),
       m_RemoveQuasiEmptyTetra(removeQuasiEmptyTetra),
       m_Cloud(cloud),
-      m_Octree(octree) {}
+      m_Points(octree ? octree->GetRoot() : nullptr) {}
 
 bool SunflowerWrapper::IsTetraIntersectPointCloud(const GTetrah* t) const {
-    return HasPointWithin(m_Octree, *t, m_Offset * m_OffsetFactor);
+    return HasPointWithin(m_Points, *t, m_Offset * m_OffsetFactor);
 }
 
-bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWithin(m_Octree, *t, 0.0); }
+bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWithin(m_Points, *t, 0.0); }
 
 bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDouble& p, GPointDouble& out) {
     GPointDouble closest;
@@ -89,12 +75,13 @@ bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDoubl
     // The foot of a point on the ray is measured from the closest point, as p may be very far away.
     const double start = -(closest - p).Length();
     double first = std::numeric_limits<double>::infinity();
-    const auto isNearCenter = [&](const VoxOcExplo3D& cell) {
-        GVector3 gap = cell.centre - closest;
-        for (int axis = 0; axis < 3; ++axis) gap[axis] = std::max(std::abs(gap[axis]) - cell.size / 2, 0.0);
+    const auto isNearCenter = [&](const GBBox& box) {
+        GVector3 gap;
+        for (int axis = 0; axis < 3; ++axis)
+            gap[axis] = std::max({box.GetLowerPt()[axis] - closest[axis], closest[axis] - box.GetUpperPt()[axis], 0.0});
         return gap.SquareLength() < squareRadius + Math::Utility::s_AbsoluteAccuracySquare;
     };
-    AnyPoint(m_Octree, isNearCenter, [&](const GPointDouble& q) {
+    m_Points.AnyPoint(isNearCenter, [&](const GPointDouble& q) {
         const GVector3 way = q - closest;
         const double along = Dot(way, direction), square = way.SquareLength();
         if (square < squareRadius && square - along * along <= squareOffset && along >= start)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kyl/algo/extraction/pseudoconvexhull/CarvingWrapper.h"
+#include "kyl/algo/extraction/pseudoconvexhull/PointBoxes_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 
 namespace kyl::Partition::Octree3D {
@@ -43,7 +44,7 @@ private:
     double m_OffsetFactor;
     bool m_RemoveQuasiEmptyTetra;
     PointCloud m_Cloud;
-    const Partition::Octree3D::VoxBaseMulti* m_Octree;
+    PointBoxes m_Points;
 };
 
 }  // namespace kyl::Algo::Extraction::Details

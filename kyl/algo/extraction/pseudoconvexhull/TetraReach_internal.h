@@ -36,19 +36,24 @@ public:
     double HeightOver(int face, const GPointDouble& p) const { return Dot(p - m_Corners[face], m_Normals[face]); }
     bool IsBeyond(int face, const GPointDouble& p) const { return HeightOver(face, p) > m_Margin; }
 
-    // False only for cells that lie beyond the margin.
-    bool MayMeet(const Partition::Octree3D::VoxOcExplo3D& cell) const {
-        const double half = cell.size / 2;
+    // False only for boxes that lie beyond the margin.
+    bool MayMeet(const GBBox& box) const {
+        const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
         for (int axis = 0; axis < 3; ++axis)
-            if (cell.centre[axis] - half - m_Margin > m_Box.GetUpperPt()[axis] ||
-                cell.centre[axis] + half + m_Margin < m_Box.GetLowerPt()[axis])
+            if (low[axis] - m_Margin > m_Box.GetUpperPt()[axis] || high[axis] + m_Margin < m_Box.GetLowerPt()[axis])
                 return false;
+        const GPointDouble centre = box.GetCenter();
+        const GVector3 half = box.GetHalfExtents();
         for (int f = 0; f < 4; ++f) {
             const GVector3& n = m_Normals[f];
-            if (HeightOver(f, cell.centre) - half * (std::abs(n.x) + std::abs(n.y) + std::abs(n.z)) > m_Margin)
-                return false;
+            const double reach = half.x * std::abs(n.x) + half.y * std::abs(n.y) + half.z * std::abs(n.z);
+            if (HeightOver(f, centre) - reach > m_Margin) return false;
         }
         return true;
+    }
+    bool MayMeet(const Partition::Octree3D::VoxOcExplo3D& cell) const {
+        const GVector3 half = 0.5 * GVector3(cell.size, cell.size, cell.size);
+        return MayMeet(GBBox(cell.centre - half, cell.centre + half));
     }
 
 private:
