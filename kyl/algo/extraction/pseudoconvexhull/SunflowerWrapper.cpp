@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "kyl/algo/extraction/pseudoconvexhull/PointBoxes_internal.h"
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullHelpers.h"
 #include "kyl/algo/extraction/pseudoconvexhull/TetraReach_internal.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -58,13 +59,15 @@ SunflowerWrapper::SunflowerWrapper(GPolyVolum* volume, double alpha, double offs
       m_OffsetFactor(offsetFactor),
       m_RemoveQuasiEmptyTetra(removeQuasiEmptyTetra),
       m_Cloud(cloud),
-      m_Points(octree ? octree->GetRoot() : nullptr) {}
+      m_Points(std::make_unique<PointBoxes>(octree ? octree->GetRoot() : nullptr)) {}
+
+SunflowerWrapper::~SunflowerWrapper() = default;
 
 bool SunflowerWrapper::IsTetraIntersectPointCloud(const GTetrah* t) const {
-    return HasPointWithin(m_Points, *t, m_Offset * m_OffsetFactor);
+    return HasPointWithin(*m_Points, *t, m_Offset * m_OffsetFactor);
 }
 
-bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWithin(m_Points, *t, 0.0); }
+bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWithin(*m_Points, *t, 0.0); }
 
 bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDouble& p, GPointDouble& out) {
     GPointDouble closest;
@@ -81,7 +84,7 @@ bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDoubl
             gap[axis] = std::max({box.GetLowerPt()[axis] - closest[axis], closest[axis] - box.GetUpperPt()[axis], 0.0});
         return gap.SquareLength() < squareRadius + Math::Utility::s_AbsoluteAccuracySquare;
     };
-    m_Points.AnyPoint(isNearCenter, [&](const GPointDouble& q) {
+    m_Points->AnyPoint(isNearCenter, [&](const GPointDouble& q) {
         const GVector3 way = q - closest;
         const double along = Dot(way, direction), square = way.SquareLength();
         if (square < squareRadius && square - along * along <= squareOffset && along >= start)

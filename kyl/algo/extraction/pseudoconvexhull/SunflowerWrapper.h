@@ -2,8 +2,9 @@
 // mean.
 #pragma once
 
+#include <memory>
+
 #include "kyl/algo/extraction/pseudoconvexhull/CarvingWrapper.h"
-#include "kyl/algo/extraction/pseudoconvexhull/PointBoxes_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 
 namespace kyl::Partition::Octree3D {
@@ -12,12 +13,15 @@ class VoxBaseMulti;
 
 namespace kyl::Algo::Extraction::Details {
 
+class PointBoxes;
+
 class SunflowerWrapper final : public CarvingWrapper {
 public:
     // The octree is that of the cloud, and is borrowed.
     SunflowerWrapper(GPolyVolum* volume, double alpha, double offset, double offsetFactor, int maxNumberOfFaces,
                      bool repairPinching, bool removeQuasiEmptyTetra, const PointCloud& cloud,
                      const Partition::Octree3D::VoxBaseMulti* octree, Thermometer* thermometer);
+    ~SunflowerWrapper();
 
     bool IsTetraIntersectPointCloud(const GTetrah* t) const;  // a point is in it, or nearer than offset * offsetFactor
     bool TetraHadAlmostPoint(GTetrah* t) const;               // a point is in it, or on its faces
@@ -44,7 +48,7 @@ private:
     double m_OffsetFactor;
     bool m_RemoveQuasiEmptyTetra;
     PointCloud m_Cloud;
-    PointBoxes m_Points;
+    std::unique_ptr<const PointBoxes> m_Points;
 };
 
 }  // namespace kyl::Algo::Extraction::Details
