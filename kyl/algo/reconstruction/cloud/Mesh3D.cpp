@@ -156,6 +156,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
+    input.SmoothingDistanceFactor = 0.0;  // what is smooth gains nothing, and thin walls would still collapse
     input.ProgressBar = progress.Next();
     auto result = MeshEnlarged(input, Details::WallNormals::Dropped);
     result.Output.SmoothedNoise = noise.Deviation;

@@ -80,7 +80,7 @@ public:
         bool ForceRecalculationOfCloudNormals = false;  // doesn't trust the normals stored in the cloud
         // Against noise: vertices move onto a smooth surface through the points within this radius, in mean spacings.
         // 0: they stay. Only with a spacing. Walls thinner than the radius collapse, unless all points have scanning
-        // directions.
+        // directions. Where the NoiseOption smooths the points, the vertices stay.
         double SmoothingDistanceFactor = 0.0;
         bool UnitLeafCount = false;  // the octree built for the cloud separates all points, down to the spacing
         General::Thermometer* ProgressBar = nullptr;

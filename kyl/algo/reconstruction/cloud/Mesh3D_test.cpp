@@ -118,16 +118,23 @@ TEST_P(Mesh3DOfShape, SmoothsNoise) {
     EXPECT_LT(errors[1], 0.3 * noise);
 }
 
-// A hollow ball, whose wall is four point distances thick. Nothing is said about its noise.
-TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
-    constexpr double noise = 0.03, thickness = 0.4;  // and 0.1 between points
+// A hollow ball, whose wall is four point distances thick.
+constexpr double Thickness = 0.4;
+Points NoisyHollowBall(double noise) {
     Points points;
-    for (const double radius : {3.0, 3.0 - thickness})
+    for (const double radius : {3.0, 3.0 - Thickness})
         for (const GPointDouble& p : SurfacePoints::Sphere(int(400.0 * std::numbers::pi * radius * radius), radius))
             points.push_back(p);
     Random random(1);
     for (GPointDouble& p : points)
         p += GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+    return points;
+}
+
+// Nothing is said about the noise.
+TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
+    constexpr double noise = 0.03;
+    const Points points = NoisyHollowBall(noise);
     const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
     ASSERT_EQ(exitCode, ExitCode::Success);
     EXPECT_NEAR(output.SmoothedNoise, noise, 0.1 * noise);
@@ -136,9 +143,22 @@ TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
     double squares = 0.0;
     for (const auto* v : output.Mesh.Convert().Vertices) {
         const double radius = GVector3(v->Position).Length();
-        squares += std::pow(std::min(std::abs(radius - 3.0), std::abs(radius - 3.0 + thickness)), 2);
+        squares += std::pow(std::min(std::abs(radius - 3.0), std::abs(radius - 3.0 + Thickness)), 2);
     }
     EXPECT_LT(std::sqrt(squares / double(output.Mesh.GetVertexCount())), 0.35 * noise);
+}
+
+// One point in fifty lies two to three and a half point distances off.
+TEST(Mesh3D, StraysBesideNoisyWallsJoinThem) {
+    Points points = NoisyHollowBall(0.03);
+    Random random(2);
+    for (std::size_t i = 0; i < points.size(); i += 50) {
+        const GVector3 fromCenter(points[i]);
+        points[i] += fromCenter * (random.Number(0.2, 0.35) / fromCenter.Length());
+    }
+    const Mesh mesh = MeshOf(points, 0.0);
+    EXPECT_EQ(mesh.Convert().GetNumberOfPieces(true), 2);
+    EXPECT_EQ(CountFreeEdges(mesh), 0u);
 }
 
 // What looks like noise and isn't: bends that the points show only coarsely, and walls thinner than their distance.

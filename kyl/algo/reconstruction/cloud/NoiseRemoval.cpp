@@ -103,7 +103,8 @@ SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directi
             if (!(squareReach > 0.0)) continue;
             Details::CovarianceAccumulator sums;
             sums.Reference = p;
-            for (const KNNResult& n : found.GetResults()) sums.Add(n.Point, Nearness(n.SquareDistance, squareReach));
+            for (const KNNResult& n : found.GetResults())  // without the point: a stray would hold a plane of its own
+                if (n.Index != i) sums.Add(n.Point, Nearness(n.SquareDistance, squareReach));
             const Plane plane = PlaneThrough(sums);
             result.Normals[i] = plane.Normal;
             result.Positions[i] = p + plane.Normal * Dot(plane.Centroid - p, plane.Normal);

@@ -39,6 +39,9 @@ namespace {
 
 constexpr int DeepestCut = 200;             // only a bound: a stray 1e13 away takes some 130 halvings
 constexpr std::uint32_t SmallestPiece = 6;  // triangles
+// Not that of the threads, on which the mesh would then depend. With 16 tasks, meshing a ball of a million points takes
+// a tenth more work than with 8, for the margins.
+constexpr std::uint64_t UsualTaskCount = 8;
 
 GBBox Widened(const GBBox& box, double margin) {
     const GVector3 sides(margin, margin, margin);
@@ -189,7 +192,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
     const std::uint64_t pointsPerTask =
-        std::clamp<std::uint64_t>(cloud.GetPointCount() / TBBHelper::GetThreadCount(), fewest, iParam.MaxPointsPerTask);
+        std::clamp<std::uint64_t>(cloud.GetPointCount() / UsualTaskCount, fewest, iParam.MaxPointsPerTask);
 
     std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, pointsPerTask, margin, progress.Next());
     DumpBoxes(tasks);

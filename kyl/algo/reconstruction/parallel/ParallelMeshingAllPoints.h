@@ -7,7 +7,7 @@
 // edges are filled. The mesh faces the scanner, or, if nobody knows where that was, outwards, and land upwards.
 //
 // A task takes 1.2 to 2.4 kB for each of its points while it runs, and one runs on each thread. The result takes 0.3
-// kB for each point. The boxes depend on the number of threads, and with them some triangles along the seams.
+// kB for each point. The mesh is the same on any number of threads.
 #pragma once
 
 #include <array>
@@ -28,9 +28,9 @@ public:
         // Boxes reach so many times SizeTriHole into their neighbours; at least 1. That margin should hold ten rows of
         // points or more.
         double OverlapFactor = 1.0;
-        // Without those in the margin, and within the limits above. Tasks are smaller where that gives each thread one,
+        // Without those in the margin, and within the limits above. Tasks are smaller where that gives eight of them,
         // and larger where a box is no more than four margins long, or where smaller ones would have too many points in
-        // their margins, as beside a scanner.
+        // their margins, as beside a scanner. On more than eight cores, less than an eighth of the points is faster.
         std::uint64_t MaxPointsPerTask = 250'000;
         General::Thermometer* ProgressBar = nullptr;  // may be null
         bool KeepNoise = false;                       // else strong noise is smoothed, as by Mesh3D

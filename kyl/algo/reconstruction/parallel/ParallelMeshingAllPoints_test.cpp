@@ -12,6 +12,7 @@
 #include "kyl/testing/Random.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -138,6 +139,15 @@ TEST(ParallelMeshingAllPoints, CutsTheSurroundingsOfAScanner) {
     const std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, count / 8, 2.0, nullptr);
     EXPECT_GT(tasks.size(), 4u);
     for (const MeshingTask& task : tasks) EXPECT_LT(task.NumberOfPoints, count / 4u);
+}
+
+// A cloud that one thread could mesh as a whole.
+TEST(ParallelMeshingAllPoints, TheMeshIsTheSameOnAnyNumberOfThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        PointCloud cloud = Clouds::From(SurfacePoints::BumpyBall(52'000));
+        return CornersOf(MeshInParallel(cloud, {.SizeTriHole = 1.5}).Output.Mesh);
+    });
+    EXPECT_EQ(one, eight);
 }
 
 // Strong noise is taken away before the cloud is cut, so the tasks agree on it.
