@@ -4,7 +4,8 @@
 //
 // That works for acute corners only. An obtuse one is split beforehand by a virtual edge, to a vertex found by
 // unfolding the triangles beyond it into its plane. Among long, thin triangles fronts often come late or never, so the
-// way along each edge always counts as well: no distance is longer than the shortest path of edges.
+// way along each edge always counts as well: no distance is longer than the shortest path of edges. Fronts may also
+// come out of order there. So a vertex that became final with too long a distance is opened again.
 #include "kyl/algo/analysis/GeodesicDistance.h"
 
 #include <algorithm>
@@ -265,11 +266,23 @@ private:
         OfferAround(centre);
     }
 
+    void ReopenIfLate(const MeshVertex& v, const MeshVertex& nearer) {
+        constexpr double Rounding = 1e-9;
+        const std::uint32_t i = v.TableIndex, from = nearer.TableIndex;
+        const double late = m_Distances[i] * (1.0 - Rounding);
+        if (m_Distances[from] >= late) return;
+        const double distance = m_Distances[from] + (v.Position - nearer.Position).Length();
+        if (distance >= late) return;
+        m_Distances[i] = distance, m_Starts[i] = m_Starts[from], m_IsFinal[i] = false;
+        m_Band.emplace(distance, i);
+    }
+
     // To the neighbours without virtual edges.
     void OfferAround(const MeshVertex& centre) {
         m_Corners.ForEachAt(centre, [&](const Triangle& t, int corner) {
             for (const int k : {NextCorner(corner), PreviousCorner(corner)}) {
                 const MeshVertex& v = *t.Vertex[k];
+                if (m_IsFinal[v.TableIndex]) ReopenIfLate(v, centre);
                 if (m_IsFinal[v.TableIndex] || m_VirtualEdges.HasAny(v)) continue;
                 const double before = m_Distances[v.TableIndex];
                 Offer(t, k);

@@ -69,6 +69,9 @@ TEST(GeodesicDistance, NoWayIsLongerThanAlongTheEdges) {
         std::uint32_t start;
     } cases[] = {
         {"thin", Shapes::Patch(40, 40, [](double u, double v) { return GPointDouble(u + 3 * v, v, 0); }), 800},
+        {"fronts out of order",
+         Shapes::Mapped(Shapes::Sphere(3), [](const GPointDouble& p) { return GPointDouble(20.0 * p.x, p.y, p.z); }),
+         191},
         {"touching holes", Shapes::FromArrays(pinched.points, pinched.triangles), 12},
     };
     for (const auto& [name, polyhedron, start] : cases) {
