@@ -2,6 +2,7 @@
 // by point index and written at the end, as only one thread may move the points of a cloud.
 #include "kyl/algo/analysis/CompareInspectStruct.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 
@@ -76,7 +77,24 @@ std::optional<PointOnMesh> CompareInspectStructBase::ProjectAlongDirection(const
     const auto [hit, exitCode] = ProjectPointOnMesh::Compute(input);
     if (exitCode != ProjectPointOnMesh::ExitCode::Success || !hit.ProjectionTriangle) return {};
     if ((p - hit.ProjectedPoint).SquareLength() > 4.0 * SquareSearchDistance) return {};
-    return PointOnMesh::Inside(p, *hit.ProjectionTriangle, hit.ProjectedPoint);
+    const PointOnMesh foot = PointOnMesh::Inside(p, *hit.ProjectionTriangle, hit.ProjectedPoint);
+    if (foot.SquareDistance() <= m_Accuracy * m_Accuracy) return foot;
+
+    // A point on a wall along the direction meets all of that wall, and its rims as rounding has it: no distance.
+    constexpr double Parallel = 1e-6, AtEdge = 1e-3;  // a cosine; a share of the triangle
+    constexpr double Rounding = 1e-6;                 // of samples, which are kept as floats, against the size
+    const auto isAlongDirection = [&](const Triangle& t) {
+        return std::abs(Dot(t.GetNormal(1), Direction->Normalized())) < Parallel;
+    };
+    if (isAlongDirection(*foot.Face)) return {};
+    if (std::ranges::min(foot.Weights()) < AtEdge) {
+        int where = 0;
+        double square = 0.0;
+        const Triangle* const own =
+            Octree->GetTriangle(p, 0.0, where, square, m_Accuracy + Rounding * Octree->GetSize(), nullptr, MaxCosVal);
+        if (own && isAlongDirection(*own)) return {};
+    }
+    return foot;
 }
 
 // Where a mesh was cut at its sharp edges, a point right above one is level with the face beyond. Rounding mustn't put

@@ -1,6 +1,7 @@
 #include "kyl/algo/inspection/MeshMeshInspection.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/Shapes.h"
@@ -118,6 +119,26 @@ TEST(MeshMeshInspection, SmallPartsKeepTheirSmallDeviations) {
             values.push_back({v->Colour.GetValueFloat(), 0.0, 0.0});
         return values;
     });
+}
+
+// A moved part's walls slide along their own places, where the direction meets everything and nothing.
+TEST(MeshMeshInspection, WallsAlongTheDirectionTellNoDistance) {
+    const auto bracket = [](double u, double v) {
+        return GPointDouble(std::min(20.0 * u, 10.0), 10.0 * v, std::min(10.0 - 20.0 * u, 0.0));
+    };
+    for (const GPolyhedron& part : {Shapes::Patch(20, 4, bracket), Shapes::Box({30.0, 20.0, 1.0}, 4)}) {
+        const Mesh reference{GPolyhedron(part)}, moved(Shapes::Moved(part, {0.0, 0.0, 0.25}));
+        const auto [output, code] = MeshMeshInspection::Compute(
+            {.MeasureMesh = &moved, .ReferenceMesh = &reference, .Direction = GVector3::ZDir});
+        ASSERT_EQ(code, ExitCode::Success);
+        int count = 0;
+        for (const double value : ValuesOf(output.Mesh.Convert())) {
+            if (value > 0.5 * None) continue;
+            EXPECT_LE(std::abs(value), 0.2501);
+            count += std::abs(value) > 0.2499;
+        }
+        EXPECT_GT(count, 20);
+    }
 }
 
 TEST(MeshMeshInspection, TheAngleLimitPassesOverTheFarSide) {
