@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
@@ -193,6 +196,41 @@ TEST(StitchMeshes, HalvesOfAMachinedPartCloseIt) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(1.5, 14.0), {3, 3, -2});
     const Mesh part = less(less(Shapes::Cube(10.0), drill), Shapes::Cube(7.0, {6, 6, 5}));
     ExpectHalvesToCloseIt(part.Convert(), 0);
+}
+
+// What lies on one side of a plane across x, with new vertices on the plane.
+GPolyhedron Clipped(const GPolyhedron& mesh, double x, double side) {
+    Shapes::Arrays arrays;
+    std::map<GPointDouble, unsigned> numbers;
+    for (const Triangle* const t : mesh.Triangles) {
+        std::vector<unsigned> corners;
+        const auto add = [&](const GPointDouble& p) {
+            const auto [known, isNew] = numbers.emplace(p, unsigned(arrays.points.size()));
+            if (isNew) arrays.points.push_back(p);
+            corners.push_back(known->second);
+        };
+        for (int k = 0; k < 3; ++k) {
+            GPointDouble a = t->Corner(k), b = t->Corner((k + 1) % 3);
+            if (a.x > b.x) std::swap(a, b);  // the same point for both triangles at the edge
+            if (side * (t->Corner(k).x - x) >= 0.0) add(t->Corner(k));
+            if ((a.x - x) * (b.x - x) < 0.0) add(a + (x - a.x) / (b.x - a.x) * (b - a));
+        }
+        for (std::size_t i = 2; i < corners.size(); ++i)
+            arrays.triangles.push_back({corners[0], corners[i - 1], corners[i]});
+    }
+    return Shapes::FromArrays(arrays.points, arrays.triangles);
+}
+
+// A cut passes corners of the bore by a thousandth of the tolerance, and the sewing leaves a hole beside it.
+TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
+    const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 4.0, 12), {5, 5, 8});
+    const Mesh part =
+        Boolean::MeshSubtract::Compute({.MeshA = Shapes::GriddedCube(1, 10.0), .MeshB = drill}).Output.Meshes.at(0);
+    for (const double distance : {2e-5, 1e-4, 2e-4}) {
+        SCOPED_TRACE(distance);
+        const double x = 6.0 - distance;
+        ExpectSolid(Stitched(Clipped(part.Convert(), x, -1.0), Clipped(part.Convert(), x - 1.0, 1.0), Options(0, 0.1)));
+    }
 }
 
 // As files have them: the triangles of the lid are coarser than those of the sides, and some face inwards.

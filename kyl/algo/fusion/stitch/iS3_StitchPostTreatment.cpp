@@ -1,7 +1,6 @@
 // The last phase. What is left of the overlapping mesh still tells where its surface was, so vertices of the result can
 // be placed between the two. All new places are found before any vertex moves.
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <optional>
 
@@ -124,17 +123,6 @@ void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping
         return v.Position + 0.5 * (*other - v.Position);
     });
     base.SelectAllVertices();
-}
-
-bool iS3_Stitch::IsTwisted() const {
-    if (!m_BaseJudge || !m_OverlapJudge) return false;
-    const std::vector<std::uint32_t> newToBase = m_BaseJudge->FindTwisted(m_BaseMesh.Convert());
-    if (newToBase.empty()) return false;
-    assert(std::ranges::is_sorted(newToBase));
-    std::vector<std::uint32_t> newToBoth;
-    std::ranges::set_intersection(newToBase, m_OverlapJudge->FindTwisted(m_BaseMesh.Convert()),
-                                  std::back_inserter(newToBoth));
-    return !newToBoth.empty();
 }
 
 void iS3_Stitch::PostTreatment() {

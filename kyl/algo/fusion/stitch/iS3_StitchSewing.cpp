@@ -95,6 +95,7 @@ void iS3_Stitch::Stitching() {
         std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
         base.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
+    CloseGaps();
     Step();
 }
 

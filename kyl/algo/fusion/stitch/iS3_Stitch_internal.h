@@ -4,12 +4,14 @@
 //   Setup          finds what lies on the base, bends both meshes together along the border, follows the border across
 //                  the overlapping mesh (BaseBorder_internal.h), gives it a vertex at each edge that it crosses, and
 //                  moves the triangles that are neither covered nor cut into the base.
-//   Stitching      triangulates what lies outside the border of each cut triangle (CutTriangle_internal.h).
+//   Stitching      triangulates what lies outside the border of each cut triangle (CutTriangle_internal.h), and closes
+//                  gaps that this leaves.
 //   PostTreatment  reshapes the seam and the overlap as asked.
 //
 // The phases run once each, in this order. They fail by exceptions, and leave both meshes sound between their steps.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <vector>
 
@@ -30,14 +32,20 @@ public:
     void PostTreatment();  // (iS3_StitchPostTreatment.cpp)
 
     // Whether the result lacks surface that one of the meshes had, but for crumbs.
-    bool HasLostSurface() const { return m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0; }
+    bool HasLostSurface() const { return m_HasGap || (m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0); }
     // Whether triangles lie on each other in the result, or cross, that did so in neither mesh.
-    bool IsTwisted() const;
+    bool IsTwisted() const {
+        return m_BaseJudge && m_OverlapJudge && !FindNewToBoth(&Data::Surface::Details::HarmJudge::FindTwisted).empty();
+    }
 
 private:
     std::uint16_t TextureInBase(std::uint16_t texture) const {
         return texture < m_TexturesInBase.size() ? m_TexturesInBase[texture] : Triangle::NoTexture;
     }
+    void CloseGaps();  // (iS3_StitchGaps.cpp)
+    // What either judge finds in the result: triangles at fault that neither mesh had.
+    using Find = std::vector<std::uint32_t> (Data::Surface::Details::HarmJudge::*)(const GPolyhedron&) const;
+    std::vector<std::uint32_t> FindNewToBoth(Find find) const;
     void Step() { m_Progress.Progress(1.0, ProgressMode::Increment); }
 
     Mesh& m_BaseMesh;
@@ -51,6 +59,7 @@ private:
     std::vector<CutTriangle> m_CutTriangles;
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
+    bool m_HasGap = false;                        // one that couldn't be closed
     std::vector<MeshVertex*> m_Seam;              // the vertices of the triangles that Stitching made
 };
 

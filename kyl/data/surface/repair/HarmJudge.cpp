@@ -300,10 +300,11 @@ std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangle
     EdgeTable(shape).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
         for (std::size_t i = 1; i < sides.size() && sides[0].High != low; ++i)
             for (std::size_t k = i - std::min(i, MostBefore); k < i; ++k) test(sides[k].Owner, sides[i].Owner);
-        const auto given =
-            std::ranges::find_if(sides, [&](const EdgeTable::Side& side) { return isGiven[side.Owner]; });
-        if (sides.size() > 2 && given != sides.end() && !isBalanced(sides))
-            found.push_back({given->Owner, sides[given == sides.begin()].Owner, TwistKind::Tangle});
+        const bool isAnyGiven =
+            std::ranges::any_of(sides, [&](const EdgeTable::Side& side) { return isGiven[side.Owner]; });
+        if (sides.size() > 2 && isAnyGiven && !isBalanced(sides))
+            for (const EdgeTable::Side& side : sides.subspan(1))
+                found.push_back({sides[0].Owner, side.Owner, TwistKind::Tangle});
     });
     return found;
 }

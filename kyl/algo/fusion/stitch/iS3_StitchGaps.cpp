@@ -1,0 +1,75 @@
+// Where the base's border runs along an edge of the other mesh, or twice across a narrow triangle, the sewing may miss
+// a piece. So what is open along the cut is filled, and stays so if one of the meshes had a surface there.
+#include <algorithm>
+#include <cassert>
+#include <cstdint>
+#include <iterator>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/Scope.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Reconstruction::FillHole;
+using Reconstruction::MeshHole;
+
+std::vector<std::uint32_t> iS3_Stitch::FindNewToBoth(Find find) const {
+    const std::vector<std::uint32_t> newToBase = ((*m_BaseJudge).*find)(m_BaseMesh.Convert());
+    if (newToBase.empty()) return {};
+    assert(std::ranges::is_sorted(newToBase));
+    std::vector<std::uint32_t> newToBoth;
+    std::ranges::set_intersection(newToBase, ((*m_OverlapJudge).*find)(m_BaseMesh.Convert()),
+                                  std::back_inserter(newToBoth));
+    return newToBoth;
+}
+
+void iS3_Stitch::CloseGaps() {
+    constexpr unsigned MostEdges = 50;  // a longer border is an outline
+    std::unordered_set<const MeshVertex*> atCut(m_InBase.begin(), m_InBase.end());
+    atCut.insert(m_Seam.begin(), m_Seam.end());
+    std::vector<MeshHole> holes = MeshHole::AllOf(m_BaseMesh);
+    std::erase_if(holes, [&](const MeshHole& hole) {
+        bool isAtCut = false;
+        hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
+        return !isAtCut || hole.Size() > MostEdges;
+    });
+    if (holes.empty()) return;
+
+    const ScopeBase carried = Data::Surface::KeepCarriedData(m_BaseMesh.Convert());
+    struct Patch {
+        std::uint32_t First, End;  // of its triangles
+        bool IsComplete;
+    };
+    std::vector<Patch> patches;
+    for (MeshHole& hole : holes) {
+        const std::uint32_t first = m_BaseMesh.GetTriangleCount();
+        const auto code = FillHole::Compute({.StopIfIntersection = true}, {&m_BaseMesh, &hole});
+        patches.push_back({first, m_BaseMesh.GetTriangleCount(), code == FillHole::ExitCode::Success});
+    }
+    using Data::Surface::Details::HarmJudge;
+    const std::vector<std::uint32_t> added = FindNewToBoth(&HarmJudge::FindAdded),
+                                     twisted = FindNewToBoth(&HarmJudge::FindTwisted);
+    std::vector<unsigned> wrong;
+    for (const auto& [first, end, isComplete] : patches) {
+        const auto hasAnyOf = [&](const std::vector<std::uint32_t>& faulty) {
+            const auto found = std::ranges::lower_bound(faulty, first);
+            return found != faulty.end() && *found < end;
+        };
+        const bool isOnSurface = !hasAnyOf(added), isTwisted = hasAnyOf(twisted);
+        if (isOnSurface && !isTwisted) {
+            m_HasGap |= end > first && !isComplete;
+            continue;
+        }
+        for (std::uint32_t t = first; t < end; ++t) wrong.push_back(t);
+    }
+    m_BaseMesh.DeleteTriangles(wrong);
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch
