@@ -107,17 +107,15 @@ public:
         if (m_In.Borders == Policy::MoveAndExtend && m_HasStrayPoints) GrowBorders();
         for (int level = 0; level < MostLevels && RunLevel(size); ++level)
             size = 0.5 * m_Mesh->AverageEdgeLength(/*withFreeEdges=*/true);
-        if (m_Source.GetType() != GPolyhedron::NoValue) {  // now the vertices have deviations
-            m_Mesh->SetType(GPolyhedron::NoValue);
+        if (HasCarriedData(m_Source)) {
+            m_Mesh->SetType(GPolyhedron::NoValue);  // now the vertices have deviations
             CarryOver(m_Source, *m_Mesh);
         }
         return std::move(m_Mesh);
     }
 
 private:
-    std::unique_ptr<GPolyhedron> CopyOfSource() const {
-        return std::make_unique<GPolyhedron>(m_Source, /*withOptimStruct=*/false);
-    }
+    std::unique_ptr<GPolyhedron> CopyOfSource() const { return std::make_unique<GPolyhedron>(UnloadedCopy(m_Source)); }
     Mesh Handle() const { return Mesh(m_Mesh.get(), Conversion::DontTakeOwnership()); }
 
     void GrowBorders() {

@@ -3,6 +3,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -64,6 +65,13 @@ TEST(GPolyhedronRemeshRefine, BordersStayMoveOrGrow) {
     EXPECT_GT(CountFreeEdges(*moved), 16u);
     EXPECT_LT(FarthestFrom(*moved, {{2, 0.2, 0.125}, {2, 2, 0.125}}), 0.05);
     EXPECT_NEAR(grown->GetSurface(), 36.0, 5.0);
+}
+
+TEST(GPolyhedronRemeshRefine, TexturesStayWhileVerticesMoveToEvenPlaces) {
+    Mesh sheet(Shapes::Patch(6, 6, [](double u, double v) { return GPointDouble(10 * u * u, 10 * v, 0); }));
+    DrapeTexture(sheet);
+    Mesh refined(sheet.Convert().RemeshRefine(1.0, Fixed, false, nullptr, nullptr, 0.0));
+    EXPECT_LT(FarthestTextureShift(refined), 1e-4);
 }
 
 TEST(GPolyhedronRemeshRefine, AStopComesThroughFromEveryStage) {

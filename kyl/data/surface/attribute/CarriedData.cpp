@@ -344,9 +344,11 @@ bool HasSeams(const GPolyhedron& mesh) {
     return IsAnyOf(mesh.Triangles, [](const Triangle& t) { return IsSeam(t, 0) || IsSeam(t, 1) || IsSeam(t, 2); });
 }
 
-void SetAside(Triangle& t) {
-    t.Texture = Triangle::NoTexture;
-    DeleteStoredData(t.ExtraData);
+void Unload(GPolyhedron& mesh) {
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) {
+        t->Texture = Triangle::NoTexture;
+        DeleteStoredData(t->ExtraData);
+    });
 }
 
 // To triangles that are where they were.
@@ -399,8 +401,14 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
             CarryOver(*before, mesh);
         });
     });
-    if (isSetAside) ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) { SetAside(*t); });
+    if (isSetAside) Unload(mesh);
     return kept;
+}
+
+GPolyhedron UnloadedCopy(const GPolyhedron& mesh) {
+    GPolyhedron copy(mesh, /*withOptimStruct=*/false);
+    if (!HasSeams(mesh)) Unload(copy);
+    return copy;
 }
 
 void CarryOver(const GPolyhedron& source, GPolyhedron& target) {

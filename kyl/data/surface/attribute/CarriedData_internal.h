@@ -27,6 +27,8 @@ bool HasCarriedData(const GPolyhedron& mesh);
 // for its time. Where a texture is cut they stay nevertheless, since edits look out for its seams.
 enum class DuringWork { Carried, SetAside };
 ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during = DuringWork::Carried);
+// For such work on a copy, which CarryOver then loads: its triangles have nothing, unless a texture is cut.
+GPolyhedron UnloadedCopy(const GPolyhedron& mesh);
 
 // The target shows the source's surface, or a part of it, in other triangles. Those that stand where they stood, at the
 // same index, keep what they have, as after an edit. Any other triangle gets the texture and extra data of the one

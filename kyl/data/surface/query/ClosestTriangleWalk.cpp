@@ -7,7 +7,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/math/Scalars_internal.h"
+#include "kyl/math/Tolerances.h"
 
 namespace kyl::Data::Surface {
 
@@ -29,11 +29,12 @@ public:
 
     // These tell whether they came closer.
     bool Try(Triangle* t) {
-        if (!t || t == m_Best) return false;
+        if (!t || t == m_Best || t == m_Former) return false;
         signed char where = Triangle::Location::Inside;
         GVector3 normal;
-        const double square = t->SquareDistPtTri(m_Point, where, normal, NoLimit);
+        const double square = t->SquareDistPtTri(m_Point, where, normal, m_Square);
         if (!(square < m_Square)) return false;
+        m_Former = m_Best;
         m_Best = t;
         m_Where = where;
         m_Square = square;
@@ -115,7 +116,7 @@ private:
     const double m_GoodEnough;
     const EdgeTest* const m_IsClosed = nullptr;  // null: all edges are open
     const bool m_IsThorough = false;
-    Triangle* m_Best = nullptr;
+    Triangle *m_Best = nullptr, *m_Former = nullptr;  // the one that was the best before is farther
     int m_Where = Triangle::Location::Inside;
     double m_Square = std::numeric_limits<double>::max();
 };
