@@ -6,10 +6,12 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <functional>
 #include <utility>
 
+#include "kyl/algo/polish/reorganize/BorderLinks_internal.h"
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -95,11 +97,12 @@ private:
     std::vector<std::pair<Triangle*, void*>> m_Hidden;
 };
 
-// Of triangles with records.
-void Measure(Triangles triangles) {
-    ParallelForEach(MakeBlockedRange(triangles), [](const Triangle* t) {
+// Of triangles with records. The links of borders may be null.
+void Measure(Triangles triangles, BorderLinks* borders) {
+    ParallelForEach(MakeBlockedRange(triangles), [borders](const Triangle* t) {
         Record::Of(t)->RecomputeFromTriangle(*t, true);
         Record::Of(t)->IsSettled = false;
+        Record::Of(t)->Borders = borders;
     });
     ParallelForEach(MakeBlockedRange(triangles), [](const Triangle* t) {
         for (int k = 0; k < 3; ++k) Record::Of(t)->EdgeValues[k] = Record::EdgeValue(*t, k);
@@ -168,10 +171,11 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     if (Record::CreatePatchesFromMesh(list, seed, groups, patches) != 0) return ExitCode::NothingDone;
 
     std::vector<Triangle*> flipped;
+    BorderLinks borders(mesh);
     {
         const Records records(list, true, nullptr);
         const MeshEdit edit(mesh, records.GetMembers());
-        Measure(records.GetMembers());
+        Measure(records.GetMembers(), &borders);
         FlipPatches(patches, groups, rules, stages.Next());
         if (updated) AppendFlipped(records.GetMembers(), flipped);
         records.Detach();
@@ -180,10 +184,11 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
         Record::ExpandSeparators(band, rules.Budget(), groups);
         const Records bandRecords(band, true, nullptr);
         std::erase_if(band, HasNoRecord);
-        Measure(band);
+        Measure(band, &borders);
         FlipByIndex(band, rules, stages.Next());
         if (updated) AppendFlipped(band, flipped);
     }
+    assert(borders.AreCurrent(mesh));
     if (updated) {
         updated->insert(updated->end(), flipped.begin(), flipped.end());
         std::sort(updated->begin(), updated->end(), std::less<>());
@@ -227,7 +232,7 @@ void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumP
     try {
         const Records attached(triangles, onlySelected, records);
         const MeshEdit edit(const_cast<GPolyhedron&>(mesh), attached.GetMembers());
-        Measure(attached.GetMembers());
+        Measure(attached.GetMembers(), nullptr);
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
         if (updated) AppendFlipped(attached.GetMembers(), *updated);
     } catch (...) {

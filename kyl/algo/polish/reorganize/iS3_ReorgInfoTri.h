@@ -17,6 +17,7 @@
 
 namespace kyl::Algo::Polish {
 
+class BorderLinks;
 struct iS3_ReorgEdge;
 
 namespace ReorganizationHelpers {
@@ -59,6 +60,7 @@ struct iS3_ReorgInfoTri {
     GVector3 EdgeDir[3];        // of length 1, or null
     double EdgeValues[3] = {};  // see EdgeValue; 0: not computed, or not to be flipped
     double SweptVolume = 0.0;
+    BorderLinks* Borders = nullptr;  // of the mesh, borrowed; without them, flips beside large fans are slow
     // Each has a byte of its own, so that threads may write different ones.
     bool IsSettled = false;  // for callers that sweep until nothing changes; a flip nearby clears it
     bool IsFlipped = false;

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kyl/algo/polish/reorganize/BorderLinks_internal.h"
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/JoinedVertices_internal.h"
@@ -44,10 +45,19 @@ double CornerTerms(const Record& record, int edge) {
     return double(term(PreviousCorner(edge))) + double(term(NextCorner(edge)));
 }
 
-// Calls f(triangle, edge) for the free edges before and behind a free edge.
+// Calls f(triangle, edge) for the free edges before and behind a free edge. The links of borders may be null.
 template <class F>
-void ForBothNextOnBorder(const Triangle& t, int edge, const F& f) {
+void ForBothNextOnBorder(const Triangle& t, int edge, const BorderLinks* borders, const F& f) {
     for (const int end : {edge, NextCorner(edge)}) {
+        const MeshVertex* const v = t.Vertex[end];
+        const bool isBefore = end == edge;
+        if (const Triangle* const next = !borders   ? nullptr
+                                         : isBefore ? borders->ArrivingAt(v)
+                                                    : borders->LeavingFrom(v)) {
+            const int corner = next->FindVertexIndex(v);
+            f(*next, isBefore ? PreviousCorner(corner) : corner);
+            continue;
+        }
         Triangle* next = nullptr;
         signed char nextEdge = 0, nextVertex = 0;
         if (Data::Surface::GPolyhedron2::NextFacetOnContour(
@@ -70,6 +80,25 @@ bool OverlapsNeighborOf(const Triangle& t, unsigned skipped, const Triangle& oth
         }
     }
     return false;
+}
+
+double ValueOf(const Triangle& t, int edge, const BorderLinks* borders) {
+    const Record& record = *Record::Of(&t);
+    const Triangle* const n = t.Neighbor[edge];
+    if (!n) {
+        double angles = 0.0;
+        ForBothNextOnBorder(t, edge, borders, [&](const Triangle& next, int) {
+            angles += AngleBetween(record.Normal, next.GetNormal(1));
+        });
+        return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
+    }
+    if (t.GetAttribEdge(edge)) return 0.0;
+    const Record* const other = Record::Of(n);
+    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
+
+    const double angle = AngleBetween(record.Normal, other->Normal);
+    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
+    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
 }
 
 // From 0 to 1, as two edges come to run straight on. The farther down a chain, the less straight they need be.
@@ -165,6 +194,7 @@ public:
         }
         m_Old1.Restore();
         m_Old2.Restore();
+        TakeBorders(e1, j1);
         LinkVertices();
     }
 
@@ -172,7 +202,7 @@ public:
         for (const Triangle* const t : {&t1, &t2}) {
             for (int k = 0; k < 3; ++k) {
                 if (!t->Neighbor[k]) {
-                    ForBothNextOnBorder(*t, k, [this](const Triangle& next, int edge) {
+                    ForBothNextOnBorder(*t, k, r1.Borders, [this](const Triangle& next, int edge) {
                         if (&next != &t1 && &next != &t2 && Record::Of(&next) && !next.GetAttribEdge(edge))
                             Record::Of(&next)->EdgeValues[edge] = Record::EdgeValue(next, edge);
                     });
@@ -202,6 +232,7 @@ private:
     void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
         Data::Surface::TurnEdge(t1, e, t2, j);
         LinkVertices();
+        TakeBorders(e, j);
 
         r1.Normal = normal1;
         r2.Normal = normal2;
@@ -209,9 +240,21 @@ private:
         r2.EdgeDir[j] = m_Old1.Info.EdgeDir[e1];
         r1.EdgeDir[e1] = diagonal;
         r2.EdgeDir[j1] = -diagonal;
-        for (const int k : {e1, e2, e}) r1.EdgeValues[k] = Record::EdgeValue(t1, k);
-        for (const int k : {j, j2}) r2.EdgeValues[k] = Record::EdgeValue(t2, k);
+        // From the edges that stay where they are, a border is only followed as far as these two triangles go: the next
+        // one doesn't link back yet.
+        r1.EdgeValues[e1] = Record::EdgeValue(t1, e1);
+        r1.EdgeValues[e2] = ValueOf(t1, e2, nullptr);
+        r1.EdgeValues[e] = Record::EdgeValue(t1, e);
+        r2.EdgeValues[j] = Record::EdgeValue(t2, j);
+        r2.EdgeValues[j2] = ValueOf(t2, j2, nullptr);
         r2.EdgeValues[j1] = r1.EdgeValues[e1];
+    }
+
+    // The edges that have come over from the other triangle.
+    void TakeBorders(int ofFirst, int ofSecond) const {
+        if (!r1.Borders) return;
+        r1.Borders->Take(t1, ofFirst);
+        r1.Borders->Take(t2, ofSecond);
     }
 
     // P and A are in t1, Q and B in t2, before the flip and after it.
@@ -287,23 +330,7 @@ double FollowChain(const Flip& flip, iS3_ReorgEdge& node, double gain, int budge
 
 }  // namespace
 
-double Record::EdgeValue(const Triangle& t, int edge) {
-    const Record& record = *Of(&t);
-    const Triangle* const n = t.Neighbor[edge];
-    if (!n) {
-        double angles = 0.0;
-        ForBothNextOnBorder(
-            t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
-        return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
-    }
-    if (t.GetAttribEdge(edge)) return 0.0;
-    const Record* const other = Of(n);
-    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
-
-    const double angle = AngleBetween(record.Normal, other->Normal);
-    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
-    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
-}
+double Record::EdgeValue(const Triangle& t, int edge) { return ValueOf(t, edge, Of(&t)->Borders); }
 
 double Record::CombineEdgeValues(double a, double b, double penalty) {
     const auto [low, high] = std::minmax(a, b);
