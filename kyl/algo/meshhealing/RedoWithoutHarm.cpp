@@ -45,10 +45,8 @@ class StayingVertices {
 public:
     explicit StayingVertices(const MeshCore& former) : m_Former(former), m_Marks(former.Vertices.size()) {}
 
-    void AddAround(const GPolyhedron& mesh, const std::vector<std::uint32_t>& harmful) {
-        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a harmful triangle
-        std::vector<GBBox> places;
-        for (const std::uint32_t t : harmful) places.push_back(BoxAround(*mesh.Triangles[t]));
+    void AddAround(std::vector<GBBox> places) {
+        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a place
         std::vector<std::uint8_t> levels(places.size()), isMet(places.size());
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
             isMet[i] = true;
@@ -145,20 +143,24 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
     constexpr int MostRounds = 6;    // each leaves out more of the surroundings
     std::optional<HarmJudge> judge;  // most work needs none
     Thermometer onlyForStop(0.0, rules.ProgressBar);
-    const auto findHarmful = [&](const GPolyhedron& mesh) {
-        std::vector<std::uint32_t> harmful;
+    const auto findPlacesOfHarm = [&](const GPolyhedron& mesh, bool isFirst) {
+        std::vector<GBBox> places;
         const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop);
-        if (isClear && !rules.IsHeldToReach) return harmful;
+        const bool isHeld = isFirst || !rules.IsHeldOnce;
+        if (isClear && !(isHeld && (rules.IsHeldToReach || rules.KeepsSurface))) return places;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
-        if (rules.IsHeldToReach) harmful = judge->FindAdded(mesh);
+        if (isHeld && rules.IsHeldToReach)
+            for (const std::uint32_t t : judge->FindAdded(mesh))
+                if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
+                    places.push_back(BoxAround(*mesh.Triangles[t]));
         ThrowIfStopped(rules.ProgressBar);
-        if (rules.MayGoFarther)
-            std::erase_if(harmful, [&](std::uint32_t t) { return rules.MayGoFarther(*mesh.Triangles[t]); });
-        if (isClear) return harmful;
-        const std::vector<std::uint32_t> twisted = judge->FindTwisted(mesh);
-        harmful.insert(harmful.end(), twisted.begin(), twisted.end());
-        return harmful;
+        if (isHeld && rules.KeepsSurface)
+            for (const GPointDouble& p : judge->FindLostPlaces(mesh)) places.push_back(Widened({p, p}, rules.Reach));
+        ThrowIfStopped(rules.ProgressBar);
+        if (!isClear)
+            for (const std::uint32_t t : judge->FindTwisted(mesh)) places.push_back(BoxAround(*mesh.Triangles[t]));
+        return places;
     };
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
@@ -166,11 +168,11 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
         const GPolyhedron* const mesh = work(stays);
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
-        const std::vector<std::uint32_t> harmful = findHarmful(*mesh);
+        std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0);
         if (harmful.empty()) return RedoResult::Harmless;
         if (round == MostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former);
-        staying->AddAround(*mesh, harmful);
+        staying->AddAround(std::move(harmful));
         stays = staying->Get();
     }
 }

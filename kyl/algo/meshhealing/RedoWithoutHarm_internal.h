@@ -13,17 +13,20 @@ struct RedoRules {
     double Reach = 0.0;                                      // how far the surface may move
     bool IsHeldToReach = false;                              // what goes farther is harm, too
     std::function<bool(const Triangle&)> MayGoFarther = {};  // with it, only where this doesn't hold.
-    Thermometer* ProgressBar = nullptr;                      // only asked for a stop
+    bool KeepsSurface =
+        false;                // what was farther than the reach from the new surface is harm, too: flaps that are gone
+    bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
+    Thermometer* ProgressBar = nullptr;  // only asked for a stop
 };
 
 // For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
 //
-// Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before. If there are any,
-// the mesh becomes what it was, and the work is done again, up to six times, with ever more vertices there marked by
-// their table indices: it mustn't touch these. At first none is, and where harm comes back, more are than elsewhere. So
-// no such harm is ever left. False if nothing helped: then the mesh stays as it was. So it does when the work throws,
-// or is stopped; its octree may follow in the background. When the work on a mesh calls this for the same mesh, that
-// step is done once, and the outer call judges it.
+// Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before, and for what else
+// the rules call harm. If there is any, the mesh becomes what it was, and the work is done again, up to six times, with
+// ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and where harm
+// comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh stays as it
+// was. So it does when the work throws, or is stopped; its octree may follow in the background. When the work on a mesh
+// calls this for the same mesh, that step is done once, and the outer call judges it.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
 

@@ -41,5 +41,20 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
     EXPECT_GT(moved, mesh.GetVertexCount() / 4);
 }
 
+// A flap that folds down leaves no triangle where none was before.
+TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
+    const Mesh flap =
+        Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {2, 2, 0}, {2.1, 2, 3}, {3, 2, 0}},
+                           {{0, 1, 4}, {1, 6, 4}, {1, 2, 6}, {2, 3, 4}, {2, 4, 6}, {3, 0, 4}, {4, 6, 5}});
+    for (const bool keepsSurface : {false, true}) {
+        Mesh mesh = flap.Clone();
+        EXPECT_TRUE(RedoWithoutHarm(mesh, {.Reach = 0.5, .IsHeldToReach = true, .KeepsSurface = keepsSurface},
+                                    [&](const std::vector<bool>& stays) {
+                                        if (stays.empty() || !stays[5]) mesh.GetVertex(5).Position.z = 0.01;
+                                    }));
+        EXPECT_EQ(mesh.GetVertex(5).Position.z == 3.0, keepsSurface);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing::Details

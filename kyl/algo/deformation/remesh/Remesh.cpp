@@ -19,7 +19,6 @@
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -84,6 +83,10 @@ double WantedLength(double curvature, const Remesh::Input& iParam) {
     return std::clamp(length, iParam.MinEdgeLength, iParam.MaxEdgeLength);
 }
 
+double WantedLength(const Remesh::Input& iParam, const Mesh& mesh) {  // when it isn't adaptive
+    return iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
+}
+
 void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, Thermometer* gauge) {
     Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
     const int result = Data::Surface::CurvatureGetMaxAbs(
@@ -125,7 +128,7 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
 
 // False when an operator fails.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             bool avoidCrossings, Thermometer* gauge) {
+             Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto limitedTo = [&](double limit) {
         return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit,
@@ -143,9 +146,10 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     return succeeds(RemeshSplitEdge::Compute(limitedTo(length * SplitAbove), inOut)) &&
            succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) &&
            succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)) &&
-           succeeds(RemeshRelocateVertex::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive,
-                                                   reference, RelaxationsPerIteration, avoidCrossings, stages.Next()},
-                                                  inOut));
+           succeeds(RemeshRelocateVertex::Compute(
+               {iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference, RelaxationsPerIteration,
+                /*AvoidCrossings=*/false, stages.Next()},
+               inOut));
 }
 
 // With projection, vertices stay on the surface.
@@ -162,17 +166,13 @@ void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh
     if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
 }
 
-std::size_t CountCrossings(Mesh& mesh, Thermometer* gauge) {
-    return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge).size();
-}
-
 // The original is the mesh as it is now.
-ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept, bool avoidCrossings,
-                           const Mesh& original, Mesh& mesh, std::size_t& crossings) {
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept,
+                           const Mesh& original, Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     Thermometer* const preparing = stages.Next();
-    const double length = iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
+    const double length = WantedLength(iParam, mesh);
     std::optional<Mesh> reference;
     if (iParam.IsProjectionNeeded) {
         reference = original;
@@ -197,37 +197,19 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
         Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
-        if (Iterate(mesh, iParam, length, reference, avoidCrossings, &iteration)) continue;
+        if (Iterate(mesh, iParam, length, reference, &iteration)) continue;
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }
     if (iterations == 0) return ExitCode::Success;
-    if (avoidCrossings && reference) PutOnSurface(mesh, *reference, nullptr);
     Thermometer* const gauge = stages.Next();
     Thermometer onlyForStop(0.0, gauge);
-    crossings = CountCrossings(mesh, &onlyForStop);
+    const std::size_t crossings = MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size();
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
     const std::size_t mostCrossings = 20 + (kept.Vertices.empty() ? mesh.GetTriangleCount() / 200 : 0);
-    if (crossings == 0 || crossings > mostCrossings) return ExitCode::Success;
-    PartThinWalls(iParam, original, mesh, reference, gauge);
-    crossings = CountCrossings(mesh, &onlyForStop);
+    if (crossings > 0 && crossings <= mostCrossings) PartThinWalls(iParam, original, mesh, reference, gauge);
     return ExitCode::Success;
-}
-
-// Does the work again, in a way that takes twice the time, and keeps the outcome if it crosses itself less.
-void RemeshWithCare(const Remesh::Input& iParam, std::uint32_t iterations, const Mesh& original, Mesh& mesh,
-                    std::size_t crossings) {
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
-    Remesh::Input input = iParam;
-    input.ProgressBar = &onlyForStop;
-    Mesh again = original.Clone();
-    std::size_t left = 0;
-    const ExitCode code = PrepareAndIterate(input, iterations, {}, true, original, again, left);
-    if (code != ExitCode::Success || left >= crossings) return;
-    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(again.Convert()));
-    if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
 }
 
 }  // namespace
@@ -259,20 +241,24 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.PreserveSharpEdges = true;
             input.SharpEdgeAngle = NoAngle;
         }
-        std::size_t crossings = 0;
         // Splits alone mostly help, and leave no long triangles. But where they don't, each round would make more. And
         // where the mesh came nearly as fine as it is to be, splits of a good part would make it far finer.
         constexpr double MostSplit = 0.1, NearlyAsFine = 3.0;
         const bool isFine = firstCount < NearlyAsFine * original.GetTriangleCount();
         const bool wouldBeFiner = isFine && std::ranges::count(stays, true) > MostSplit * double(stays.size());
         const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner)};
-        code = PrepareAndIterate(input, iterations, kept, false, original, mesh, crossings);
+        if (kept.IsWhole && std::ranges::count(stays, true) == std::ptrdiff_t(stays.size())) return;  // nothing is left
+        code = PrepareAndIterate(input, iterations, kept, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
-        // Where surfaces cross from the beginning, care is of little use, and takes far longer.
-        if (code == ExitCode::Success && isFirst && crossings > 0 && CountCrossings(original, &onlyForStop) == 0)
-            RemeshWithCare(input, iterations, original, mesh, crossings);
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work)) code = ExitCode::BadTopology;
+    MeshHealing::Details::RedoRules rules{.ProgressBar = &onlyForStop};
+    if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
+        // So deep lie the triangles of a ball whose radius is the length of their edges.
+        constexpr double MostSunk = 1.0 / 6.0;
+        rules.Reach = MostSunk * (iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh));
+        rules.IsHeldToReach = rules.KeepsSurface = rules.IsHeldOnce = true;
+    }
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }

@@ -79,6 +79,13 @@ TEST(Remesh, KeepsSharpEdges) {
     EXPECT_GT(ShareOfEdgesBetween(mesh, 0.075, 0.225), 0.95);
 }
 
+TEST(Remesh, WithSharpEdgesAPinThinnerThanTheEdgesStaysRound) {
+    const Mesh pin = Shapes::Cylinder(0.5, 10.0, 20, 8);
+    const Mesh mesh = Remeshed(pin, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 1.2});
+    ExpectSolid(mesh);
+    EXPECT_NEAR(mesh.ComputeVolume(), pin.ComputeVolume(), 0.1);
+}
+
 TEST(Remesh, AdaptsToTheCurvature) {
     const Mesh balls = Shapes::Together(Shapes::Sphere(3), Shapes::Moved(Shapes::Sphere(3, 4.0), {10.0, 0.0, 0.0}));
     const Mesh mesh = Remeshed(

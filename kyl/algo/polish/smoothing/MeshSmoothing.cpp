@@ -281,6 +281,7 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
     Thermometer onlyForStop(0.0, in.Thermo);
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
                                                 .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
+                                                .KeepsSurface = HasReach(in) && !in.OriginalMesh,
                                                 .ProgressBar = &onlyForStop};
     const auto work = [&](const std::vector<bool>& stays) {
         std::vector<MeshVertex*> kept;

@@ -440,6 +440,13 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
     return all;
 }
 
+// Where the former mesh is farther than the reach from the new one.
+std::vector<Gap> FindLost(const MeshShape& before, const MeshShape& after, double reach) {
+    const TriangleList gone = FindOthers(SortByPlaces(before, after), SortByPlaces(after, before));
+    if (gone.empty()) return {};
+    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach);
+}
+
 double SumAreas(const std::vector<Gap>& gaps) {
     return std::accumulate(gaps.begin(), gaps.end(), 0.0, [](double sum, const Gap& gap) { return sum + gap.Area; });
 }
@@ -562,11 +569,14 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
 }
 
 double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
-    const MeshShape after(mesh);
-    const TriangleList gone = FindOthers(SortByPlaces(m_Before, after), SortByPlaces(after, m_Before));
-    if (gone.empty()) return 0.0;
-    const double reach = std::max(m_Reach, GetTolerance());
-    return SumAreas(FindGaps(m_Before, gone, Surface(after, Widened(BoxAround(m_Before, gone), reach)), reach));
+    return SumAreas(FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance())));
+}
+
+std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh) const {
+    std::vector<GPointDouble> places;
+    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance())))
+        places.push_back(gap.Place);
+    return places;
 }
 
 std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh) const {

@@ -51,7 +51,8 @@ public:
     HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach);
 
     Harm FindHarm(const GPolyhedron& after) const;
-    double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
+    double FindLostArea(const GPolyhedron& after) const;                       // only that, in less time
+    std::vector<GPointDouble> FindLostPlaces(const GPolyhedron& after) const;  // samples of the former surface there
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.
