@@ -4,10 +4,14 @@
 // Until the end, pieces have common vertices, so that a later cut through an edge reaches both sides of it. Repeated
 // triangles go as soon as a search finds them. Left for later, they would lie on the pieces of their originals, in
 // almost the same plane, and cross those at random.
+//
+// Sheets that lie a little more than the tolerance apart may be cut into ever more slivers. Where the search finds no
+// fewer meetings than before, vertices are snapped again, from farther away.
 #include "kyl/algo/meshrepair/CorefineMesh.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <set>
@@ -97,9 +101,23 @@ bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
     return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), LeastDepth * tolerance);
 }
 
+// Not if that would cost surface, as where edges are as short. Whether it has.
+bool SnapFarther(Mesh& mesh, double tolerance) {
+    constexpr double Reach = 4.0;  // in tolerances
+    constexpr double MostLost = 1e-3;
+    const auto snap = [&](Mesh& each) {
+        SnapMeshVertices::InOut snapped{&each};
+        return SnapMeshVertices::Compute({Reach * tolerance}, snapped) == SnapMeshVertices::ExitCode::Success;
+    };
+    const double area = mesh.ComputeSurface();
+    Mesh tried = mesh.Clone();
+    return snap(tried) && std::abs(tried.ComputeSurface() - area) <= MostLost * area && snap(mesh);
+}
+
 // Success, or NotConverged.
 ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
+    std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
     for (int round = 0, stalls = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
@@ -108,15 +126,22 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
         const std::vector<Intersections>& meetings = defects.TriangleIntersections;
         const auto count = std::uint64_t(std::ranges::count_if(
             meetings, [&](const Intersections& meeting) { return DoCross(mesh, meeting, tolerance); }));
-        stalls = count < before ? 0 : stalls + 1;
-        if (count > 0 && (stalls == MostStalls || round == MostRounds)) return ExitCode::NotConverged;
-
         const std::vector<TriangleIntersection> contacts = ToContacts(mesh, meetings, defects.SimilarTriangles);
+        const bool isStuck = count >= before || contacts.size() > contactsBefore;
+        stalls = isStuck ? stalls + 1 : 0;
+        if (count > 0 && (stalls == MostStalls || round == MostRounds)) return ExitCode::NotConverged;
+        before = count;
+        contactsBefore = contacts.size();
+
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
         if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
+        if (isStuck && SnapFarther(mesh, tolerance)) {
+            before = std::numeric_limits<std::uint64_t>::max();
+            contactsBefore = std::numeric_limits<std::size_t>::max();
+            continue;
+        }
         for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next())) isPiece[*t];
-        before = count;
     }
 }
 

@@ -3,7 +3,8 @@
 //     CorefineMesh::InOut inOut{mesh};
 //     const auto [pairsLeft, code] = CorefineMesh::Compute({.Tolerance = 1e-6}, inOut);
 //
-// Close vertices are snapped first, see SnapMeshVertices.h. The pieces of a triangle come at the end of the mesh, each
+// Close vertices are snapped first, see SnapMeshVertices.h; and again, within four tolerances, where sheets lie so near
+// to each other that cutting them finds no end. The pieces of a triangle come at the end of the mesh, each
 // on vertices of its own and without links: MergeDoubleVertices joins them. Triangles that repeat another one with the
 // same orientation are deleted; degenerate ones stay, and aren't cut. Pieces that keep within the tolerance of each
 // other may still seem to touch. The mesh ends with a search octree.

@@ -115,6 +115,16 @@ TEST(CorefineMesh, NoCrackOpensWhereCutsPassEdgesByAFewTolerances) {
         }
 }
 
+TEST(CorefineMesh, SheetsAlmostWithinTheToleranceBecomeOne) {
+    const GPolyhedron cube = Shapes::GriddedCube(2);
+    for (const double shift : {1.1e-6, 1.5e-6, 1.9e-6}) {
+        SCOPED_TRACE(shift);
+        const Mesh cubes(Twice(cube, {shift, shift, 0}));
+        EXPECT_EQ(Corefine(cubes), ExitCode::Success);
+        EXPECT_NEAR(cubes.ComputeSurface(), 6.0, 1e-4);
+    }
+}
+
 // The point lies on a side, and is too near to the corner for a cut.
 TEST(CorefineMesh, ATouchBesideASharpCornerIsNoCrossing) {
     const std::vector<GPointDouble> points{{0, 0, 0}, {16, -1, 0}, {16, 1, 0}, {3.2e-5, 2e-6, 0}, {3, 5, 0}};
