@@ -1,241 +1,196 @@
-// Each triangle of the base and its shadow on the target bound a prism, whose volume follows from the heights of the
-// target over the three corners. That takes the target for flat in between, so the base is refined first: by the
-// shadows of the target's vertices, and of points spread over both meshes.
+// Both surfaces cast their shadows on one plane. Where the shadows of two triangles overlap, the space between them is
+// a prism with flat ends, whose volume is known exactly. So is the sum over all such pairs, however the edges of the
+// two meshes lie.
 #include "kyl/algo/analysis/CubatureIntegration_internal.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
-#include <optional>
+#include <numeric>
+#include <utility>
+#include <vector>
 
-#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
-#include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
-#include "kyl/algo/toolbox/mesh/SampleMesh.h"
-#include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/fit/BestShapes_internal.h"
-#include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/query/ProjectPointOnMesh.h"
-#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::Analysis::Details {
 
-using Math::Utility::s_AbsoluteAccuracy;
-using Projection::ProjectPointOnMesh;
-using Points = std::vector<std::optional<GPointDouble>>;
+using Data::Surface::Details::BoxTree;
+using Multithread::Indices;
 namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-constexpr double SampleStep = 0.02;            // of the root of a mesh's area: some thousand points
-constexpr std::uint64_t MostSamples = 10'000;  // a row of them on each sliver could be a hundred times as many
-constexpr double ApertureShare = 1e-3;         // of the mean area of the base's triangles
-constexpr double FlatCosine = 0.9999f;  // only triangles this level with each other are made anew: the shape stays
+// The largest part of a shadow that may lie beside the other one, as borders in files of seven digits do.
+constexpr double BesideShare = 1e-5;
 
-// The first crossing of the line through the point.
-std::optional<GPointDouble> CrossingOf(const Mesh& mesh, const GPointDouble& p, const GVector3& direction) {
-    const auto [hit, code] =
-        ProjectPointOnMesh::Compute({.Mesh = mesh, .PointToProject = p, .ProjDirection = direction});
-    return code == ProjectPointOnMesh::ExitCode::Success ? std::optional(hit.ProjectedPoint) : std::nullopt;
+// Seen along the direction: x and y lie in the plane of the shadows, and z is the height.
+using Corner = GVector3;
+
+double SideOf(const Corner& a, const Corner& b, const Corner& p) {  // twice an area, positive to the left of a b
+    return (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
 }
 
-// The silhouettes and borders of a mesh, for the lines that only just miss it: where two footprints are the same, half
-// the vertices of a border do. They are kept in short runs with boxes, as a mesh may be missed a million times.
-class Outline {
-public:
-    Outline(const Mesh& mesh, const GVector3& up, double aperture) : m_Up(up), m_Aperture(aperture) {
-        using View = Extraction::ExtractMeshContourFromView;
-        std::vector<Multiline> lines =
-            View::Compute({.Mesh = mesh, .ViewDirection = -up, .Type = View::ContourFromViewType::SilhouetteLines})
-                .Output.Contours;
-        for (const Multiline& border : Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours)
-            lines.push_back(border);
+struct Facet {
+    std::array<Corner, 3> Corners;
+    double Area = 0.0;  // of the shadow; negative when the triangle faces down
 
-        double pointCount = 0.0;
-        for (const Multiline& line : lines) pointCount += line.GetPointCount();
-        const auto runLength = unsigned(std::sqrt(pointCount)) + 1;
-        for (const Multiline& line : lines)
-            for (unsigned first = 0; first + 1 < line.GetPointCount(); first += runLength)
-                AddRun(line, first, std::min(first + runLength, line.GetPointCount() - 1));
+    GBBox ShadowBox() const {
+        GBBox box;
+        for (const Corner& c : Corners) box.Update(GPointDouble(c.x, c.y, 0.0));
+        return box;
     }
 
-    // A point within the aperture of the line through p, above or below.
-    std::optional<GPointDouble> PointBeside(const GPointDouble& p) const {
-        const GPointDouble flat = Flattened(p);
-        std::vector<Multiline> near;
-        for (const Run& run : m_Runs)
-            if (flat.BoundingBox_Position(run.Box.GetLowerPt(), run.Box.GetUpperPt()) >= 0) near.push_back(run.Line);
-        if (near.empty()) return {};
-        using Project = Projection::ProjectPointOnClosestMultiline;
-        const auto [found, code] =
-            Project::Compute({.Point = p, .Multilines = near, .Direction = m_Up, .Aperture = m_Aperture});
-        return code == Project::ExitCode::Success ? std::optional(found.ProjectedPoint) : std::nullopt;
+    // At a place in its shadow. Never beyond its corners, though rounding may put the place beside a steep triangle.
+    double HeightAt(const Corner& p) const {
+        double sum = 0.0, height = 0.0;
+        for (int k = 0; k < 3; ++k) {
+            const double opposite = SideOf(Corners[(k + 1) % 3], Corners[(k + 2) % 3], p);
+            const double weight = std::max(0.0, Area < 0.0 ? -opposite : opposite);
+            sum += weight, height += weight * Corners[k].z;
+        }
+        return sum > 0.0 ? height / sum : Corners[0].z;
+    }
+};
+
+class Frame {
+public:
+    // Near the data, as maps lie far from the origin.
+    Frame(const GPointDouble& origin, const GVector3& up)
+        : m_Origin(origin), m_Up(up), m_X(GVector3::FindOrthogonal(up)), m_Y(Cross(up, m_X)) {}
+
+    std::vector<Facet> FacetsOf(const Mesh& mesh) const {
+        std::vector<Facet> facets(mesh.GetTriangleCount());
+        TBBHelper::ParallelForEach(Indices(facets), [&](std::size_t i) {
+            const Triangle& t = mesh.GetTriangle(unsigned(i));
+            std::array<Corner, 3>& c = facets[i].Corners;
+            for (int k = 0; k < 3; ++k) {
+                const GVector3 place = t.Corner(k) - m_Origin;
+                c[k] = {Dot(place, m_X), Dot(place, m_Y), Dot(place, m_Up)};
+            }
+            facets[i].Area = 0.5 * SideOf(c[0], c[1], c[2]);
+        });
+        return facets;
     }
 
 private:
-    struct Run {
-        Multiline Line;
-        GBBox Box;  // of its shadow, and the aperture around that
-    };
-
-    GPointDouble Flattened(const GPointDouble& p) const { return p - Dot(GVector3(p), m_Up) * m_Up; }
-
-    void AddRun(const Multiline& line, unsigned first, unsigned last) {
-        const GVector3 margin(m_Aperture, m_Aperture, m_Aperture);
-        std::vector<GPointDouble> points;
-        GBBox box;
-        for (unsigned i = first; i <= last; ++i) {
-            points.push_back(line.GetPoint(i));
-            box.Update(Flattened(points.back()) - margin);
-            box.Update(Flattened(points.back()) + margin);
-        }
-        m_Runs.push_back({Multiline(points), box});
-    }
-
-    GVector3 m_Up;
-    double m_Aperture;
-    std::vector<Run> m_Runs;
+    GPointDouble m_Origin;
+    GVector3 m_Up, m_X, m_Y;
 };
 
-// By table index: where each vertex of one mesh meets the other one, up or down.
-Points ShadowsOfVertices(const Mesh& from, const Mesh& onto, const GVector3& up, double aperture,
-                         Thermometer* progress) {
-    const Outline outline(onto, up, aperture);
-    Points shadows(from.GetVertexCount());
-    const auto project = [&](const MeshVertex* v) {
-        const std::optional<GPointDouble> crossing = CrossingOf(onto, v->Position, up);
-        shadows[v->TableIndex] = crossing ? crossing : outline.PointBeside(v->Position);
-    };
-    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(from.Convert().Vertices), project, progress);
-    return shadows;
-}
+// The part of a facet that lies over or under others.
+class Part {
+public:
+    explicit Part(const Facet& facet) : m_Count(3) { std::ranges::copy(facet.Corners, m_Corners.begin()); }
 
-// Vertices without a shadow that lie on the base are their own. False when others are left.
-bool AddVerticesOnBase(const Mesh& target, const Mesh& base, Points& shadows) {
-    for (const MeshVertex* const v : target.GetVertices()) {
-        if (shadows[v->TableIndex]) continue;
-        const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = base, .PointToProject = v->Position});
-        if (code != ProjectPointOnMesh::ExitCode::Success ||
-            (foot.ProjectedPoint - v->Position).Length() > s_AbsoluteAccuracy)
-            return false;
-        shadows[v->TableIndex] = foot.ProjectedPoint;
+    void CutTo(const Facet& other) {
+        for (int k = 0; k < 3 && m_Count > 0; ++k) {
+            const Corner &a = other.Corners[k], &b = other.Corners[(k + 1) % 3];
+            if (other.Area > 0.0)
+                KeepLeftOf(a, b);
+            else
+                KeepLeftOf(b, a);
+        }
     }
-    return true;
-}
 
-// Whether the target is a flat quadrangle whose box, drawn out up and down, holds the base.
-bool IsReferencePlane(const Mesh& target, const Mesh& base, const GVector3& up) {
-    if (target.GetTriangleCount() != 2) return false;
-    const GBBox baseBox = base.ComputeBoundingBox(), targetBox = target.ComputeBoundingBox();
-    GVector3 sweep = up * baseBox.GetDiagonalLength();
-    sweep.OrientAlongHighestAbsValue();  // the diagonal of a level plane doesn't tell
-    if (Dot(targetBox.GetDiagonal(), sweep) < 0.0) sweep = -sweep;
-    for (const GPointDouble& corner : {baseBox.GetLowerPt(), baseBox.GetUpperPt()})
-        if (corner.BoundingBox_Position(targetBox.GetLowerPt() - sweep, targetBox.GetUpperPt() + sweep) <= 0)
-            return false;
+    const Corner* begin() const { return m_Corners.data(); }
+    const Corner* end() const { return m_Corners.data() + m_Count; }
 
-    PointCloud corners;
-    for (const MeshVertex* const v : target.GetVertices()) corners.AddPoint(v->Position);
-    GPointDouble centre;
-    GVector3 normal;
-    bool isFlat = false;
-    return BestPlaneOf(corners.Convert(), centre, normal, isFlat) == 0 && isFlat;
-}
+private:
+    static constexpr int MostCorners = 9;  // 6, but for rounding: each cut may add half as many as there are
 
-PointCloud SamplesOf(const Mesh& mesh) {
-    const double step = SampleStep * std::sqrt(mesh.ComputeSurface());
-    using MeshToolbox::SampleMesh;
-    return SampleMesh::Compute({.SourceMesh = mesh,
-                                .SamplingStep = step,
-                                .SamplingMode = SampleMesh::Mode::Flat,
-                                .MaxPointCount = MostSamples})
-        .Output;
-}
+    void KeepLeftOf(const Corner& a, const Corner& b) {
+        std::array<double, MostCorners> sides;
+        bool isCut = false;
+        for (int i = 0; i < m_Count; ++i) {
+            sides[i] = SideOf(a, b, m_Corners[i]);
+            isCut = isCut || sides[i] < 0.0;
+        }
+        if (!isCut) return;
+        const std::array<Corner, MostCorners> before = m_Corners;
+        const int count = std::exchange(m_Count, 0);
+        for (int i = 0; i < count; ++i) {
+            const int next = i + 1 < count ? i + 1 : 0;
+            if (sides[i] >= 0.0) m_Corners[m_Count++] = before[i];
+            if ((sides[i] < 0.0) != (sides[next] < 0.0))
+                m_Corners[m_Count++] = before[i] + sides[i] / (sides[i] - sides[next]) * (before[next] - before[i]);
+        }
+    }
 
-void Refine(Mesh& base, const Mesh& target, const Points& shadows, const GVector3& up, Thermometer* progress) {
-    PointCloud points;
-    for (const std::optional<GPointDouble>& shadow : shadows)
-        if (shadow) points.AddPoint(*shadow);
-    const PointCloud onTarget = SamplesOf(target), onBase = SamplesOf(base);
-    for (const GPointDouble& sample : onTarget)
-        if (const auto shadow = CrossingOf(base, sample, -up)) points.AddPoint(*shadow);
-    for (const GPointDouble& sample : onBase)
-        if (CrossingOf(target, sample, up)) points.AddPoint(sample);
-    if (points.IsEmpty()) return;
-    GPolyhedron::MeshContour(points, GVector3::NullVector, base, {}, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Never,
-                             GPolyhedron::MeshContourTrim, progress, GPolyhedron::VertexPass::Close, FlatCosine);
-}
-
-struct Place {
-    GPointDouble OnBase, OnTarget;
+    std::array<Corner, MostCorners> m_Corners;
+    int m_Count;
 };
 
-// How far the way from a place with a shadow to a point without one runs over the target.
-Place EndOfShadow(Place last, GPointDouble beyond, const Mesh& target, const GVector3& up) {
-    constexpr int Halvings = 12;  // to a four-thousandth of the way
-    for (int i = 0; i < Halvings; ++i) {
-        const GPointDouble middle = last.OnBase + 0.5 * (beyond - last.OnBase);
-        if (const auto crossing = CrossingOf(target, middle, up))
-            last = {middle, *crossing};
-        else
-            beyond = middle;
+struct Overlap {
+    SidedVolume Volume;
+    double OfBase = 0.0, OfTarget = 0.0;  // the areas of the shadows that lie in the other one
+
+    friend Overlap operator+(const Overlap& a, const Overlap& b) {
+        return {a.Volume + b.Volume, a.OfBase + b.OfBase, a.OfTarget + b.OfTarget};
     }
-    return last;
+};
+
+// Of one facet of the base with one of the target. Each counts negatively if it faces down.
+Overlap OverlapOf(const Facet& base, const Facet& target) {
+    Part part(base);
+    part.CutTo(target);
+    Overlap overlap;
+    if (part.end() - part.begin() < 3) return overlap;
+    const auto heightOver = [&](const Corner& c) { return target.HeightAt(c) - c.z; };
+    const Corner& first = *part.begin();
+    const double sign = target.Area < 0.0 ? -1.0 : 1.0, firstHeight = heightOver(first);
+    double lastHeight = heightOver(part.begin()[1]);
+    for (const Corner* c = part.begin() + 2; c != part.end(); ++c) {
+        const double height = heightOver(*c), area = 0.5 * sign * SideOf(first, c[-1], *c);
+        overlap.Volume = overlap.Volume + VolumeOfPrism(area, {firstHeight, lastHeight, height});
+        overlap.OfTarget += area;
+        lastHeight = height;
+    }
+    overlap.OfBase = std::abs(overlap.OfTarget);
+    return overlap;
 }
 
-// The part of a triangle over or under the target, whose border is taken for straight there.
-std::vector<Place> ShadowedPart(const Triangle& t, const Points& shadows, const Mesh& target, const GVector3& up) {
-    std::vector<Place> part;
-    for (int k = 0; k < 3; ++k) {
-        const MeshVertex *const v = t.Vertex[k], *const next = t.Vertex[(k + 1) % 3];
-        const std::optional<GPointDouble>&here = shadows[v->TableIndex], &there = shadows[next->TableIndex];
-        if (here) part.push_back({v->Position, *here});
-        if (here && !there) part.push_back(EndOfShadow(part.back(), next->Position, target, up));
-        if (!here && there) part.push_back(EndOfShadow({next->Position, *there}, v->Position, target, up));
-    }
-    return part;
-}
+struct Areas {
+    double Signed = 0.0, Whole = 0.0;
+};
 
-// Triangles that face down count negatively.
-SidedVolume SumPrisms(const Mesh& base, const Mesh& target, const Points& shadows, const GVector3& up) {
-    const auto addPrisms = [&](const auto& chunk, SidedVolume sum) {
-        for (const Triangle* const t : chunk) {
-            const std::vector<Place> part = ShadowedPart(*t, shadows, target, up);
-            for (std::size_t i = 2; i < part.size(); ++i) {
-                const Place &a = part[0], &b = part[i - 1], &c = part[i];
-                const auto heightOf = [&](const Place& place) { return Dot(place.OnTarget - place.OnBase, up); };
-                sum = sum + VolumeOfPrism(0.5 * Dot(Cross(b.OnBase - a.OnBase, c.OnBase - a.OnBase), up),
-                                          {heightOf(a), heightOf(b), heightOf(c)});
-            }
-        }
-        return sum;
-    };
-    const SidedVolume sum = TBBHelper::ParallelDeterministicReduce(
-        TBBHelper::MakeBlockedRange(base.Convert().Triangles, 2048), SidedVolume(), addPrisms, std::plus<>());
-    return {std::abs(sum.Above), std::abs(sum.Below)};
+Areas AreasOf(const std::vector<Facet>& facets) {
+    Areas areas;
+    for (const Facet& f : facets) areas.Signed += f.Area, areas.Whole += std::abs(f.Area);
+    return areas;
 }
 
 }  // namespace
 
-Cubature IntegratePrisms(Mesh& base, Mesh& target, const GVector3& up, Thermometer* gauge) {
-    base.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    target.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const double aperture =
-        std::max(ApertureShare * base.ComputeSurface() / base.GetTriangleCount(), s_AbsoluteAccuracy);
-    ProgressStages progress(gauge, {1, 6, 2});
+Cubature IntegratePrisms(const Mesh& base, const Mesh& target, const GVector3& up, Thermometer* progress) {
+    const Frame frame(base.GetTriangle(0).Corner(0), up);
+    const std::vector<Facet> ofBase = frame.FacetsOf(base), ofTarget = frame.FacetsOf(target);
+    std::vector<std::uint32_t> all(ofTarget.size());
+    std::iota(all.begin(), all.end(), 0u);
+    const BoxTree tree(all, [&](std::uint32_t t) { return ofTarget[t].ShadowBox(); });
 
-    Points onBase = ShadowsOfVertices(target, base, up, aperture, progress.Next());
-    // A quadrangle is a reference plane, and is meant to reach beyond the base.
-    const bool coversTarget = AddVerticesOnBase(target, base, onBase) || target.GetVertexCount() == 4;
-    Thermometer* const refining = progress.Next();
-    if (!IsReferencePlane(target, base, up)) Refine(base, target, onBase, up, refining);
+    const auto addOverlaps = [&](const auto& chunk, Overlap sum) {
+        for (const Facet& facet : chunk)
+            tree.ForEachMeeting(facet.ShadowBox(), [&](std::uint32_t t) {
+                if (ofTarget[t].Area != 0.0) sum = sum + OverlapOf(facet, ofTarget[t]);
+            });
+        return sum;
+    };
+    const Overlap sum = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(ofBase, 512), Overlap(),
+                                                               addOverlaps, std::plus<>(), progress);
 
-    const Points onTarget = ShadowsOfVertices(base, target, up, aperture, progress.Next());
-    const bool coversBase = std::ranges::all_of(onTarget, [](const auto& shadow) { return shadow.has_value(); });
-    return {SumPrisms(base, target, onTarget, up), !coversTarget || !coversBase};
+    const Areas baseAreas = AreasOf(ofBase), targetAreas = AreasOf(ofTarget);
+    const auto covers = [](double covered, double area) { return covered >= (1.0 - BesideShare) * area; };
+    // A quadrangle is a reference plane, and is meant to reach beyond the base. Over a closed base all is covered
+    // twice, by sides that cancel out.
+    const bool coversTarget =
+        target.GetVertexCount() == 4 ||
+        covers(base.IsClosed() ? 0.5 * sum.OfBase : std::abs(sum.OfTarget), std::abs(targetAreas.Signed));
+    return {{std::abs(sum.Volume.Above), std::abs(sum.Volume.Below)},
+            !coversTarget || !covers(sum.OfBase, baseAreas.Whole)};
 }
 
 }  // namespace kyl::Algo::Analysis::Details

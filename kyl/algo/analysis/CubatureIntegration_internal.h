@@ -8,10 +8,10 @@ namespace kyl::Algo::Analysis::Details {
 
 struct Cubature {
     SidedVolume Volume;      // Above: where the target lies higher than the base. Never negative
-    bool IsPartial = false;  // some vertex has nothing of the other mesh over or under it
+    bool IsPartial = false;  // some of one mesh has nothing of the other one over or under it
 };
 
-// Both meshes get search octrees, and the base further vertices. "up" has length 1.
-Cubature IntegratePrisms(Mesh& base, Mesh& target, const GVector3& up, Thermometer* progress);
+// "up" has length 1.
+Cubature IntegratePrisms(const Mesh& base, const Mesh& target, const GVector3& up, Thermometer* progress);
 
 }  // namespace kyl::Algo::Analysis::Details

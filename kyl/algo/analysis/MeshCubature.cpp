@@ -6,19 +6,21 @@
 #include <cmath>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "kyl/algo/analysis/CubatureIntegration_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
-#include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/GSolidAngle.h"
+#include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Analysis {
 
-using Details::SidedVolume;
 using Math::Algebra::GSolidAngle;
+using Partition::Octree3D::KDTree;
+using Partition::Octree3D::KNNResultSet;
 using ExitCode = MeshCubature::ExitCode;
 using Triangles = std::span<const Triangle* const>;
 
@@ -94,16 +96,11 @@ Roles ChooseRoles(const Mesh& smaller, const Mesh& larger, const GVector3& direc
     return roles;
 }
 
-// ---- Surfaces that close a solid
+// ---- The borders
 
 struct Borders {
-    std::size_t PointCount = 0;
+    std::vector<GPointDouble> Points;
     double Length = 0.0;
-
-    bool Resemble(const Borders& other) const {
-        return PointCount == other.PointCount &&
-               std::abs(Length - other.Length) <= 10.0 * Math::Utility::s_AbsoluteAccuracy;
-    }
 };
 
 std::optional<Borders> BordersOf(const Mesh& mesh) {
@@ -112,33 +109,23 @@ std::optional<Borders> BordersOf(const Mesh& mesh) {
     if (code != Extract::ExitCode::Success) return {};
     Borders borders;
     for (const Multiline& line : output.Contours) {
-        borders.PointCount += line.GetPointCount();
+        borders.Points.insert(borders.Points.end(), line.begin(), line.end());
         borders.Length += line.GetLength();
     }
     return borders;
 }
 
-// Empty unless the two make one closed mesh, and meet at their borders only. Where they also touch inside, welding may
-// join the lobes either way round, and the volume says nothing.
-std::optional<double> VolumeClosedBy(const Mesh& a, const Mesh& b, const Borders& borders, Thermometer* progress) {
-    using Fusion::MergeMeshes;
-    const auto [merged, code] = MergeMeshes::Compute({.MeshToMerge = {a, b}, .ProgressBar = progress});
-    if (code != MergeMeshes::ExitCode::Success || merged.Meshes.size() != 1) return {};
-    const Mesh& solid = merged.Meshes.front();
-    if (!solid.IsClosed() ||
-        solid.GetVertexCount() + borders.PointCount < std::size_t(a.GetVertexCount()) + b.GetVertexCount())
-        return {};
-    return std::abs(solid.ComputeVolume());
-}
-
-// The solid's volume is the difference of the two, as lobes on either side turn opposite ways. Their product is kept.
-SidedVolume CorrectedTo(double difference, const SidedVolume& volume) {
-    const double product = volume.Above * volume.Below;
-    const double larger = 0.5 * (std::sqrt(4.0 * product + difference * difference) + difference);
-    const double smaller = product / larger;
-    const bool isBelowLarger =
-        product == 0.0 ? volume.Below > 0.0 : std::abs(volume.Below - larger) < std::abs(volume.Below - smaller);
-    return isBelowLarger ? SidedVolume{smaller, larger} : SidedVolume{larger, smaller};
+// Whether they look like one border, as those of two surveys on one grid do, but don't lie together.
+bool AreApart(const Borders& a, const Borders& b) {
+    constexpr double SameShare = 1e-6;  // of their length
+    const double tolerance = SameShare * b.Length;
+    if (a.Points.size() != b.Points.size() || std::abs(a.Length - b.Length) > tolerance) return false;
+    const KDTree tree(b.Points);
+    KNNResultSet nearest(1);
+    return std::ranges::any_of(a.Points, [&](const GPointDouble& p) {
+        tree.KnnSearch(p, nearest, /*toWorld=*/false);
+        return (b.Points[nearest.GetResults().front().Index] - p).Length() > tolerance;
+    });
 }
 
 Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
@@ -152,23 +139,17 @@ Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
     const GVector3 direction = (isAutomatic ? FindDirection(smaller, larger) : iParam.Direction).Normalized();
     const Roles roles = ChooseRoles(smaller, larger, direction);
     const bool isABase = isALarger == roles.IsLargerBase;
-    Mesh base = (isABase ? a : b).Clone(), target = (isABase ? b : a).Clone();
+    const Mesh &base = isABase ? a : b, &target = isABase ? b : a;
 
     const std::optional<Borders> ofTarget = BordersOf(target), ofBase = BordersOf(base);
     if (!ofTarget || !ofBase || ofTarget->Length == 0.0) return {{}, ExitCode::NoFreeBorder};
     if (!direction.IsValid()) return {{}, ExitCode::UnexpectedError};
 
-    const bool mayClose = ofBase->Resemble(*ofTarget);
-    ProgressStages progress(iParam.ProgressBar, {mayClose ? 0.3 : 0.0, 0.7});
-    Thermometer* const merging = progress.Next();
-    const std::optional<double> closedVolume = mayClose ? VolumeClosedBy(a, b, *ofBase, merging) : std::nullopt;
-    auto [volume, isPartial] = Details::IntegratePrisms(base, target, roles.Up, progress.Next());
-    if (closedVolume > 0.0) volume = CorrectedTo(*closedVolume, volume);
-
+    auto [volume, isPartial] = Details::IntegratePrisms(base, target, roles.Up, iParam.ProgressBar);
     const bool isReversed = isAutomatic ? !isABase && !roles.AreOpposed : isABase != (Dot(roles.Up, direction) > 0.0);
     if (isReversed) std::swap(volume.Above, volume.Below);
     const MeshCubature::Output output{volume.Above, volume.Below};
-    if (isPartial || (mayClose && !closedVolume)) return {output, ExitCode::PartialResult};
+    if (isPartial || AreApart(*ofBase, *ofTarget)) return {output, ExitCode::PartialResult};
     return {output, roles.DoBothOverhang ? ExitCode::InconsistentOrientation : ExitCode::Success};
 }
 

@@ -2,9 +2,8 @@
 //
 //     const auto [volumes, code] = MeshCubature::Compute({.MeshA = before, .MeshB = after, .Direction = {0, 0, 1}});
 //
-// Both are taken as heights along the direction, and only their common footprint counts. One of them may overhang, or
-// be closed, if the other one does neither. Two that share their border are also measured as the solid that they close,
-// and the volumes are corrected by that.
+// Both are taken as heights along the direction, and only their common footprint counts. There the volumes are exact,
+// however the triangles of the two lie. One mesh may overhang, or be closed, if the other one does neither.
 //
 // Noise counts on both sides, also where nothing has changed: per area up to 0.4 times the noise of the difference of
 // the heights above, and as much below. What is sure is the difference of the two volumes. So mesh noisy surveys
@@ -37,8 +36,8 @@ struct MeshCubature {
         NoFreeBorder = 3,     // the mesh that the other one is measured against is closed
         UnexpectedError = 4,  // also when the user stops it, and without a direction that can be used
         // With these two the volumes are given all the same.
-        // The footprints differ. Or the borders have the same length and number of points, but close no single solid:
-        // two surveys on one grid get this, and their volumes are whole.
+        // The footprints differ. Or the borders have the same length and number of points, but lie apart: two surveys
+        // on one grid get this, and their volumes are whole.
         PartialResult = 5,
         InconsistentOrientation = 6,  // both meshes overhang, so the volumes are doubtful
     };

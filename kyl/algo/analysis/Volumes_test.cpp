@@ -109,23 +109,36 @@ TEST(MeshCubature, TellsAboveFromBelowHoweverTheMeshesFace) {
     ExpectCubature({Mesh(GPolyhedron(plane)), Shapes::Cube(2.0, {-1, -1, 0}), Up}, Code::Success, 2.0, 6.0, 1e-9);
 }
 
-TEST(MeshCubature, FollowsATargetThatIsSharperThanTheBase) {
-    ExpectCubature({Level(3, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 0.01);
+TEST(MeshCubature, IsExactWhereEdgesCross) {
+    const auto step = [](double x, double) { return x < 0.0 ? 1.0 : -0.5; };  // from 1 down to -0.5 between -0.2 and 0
+    const double above = 4 * (1.8 + 0.2 / 3), below = 4 * (0.5 * 2 + 0.5 * 0.2 / 6);
+    for (const double size : {1.0, 0.001}) {
+        const Matrix3x4 place(Matrix3x3(size, 0, 0, 0, size, 0, 0, 0, size), GVector3(HardInput::MapOrigin));
+        for (const int cells : {1, 7, 20, 33}) {
+            SCOPED_TRACE(testing::Message() << cells << " cells, size " << size);
+            Mesh ground = Level(cells, 0.0), site = Terrain(20, step);
+            ground.Transform(place);
+            site.Transform(place);
+            const auto [volumes, code] = MeshCubature::Compute({ground, site, Up});
+            EXPECT_NEAR(volumes.VolumeAbove / std::pow(size, 3), above, 1e-5);
+            EXPECT_NEAR(volumes.VolumeBelow / std::pow(size, 3), below, 1e-5);
+        }
+    }
+    ExpectCubature({Level(3, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 1e-9);
 }
 
-TEST(MeshCubature, CorrectsOnlyByASolid) {
+TEST(MeshCubature, TellsACommonBorderFromTwoAlike) {
     ExpectCubature({Level(1, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 1e-9);
     ExpectCubature({PyramidRoof(), Inverted(Level(1, 0.0)), Up}, Code::Success, 0.0, 16.0, 1e-9);
-    // Two surveys on one grid: apart, and crossing along a line of it.
-    ExpectCubature({Level(2, 0.0), Level(2, 1.0), Up}, Code::PartialResult, 16.0, 0.0, 1e-4);
+    ExpectCubature({Level(2, 0.0), Level(2, 1.0), Up}, Code::PartialResult, 16.0, 0.0, 1e-9);
     const Mesh wave = Terrain(4, [](double x, double y) { return std::abs(x) == 1 && y == 0 ? 0.75 + 1.25 * x : 0.0; });
-    ExpectCubature({Level(4, 0.0), wave, Up}, Code::PartialResult, 2.0, 0.5, 0.01);
+    ExpectCubature({Level(4, 0.0), wave, Up}, Code::Success, 2.0, 0.5, 1e-9);
 }
 
 TEST(MeshCubature, TellsWhatItCouldNotMeasure) {
     for (const int cells : {2, 5}) {  // the common footprint ends within triangles
         const Mesh aside = Shapes::Moved(Level(3, 1.0), {1.9, 0.3, 0.0});
-        ExpectCubature({Level(cells, 0.0), aside, Up}, Code::PartialResult, 2.1 * 3.7, 0.0, 1e-3);
+        ExpectCubature({Level(cells, 0.0), aside, Up}, Code::PartialResult, 2.1 * 3.7, 0.0, 1e-9);
     }
     ExpectCubature({Shapes::Sphere(1), Shapes::Cube(), Up}, Code::NoFreeBorder, 0.0, 0.0, 0.0);
     const auto fold = [](int cells, double z) {
