@@ -44,24 +44,6 @@ constexpr int MostFinalPasses = 20;     // each halves edges: by then they are a
 constexpr double SlackOfTriangles = 1.5;  // of the distance for vertices: in between, a curved surface is farther
 constexpr Unit::Radian ThinnestEar{0.0017453292519943296};  // a tenth of a degree
 
-// How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
-double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
-    const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
-    const GVector3 across = other.Corner(PreviousCorner(back)) - tip;
-    return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
-}
-
-// Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
-// distance. Folds aren't marked, since flips may mend them.
-void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance) {
-    sharpEdges.Update(mesh);
-    marks.MarkWhere([&](const Triangle& t, int edge, int back) {
-        const auto *const record = iS3_ReorgInfoTri::Of(&t), *const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
-        return record && other && !(Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine) &&
-               (sharpEdges.Includes(t, edge) || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
-    });
-}
-
 bool IsRefining(const Input& in) { return in.RefineDeviation >= 0.0 || in.RefineMaxAngle; }
 
 bool IsLimited(const Input& in, MeshSmoothing::DistanceMode mode) {

@@ -6,12 +6,15 @@
 #include <algorithm>
 #include <optional>
 
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
+#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -92,11 +95,14 @@ public:
         return true;
     }
 
-    bool Flip(int budget, double parallelTolerance, Thermometer* progress) {
+    bool Flip(int budget, double parallelTolerance, double mostMoved, Thermometer* progress) {
         if (!m_Seed) {
             m_Working = WorkingTriangles();
             m_Seed = iS3_ReorgInfoTri::FindFarthestTriangle(m_Mesh, m_Working);
         }
+        if (!m_SharpEdges) m_SharpEdges.emplace(m_Mesh, std::nullopt);
+        EdgeMarks kept(m_Mesh);
+        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, mostMoved);
         return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress);
     }
 
@@ -142,6 +148,7 @@ private:
     std::optional<MeshEdit> m_Edit;
     std::vector<Triangle*> m_Working;  // for the flips, as the seed of their patches
     Triangle* m_Seed = nullptr;
+    std::optional<SharpEdges> m_SharpEdges;
 };
 
 }  // namespace
@@ -153,6 +160,7 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
     if (mode != iS3_SmoothInfoVtx::Free && (mode != iS3_SmoothInfoVtx::AlongNormals || !(maximumDisplacement >= 0.0)))
         return OutOfRange;
 
+    const double mostMoved = mode == iS3_SmoothInfoVtx::Free ? NoLimit : maximumDisplacement;
     Smoother smoother(mesh);
     bool isGood = true;
     try {
@@ -164,7 +172,7 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
             ProgressStages stages(&iteration, {withSplits ? 1.0 : 0.0, 5.0, withFlips ? 15.0 : 0.0});
             if (Thermometer* const stage = stages.Next(); withSplits) smoother.Split(lowAngle, highAngle, stage);
             isGood = smoother.Move(short(mode), factor, maximumDisplacement, withFlips, stages.Next()) &&
-                     (!withFlips || smoother.Flip(flipBudget, parallelTolerance, stages.Next()));
+                     (!withFlips || smoother.Flip(flipBudget, parallelTolerance, mostMoved, stages.Next()));
         }
     } catch (const Exception::CriticalException&) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });

@@ -125,6 +125,17 @@ TEST(OldMeshSmoothing, MovesOnlySelectedInnerVerticesAndKeepsTheOctree) {
     }
 }
 
+TEST(OldMeshSmoothing, FlipsCutNoBlocksAndPegsOff) {
+    constexpr double Limit = 0.005;
+    const auto blocks = [](double x, double y) { return int(x) % 4 > 1 && int(y) % 4 > 1 ? 2.0 : 0.0; };
+    const auto pegs = [](double x, double y) { return int(x) % 3 == 1 && int(y) % 3 == 1 ? 2.0 : 0.0; };
+    for (const GPolyhedron& before : {Shapes::Sheet(12, 12, blocks), Shapes::Sheet(12, 12, pegs)}) {
+        GPolyhedron mesh = before;
+        EXPECT_EQ(Smooth(mesh, {.mode = 2, .limit = Limit, .flips = 2}), 0u);
+        EXPECT_LT(Testing::DistanceBetween(mesh, before), 1.01 * Limit);
+    }
+}
+
 TEST(OldMeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
     std::mt19937 random(2);
     const GPolyhedron before = Shapes::Sheet(20, 20, [&](double, double) { return random() % 100 / 20.0; });

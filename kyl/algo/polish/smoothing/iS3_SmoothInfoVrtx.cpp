@@ -7,6 +7,7 @@
 #include <numbers>
 #include <numeric>
 
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
@@ -156,6 +157,13 @@ GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointD
     return foot;
 }
 
+// How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
+double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
+    const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
+    const GVector3 across = other.Corner(PreviousCorner(back)) - tip;
+    return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
+}
+
 }  // namespace
 
 SharpEdges::SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle) : m_MustStandOut(!angle) {
@@ -195,6 +203,15 @@ bool SharpEdges::Includes(const Triangle& t, int edge) const {
         return false;
     };
     return isFlatterBeside(t, *t.Neighbor[edge]) && isFlatterBeside(*t.Neighbor[edge], t);
+}
+
+void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance) {
+    sharpEdges.Update(mesh);
+    marks.MarkWhere([&](const Triangle& t, int edge, int back) {
+        const auto *const record = iS3_ReorgInfoTri::Of(&t), *const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
+        return record && other && !(Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine) &&
+               (sharpEdges.Includes(t, edge) || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
+    });
 }
 
 double Record::InitVrtxData(GPolyhedron& mesh, Table& table) {

@@ -10,10 +10,13 @@
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/platform/Small.h"
 
 namespace kyl::Algo::Polish {
+
+class EdgeMarks;
 
 constexpr double SliverHeight = 0.2;  // of the edge below it: a lower triangle is too thin to be refined
 
@@ -34,6 +37,10 @@ private:
     bool m_MustStandOut = false;
     std::vector<std::uint8_t> m_Ends;  // of free edges and of those that bend enough, at each vertex: up to 2
 };
+
+// Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
+// distance. Folds aren't marked, since flips may mend them.
+void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance);
 
 struct iS3_SmoothInfoVrtx {
     using Table = std::deque<iS3_SmoothInfoVrtx>;  // whose records stay where they are when it grows
