@@ -308,7 +308,7 @@ void Matrix3x3::ComputeGramSchmidtOrtho(Matrix3x3& out) const {
 void Matrix3x3::ComputeSVD(Matrix3x3& u, Matrix3x3& s, Matrix3x3& w) const {
     Matrix3x3 left, right;
     double values[3] = {}, work[3];
-    Utility::SvdDecompose(&m[0][0], 3, 3, &left.m[0][0], values, &right.m[0][0], work, 0.0);
+    Utility::SvdDecompose(&m[0][0], 3, 3, &left.m[0][0], values, &right.m[0][0], work);
 
     const GVector3 r0 = right.Column(0).Normalized(), r1 = right.Column(1).Normalized();
     GVector3 r2 = right.Column(2).Normalized();

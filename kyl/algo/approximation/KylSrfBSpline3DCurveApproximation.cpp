@@ -441,8 +441,10 @@ private:
     // Gauss-Newton, damped by Levenberg's method. Where the points leave the curve free, it would run into loops; so
     // moves away from the polygon that the rounds have found have their price, too.
     void Refine(Outcome& best) {
-        constexpr int MostSteps = 30;
-        constexpr double LeastGain = 1e-3, RelativePrice = 3e-3, LargestDamping = 100.0;
+        constexpr int MostSteps = 30;             // ends fits that creep on
+        constexpr double RelativePrice = 3e-3;    // of moving a pole, against what the most pulled one weighs
+        constexpr double LargestDamping = 100.0;  // against the same; steps are far shorter than needed by then
+        constexpr double LeastGain = 1e-3;        // of the deviation: with less, there is no further step
         const std::size_t n = m_Poles.size();
         m_Poles = best.Poles;
         if (MustClose()) CloseSmoothly();

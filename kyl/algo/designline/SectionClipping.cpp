@@ -191,7 +191,7 @@ int ComputeArcInterval(const GMultiLine& section, const GPointDouble& a, const G
 }
 
 int GetDefaultClippingWidth(const GMultiLine& section, const GPointDouble& a, const GPointDouble& b, double& width) {
-    const int code = ComputeArcInterval(section, a, b, width, nullptr, nullptr, nullptr, nullptr);
+    const int code = ComputeArcInterval(section, a, b, width);
     if (code == Code::Success) width *= WidthInArcs;
     return code;
 }

@@ -20,7 +20,8 @@ bool CheckNormalDirection(const GPointDouble& point, const GVector3& normal, con
 // The length of the section between two points. The others, which may be null, receive their projections and the
 // curvilinear coordinates of these, in the section's order. NotOnSection: a point is more than 0.01 away. Exception.
 int ComputeArcInterval(const GMultiLine& section, const GPointDouble& a, const GPointDouble& b, double& length,
-                       GPointDouble* first, GPointDouble* second, double* firstCoordinate, double* secondCoordinate);
+                       GPointDouble* first = nullptr, GPointDouble* second = nullptr, double* firstCoordinate = nullptr,
+                       double* secondCoordinate = nullptr);
 
 // A radius to clip with: five times that length, with its result.
 int GetDefaultClippingWidth(const GMultiLine& section, const GPointDouble& a, const GPointDouble& b, double& width);

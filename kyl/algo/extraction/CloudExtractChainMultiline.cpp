@@ -23,6 +23,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Invariants_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/ShortestLength.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
@@ -236,8 +237,7 @@ private:
 
     // Of equally near points, the first one in the last chain that has any.
     std::pair<Chain*, Nearest> NearestInChains(const GPointDouble& p) const {
-        constexpr double Anywhere = std::numeric_limits<double>::infinity();
-        const auto [point, square, isTied] = m_Pool.NearestTaken(p, m_Limit != 0.0 ? m_Limit : Anywhere);
+        const auto [point, square, isTied] = m_Pool.NearestTaken(p, m_Limit != 0.0 ? m_Limit : NoLimit);
         if (!point) return {};
         if (!isTied) {
             for (const auto& chain : m_Chains | std::views::reverse) {

@@ -33,8 +33,7 @@ Result<ExtractStripesEndPoints::Output, ExtractStripesEndPoints::ExitCode> Extra
     Scanner::StripeGroups groups;
     if (!Scanner::ExtractStripes(cloud, groups)) return {{}, ExitCode::NoStripe};
 
-    const Scanner::StripeFilter filter(iParam.ContinuityThreshold, LeastPointsOfRun, AnyAngle, AnyAngle, 0.0, 0.0, 0.0,
-                                       0, 0.0, 0.0, {});
+    const Scanner::StripeFilter filter(iParam.ContinuityThreshold, LeastPointsOfRun, AnyAngle, AnyAngle);
     Output output;
     Scanner::StripeData filtered;
     for (auto* const group : groups) {

@@ -7,6 +7,6 @@ using kyl::Partition::Segment::KylSeg2D;
 
 unsigned int KylSeg2DInternalTest::Intersect(const GPointDouble& a0, const GPointDouble& a1, const GPointDouble& b0,
                                              const GPointDouble& b1, GPointDouble* const intersections) {
-    KylSeg2D a(a0, a1, nullptr, 0, nullptr, 0), b(b0, b1, nullptr, 0, nullptr, 0);
+    KylSeg2D a(a0, a1), b(b0, b1);
     return a.Intersect(b, intersections);
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace vg::meshsimplification {
 namespace {
@@ -28,7 +29,7 @@ struct RankedEdge {
 void pickFavoredEdges(std::span<std::uint32_t> favoredEdges, const Graph& graph) {
     forEachIndex(favoredEdges.size(), [&](std::uint32_t v) {
         if (favoredEdges[v] != undecided) return;
-        RankedEdge best{HUGE_VAL, none};
+        RankedEdge best{kyl::NoLimit, none};
         for (const std::uint32_t e : graph.vertexEdges[v])
             if (graph.edgeStates[e] == EdgeState::Free) best = std::min(best, RankedEdge{graph.edgeCosts[e], e});
         favoredEdges[v] = best.edge;

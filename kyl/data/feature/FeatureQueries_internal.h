@@ -3,6 +3,8 @@
 //     DrawFeature(feature, {.Line = &outline, .Step = &step});
 #pragma once
 
+#include <cstddef>
+
 #include "kyl/data/feature/GFeature.h"
 
 namespace kyl::Data::Feature {
@@ -14,6 +16,11 @@ inline double DistanceFrom(const GFeature& feature, const Math::Algebra::GPointD
 inline double FullDistanceFrom(const GFeature& feature, const Math::Algebra::GPointDouble& p) {
     return feature.PointDistance(p, /*full=*/true, nullptr, nullptr);
 }
+
+// In the place of a given part where the Init of a feature takes one: the points decide on it.
+//
+//     circle.Init(points, Free, Free, &radius)
+constexpr std::nullptr_t Free = nullptr;
 
 struct FeatureDrawing {  // see GFeature::DiscretGet
     Data::Line::Multiline* Line = nullptr;

@@ -40,8 +40,8 @@ struct TriangleUtils {
     // that passes beside the triangle is laid on the closest edge. "points", "codes" and "parameters" hold two each;
     // they and the rest may be null. The distance is the smaller one of both ends, squared.
     static int ProjLine(const Triangle& t, const GVector3* direction, const GPointDouble& a, const GPointDouble& b,
-                        bool line, GPointDouble* points, int* codes, double* parameters, int* inner,
-                        double* squareDistance);
+                        bool line, GPointDouble* points, int* codes, double* parameters = nullptr, int* inner = nullptr,
+                        double* squareDistance = nullptr);
 
     // Whether the normals of all corners were given, not computed: the triangle then stands for a smooth patch.
     static bool HasExactNormals(const Triangle& t);

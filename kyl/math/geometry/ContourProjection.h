@@ -25,7 +25,8 @@ namespace kyl::Math::Projection {
 //   inner          a corner that the result passes between its ends; 0 also without one, -1 without a result
 int ProjLineContour(std::span<const Algebra::GPointDouble> contour, const Algebra::GVector3* direction,
                     const Algebra::GPointDouble& a, const Algebra::GPointDouble& b, bool line,
-                    Algebra::GPointDouble* out, int* codes, double* parameters, int* inner);
+                    Algebra::GPointDouble* out, int* codes = nullptr, double* parameters = nullptr,
+                    int* inner = nullptr);
 
 // A part of an edge with the segment or line beside it: both ends in the direction from a to b, with the places of the
 // line that are square to the edge there.

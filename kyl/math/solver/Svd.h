@@ -13,7 +13,7 @@ namespace kyl::Math::Utility {
 //   tol: rows and columns shorter than this count as zero. 0 is exact; else the product is A to about tol.
 // Returns false when m < n or A holds an infinity or NaN (nothing is written then), and when the sweeps
 // don't converge (U, w and V are then of no use).
-bool SvdDecompose(const double* A, int m, int n, double* U, double* w, double* V, double* r, double tol);
+bool SvdDecompose(const double* A, int m, int n, double* U, double* w, double* V, double* r, double tol = 0.0);
 
 // The x (n values) that brings A * x closest to b (m values); the shortest one where several do.
 // Singular values up to tol count as zero: so a singular system has an answer too, and no part of x explodes.

@@ -50,7 +50,8 @@ public:
     std::uint32_t TableIndex = Collection::NoTableIndex;
 
     // From p0 to p1; meets seg0 with its start and seg1 with its end, if given.
-    KylSeg2D(const GPointDouble& p0, const GPointDouble& p1, KylSeg2D* seg0, int end0, KylSeg2D* seg1, int end1);
+    KylSeg2D(const GPointDouble& p0, const GPointDouble& p1, KylSeg2D* seg0 = nullptr, int end0 = 0,
+             KylSeg2D* seg1 = nullptr, int end1 = 0);
     // Cuts s in two at a point of it: this one becomes the first part, s remains the second.
     KylSeg2D(KylSeg2D& s, const GPointDouble& cut);
     ~KylSeg2D();  // leaves the lists of the segments it is linked with

@@ -16,7 +16,7 @@ using Testing::ExpectNear;
 
 constexpr double e = 1e-5;  // the absolute accuracy
 
-KylSeg2D Make(const GPointDouble& p, const GPointDouble& q) { return KylSeg2D(p, q, nullptr, 0, nullptr, 0); }
+KylSeg2D Make(const GPointDouble& p, const GPointDouble& q) { return KylSeg2D(p, q); }
 
 TEST(KylSeg2D, IntersectsWithinTheAccuracy) {
     constexpr unsigned Meet = 0x1, Overlap = 0x2, A0 = 0x4, A1 = 0x8, B0 = 0x10, B1 = 0x20, Left0 = 0x80, Left1 = 0x100;
@@ -119,8 +119,7 @@ struct Star {
     Star() {
         for (const int i : {3, 0, 6, 5, 1, 7, 2, 4}) {
             const GPointDouble tip(std::cos(i * 0.785), std::sin(i * 0.785), 0);
-            rays.push_back(std::make_unique<KylSeg2D>(i % 2 ? tip : GPointDouble(), i % 2 ? GPointDouble() : tip,
-                                                      nullptr, 0, nullptr, 0));
+            rays.push_back(std::make_unique<KylSeg2D>(i % 2 ? tip : GPointDouble(), i % 2 ? GPointDouble() : tip));
         }
         std::sort(rays.begin(), rays.end(), [](const auto& a, const auto& b) { return Angle(*a) < Angle(*b); });
         for (const int i : {5, 2, 7, 1, 4, 6, 3}) rays[0]->LinkAdd(0, rays[i].get(), -1, 1);
@@ -196,8 +195,7 @@ TEST(KylSeg2D, TellsTheSideOfAContour) {
     // A square, anticlockwise: its inside is on the left.
     const GPointDouble corners[] = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
     std::vector<std::unique_ptr<KylSeg2D>> sides;
-    for (int i = 0; i < 4; ++i)
-        sides.push_back(std::make_unique<KylSeg2D>(corners[i], corners[(i + 1) % 4], nullptr, 0, nullptr, 0));
+    for (int i = 0; i < 4; ++i) sides.push_back(std::make_unique<KylSeg2D>(corners[i], corners[(i + 1) % 4]));
     for (int i = 0; i < 4; ++i) {
         sides[i]->LinkAdd(1, sides[(i + 1) % 4].get(), 0, 1);
         sides[i]->Next = sides[(i + 1) % 4].get();
@@ -215,9 +213,7 @@ TEST(KylSeg2D, TellsTheSideOfAContour) {
         EXPECT_EQ(sideOf({2, 0, 0}, segment, end), -1) << "on the contour";
         EXPECT_EQ(sideOf({4, 2, 0}, segment, end), -1);
     }
-    EXPECT_EQ(KylSeg2D::SideOnVrtxCont(
-                  {0, 0, 0}, std::make_unique<KylSeg2D>(corners[0], corners[1], nullptr, 0, nullptr, 0).get(), 0),
-              -1);
+    EXPECT_EQ(KylSeg2D::SideOnVrtxCont({0, 0, 0}, std::make_unique<KylSeg2D>(corners[0], corners[1]).get(), 0), -1);
 
     // What starts on a corner, and what comes near, remembers the side.
     KylSeg2D inwards({4, 0, 0}, {3, 1, 0}, sides[1].get(), 0, nullptr, 0);

@@ -53,7 +53,7 @@ void AppendSegments(const std::vector<GPointDouble>& points, TableIndexOf<KylSeg
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(made), [&](std::size_t i) {
         const GPointDouble &p = points[i], &q = points[i + 1];
         if (!p.IsValid() || !q.IsValid()) return;
-        made[i] = std::make_unique<KylSeg2D>(p, q, nullptr, -1, nullptr, -1);
+        made[i] = std::make_unique<KylSeg2D>(p, q);
         if (made[i]->Length < s_AbsoluteAccuracy) made[i].reset();
     });
     for (std::unique_ptr<KylSeg2D>& segment : made)

@@ -150,7 +150,7 @@ TEST(VoxBaseSegment2D, LeavesOutWhatHasNoLength) {
     EXPECT_TRUE(segments.empty());
 
     // Handed over all the same, they neither split leaves for ever nor get lost.
-    for (int i = 0; i < 5; ++i) segments.RecordNewElm(new KylSeg2D({1e12, 1, 0}, {1e12, 1, 0}, nullptr, 0, nullptr, 0));
+    for (int i = 0; i < 5; ++i) segments.RecordNewElm(new KylSeg2D({1e12, 1, 0}, {1e12, 1, 0}));
     for (KylSeg2D* s : segments) grid.Insert(s);
     for (KylSeg2D* s : segments) EXPECT_TRUE(grid.Root->IsPresent(s));
 }
@@ -161,7 +161,7 @@ TEST(VoxBaseSegment2D, LongSegmentsDontSplitLeaves) {
         VoxOctree2D leaf;
         leaf.PointerTableCreate();
         for (int i = 0; i < 3; ++i) {
-            segments.RecordNewElm(new KylSeg2D({0, 0, 0}, {length, 0.1 * i, 0}, nullptr, 0, nullptr, 0));
+            segments.RecordNewElm(new KylSeg2D({0, 0, 0}, {length, 0.1 * i, 0}));
             VoxBaseSegment2D::Insert(segments[i], 1.0, {0.5, 0.5, 0}, &leaf);
         }
         return leaf.IsInternal();
@@ -186,8 +186,7 @@ TEST(VoxBaseSegment2D, LosesNothingBetweenItsCells) {
         if (x > centre.x + 0.499 * side) continue;
         std::vector<std::unique_ptr<KylSeg2D>> stored;
         for (int k = 0; k < 3; ++k) {
-            stored.push_back(std::make_unique<KylSeg2D>(GPointDouble(x, y, 0), GPointDouble(x, y + 4e-5, 0), nullptr, 0,
-                                                        nullptr, 0));
+            stored.push_back(std::make_unique<KylSeg2D>(GPointDouble(x, y, 0), GPointDouble(x, y + 4e-5, 0)));
             VoxBaseSegment2D::Insert(stored.back().get(), side / 4, centre, &root);
         }
         for (const auto& s : stored) ASSERT_TRUE(root.IsPresent(s.get())) << i;
@@ -199,7 +198,7 @@ TEST(VoxBaseSegment2D, RemovesSegmentsWhoseEndsWereMoved) {
     VoxBaseSegment2D grid;
     for (int i = 0; i < 200; ++i) {
         const GPointDouble p(0.1 * i, std::sin(i), 0);
-        segments.RecordNewElm(new KylSeg2D(p, p + GVector3(0.3, 0.2, 0), nullptr, 0, nullptr, 0));
+        segments.RecordNewElm(new KylSeg2D(p, p + GVector3(0.3, 0.2, 0)));
         grid.Insert(segments[i]);
     }
     GPointDouble out;

@@ -129,18 +129,18 @@ void ProduceRunsInLocalFrame(StripeFilterWork& work, const StripeData& in) {
 void EmptyLike(const StripeData& in, StripeData& out) {
     if (out.HasExtraValues() != in.HasExtraValues()) out = StripeData(in, false);
     static_cast<SensorData&>(out) = in;
-    out.ReAlloc(0, 0, nullptr);
+    out.ReAlloc(0, 0);
     out.SetEdgePoints({});
 }
 
 void KeepWhole(const StripeData& in, StripeData& out) {
-    if (int* const run = out.ReAlloc(in.GetPointCount(), in.GetPointCount() / 2, nullptr)) run[0] = 0, run[1] = 1;
+    if (int* const run = out.ReAlloc(in.GetPointCount(), in.GetPointCount() / 2)) run[0] = 0, run[1] = 1;
     std::ranges::copy(in.GetPoints(), out.GetPoints().begin());
     std::ranges::copy(in.GetExtraValues(), out.GetExtraValues().begin());
 }
 
 void WriteResult(const StripeFilterWork& work, const StripeData& in, StripeData& out) {
-    int* const runTable = out.ReAlloc(unsigned(work.Output.size()), unsigned(work.RunTable.size() / 2), nullptr);
+    int* const runTable = out.ReAlloc(unsigned(work.Output.size()), unsigned(work.RunTable.size() / 2));
     std::ranges::copy(work.RunTable, runTable);
     std::ranges::copy(work.Output, out.GetPoints().begin());
     std::ranges::transform(work.OutputSources, out.GetExtraValues().begin(),
@@ -187,7 +187,7 @@ struct StripeFilter::State {
 
 // ---- The filter
 
-StripeFilter::StripeFilter() : StripeFilter(0.0, 0, 0.0, 0.0, 0.0, 0.0, 0.0, 0, 0.0, 0.0, {}) {}
+StripeFilter::StripeFilter() : StripeFilter(0.0, 0, 0.0, 0.0) {}
 
 StripeFilter::StripeFilter(double maxGap, unsigned minPointCount, double maxTurnAngle, double minIncidenceAngle,
                            double smoothingLength, double maxDeviation, double decimationLength, unsigned options,

@@ -59,8 +59,9 @@ public:
 
     StripeFilter();  // all numbers 0: it only drops points at which the stripe turns back, and irregular ones
     StripeFilter(double maxGap, unsigned minPointCount, double maxTurnAngle, double minIncidenceAngle,
-                 double smoothingLength, double maxDeviation, double decimationLength, unsigned options,
-                 double fitTolerance, double modeParameter, const std::optional<bool>& imposeHoleSize);
+                 double smoothingLength = 0.0, double maxDeviation = 0.0, double decimationLength = 0.0,
+                 unsigned options = 0, double fitTolerance = 0.0, double modeParameter = 0.0,
+                 const std::optional<bool>& imposeHoleSize = {});
     StripeFilter(const StripeFilter& other);
     StripeFilter& operator=(const StripeFilter&) = delete;
     ~StripeFilter();

@@ -38,7 +38,7 @@ struct Recipe {
 // Seen from above. The extra value of a point is its index.
 StripeData StripeOf(Points points) {
     StripeData stripe(&GVector3::ZDir, nullptr, true);
-    stripe.ReAlloc(unsigned(points.size()), 0, nullptr);
+    stripe.ReAlloc(unsigned(points.size()), 0);
     std::ranges::copy(points, stripe.GetPoints().begin());
     std::iota(stripe.GetExtraValues().begin(), stripe.GetExtraValues().end(), 0u);
     return stripe;

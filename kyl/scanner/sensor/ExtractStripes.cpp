@@ -26,7 +26,7 @@ bool ExtractStripes(const PointCloud& cloud, StripeGroups& groups) {
         const GVector3 direction = attribute.Orientation.Normalized();
         StripeData& stripe = Append(*group, std::make_unique<StripeData>(&direction, &attribute.Position, false));
         const auto count = unsigned(attribute.Last - attribute.First + 1);
-        int* const run = stripe.ReAlloc(count, 1, nullptr);
+        int* const run = stripe.ReAlloc(count, 1);
         run[0] = 0, run[1] = int(count - 1);
         for (GPointDouble& p : stripe.GetPoints()) p = *point, ++point;
     };

@@ -21,7 +21,7 @@ using Ints = std::vector<int>;
 StripeData Profile(const std::vector<double>& heights, const Ints& runs) {
     const GPointDouble position(1, 2, 3);
     StripeData stripe(&GVector3::ZDir, &position, true);
-    std::ranges::copy(runs, stripe.ReAlloc(unsigned(heights.size()), unsigned(runs.size() / 2), nullptr));
+    std::ranges::copy(runs, stripe.ReAlloc(unsigned(heights.size()), unsigned(runs.size() / 2)));
     for (unsigned i = 0; i < heights.size(); ++i) {
         stripe.GetPoints()[i] = {double(i), 0.0, heights[i]};
         stripe.GetValues()[i] = i;
@@ -160,7 +160,7 @@ TEST(ExtractStripes, GivesEachPatchItsGroup) {
         if (i != 1) continue;
         cloud.NewPatch(2, nullptr, nullptr, nullptr);  // in which no stripe begins
         cloud.AddPoint({1e6, 9, 9});
-        stripes[i].ReAlloc(21, 1, nullptr)[1] = 20;
+        stripes[i].ReAlloc(21, 1)[1] = 20;
         stripes[i].GetPoints().back() = {1e6, 9, 9};
     }
     const Matrix3x4 motion = Random(5).Motion(10.0);

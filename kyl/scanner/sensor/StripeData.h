@@ -42,7 +42,7 @@ public:
     void ReSize(unsigned pointCount);
     // Exactly so many points and runs, for the caller to write; the points so far stay. Returns the run table, which is
     // null without runs. "points", which may be null, gets the address of the first point.
-    int* ReAlloc(unsigned pointCount, unsigned runCount, GPointDouble** points);
+    int* ReAlloc(unsigned pointCount, unsigned runCount, GPointDouble** points = nullptr);
 
     // ---- Points, and a value or two for each, which are the application's own and begin as 0
     unsigned GetPointCount() const { return unsigned(m_Content.Points.size()); }

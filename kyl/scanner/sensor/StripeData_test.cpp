@@ -84,7 +84,7 @@ TEST(StripeData, RunsAreCutByShrinkingAndOutliveNoGrowth) {
     EXPECT_EQ(stripe.GetPointCount(), 4u);
     EXPECT_EQ(stripe.GetRunCount(), 0u);
 
-    EXPECT_EQ(stripe.ReAlloc(6, 0, nullptr), nullptr);
+    EXPECT_EQ(stripe.ReAlloc(6, 0), nullptr);
     EXPECT_TRUE(std::ranges::equal(stripe.GetExtraValues(), std::array{0u, 10u, 20u, 30u, 0u, 0u}));
 }
 

@@ -167,7 +167,7 @@ void KylSetBordersInternal::RunToStep(int target, Thermometer* progress) {
         Thermometer own(1.0, ThermoShare::OfRest, progress);
         switch (target) {
             case Step::Borders:
-                ComputeBorders(&own, nullptr, nullptr, nullptr);
+                ComputeBorders(&own);
                 break;
             case Step::Cut:
                 ComputeConstraintMesh(&own);

@@ -27,8 +27,8 @@ public:
     void RunToStep(int target, Thermometer* progress);
     double StepProgressWeight(int target) const;  // the share of the steps missing before the target
     // These two run their step even when it is reached. The lists may be null.
-    int ComputeBorders(Thermometer* progress, BorderLines* borderLines, BorderLines* pieceLines,
-                       BorderLines* cleaningLines);
+    int ComputeBorders(Thermometer* progress, BorderLines* borderLines = nullptr, BorderLines* pieceLines = nullptr,
+                       BorderLines* cleaningLines = nullptr);
     int ComputeFinalMesh(Thermometer* progress);
     std::vector<GPointDouble> TakeParticularPoints() { return std::exchange(m_ParticularPoints, {}); }
 

@@ -8,6 +8,7 @@
 #include <limits>
 #include <optional>
 
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
@@ -118,7 +119,7 @@ Segment FitSegment(const Points& points, std::size_t first, std::size_t last) {
     Collection::TableSimpleOf<GPointDouble> table;
     for (GPointDouble& p : span) table.Add(&p);
     Data::Feature::FLine line;
-    if (line.Init(table, nullptr, nullptr, nullptr) != 0) return chord;
+    if (line.Init(table, Data::Feature::Free, Data::Feature::Free, Data::Feature::Free) != 0) return chord;
     const bool runsAlong = Dot(line.Normal, chord.End - chord.Start) > 0.0;
     return runsAlong ? Segment{line.GetStart(), line.GetEnd()} : Segment{line.GetEnd(), line.GetStart()};
 }

@@ -11,6 +11,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Tolerances.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -24,7 +25,6 @@ using Multithread::Indices;
 namespace TBBHelper = Multithread::TBBHelper;
 
 constexpr double FullTurn = 2.0 * std::numbers::pi;
-constexpr double Degree = std::numbers::pi / 180.0;
 
 template <class... Args>
 void LogError(std::string_view format, const Args&... args) {

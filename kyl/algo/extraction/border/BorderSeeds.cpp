@@ -12,7 +12,7 @@ using Key = VoxelsOnBorder::Key;
 
 // The nearest border point among those found, or the first one.
 const Extractor::KNNResult* ChooseOnBorder(const Extractor& extractor, std::span<const Extractor::KNNResult> found,
-                                           bool filter, bool stopAtFirst, Extractor::IndexSet* tested) {
+                                           bool filter, bool stopAtFirst, Extractor::IndexSet* tested = nullptr) {
     constexpr std::size_t Batch = 64;  // so many tests may be in vain after the first hit
     const Extractor::KNNResult* chosen = nullptr;
     for (std::size_t first = 0; first < found.size(); first += Batch) {
@@ -162,7 +162,7 @@ bool Extractor::FindBorderSeed(Index& current, const GVector3& direction, Index 
     std::ranges::reverse(ahead);
     std::ranges::stable_sort(ahead, {},
                              [&](const KNNResult& r) { return farthest ? -r.SquareDistance : r.SquareDistance; });
-    const KNNResult* const chosen = ChooseOnBorder(*this, ahead, false, true, nullptr);
+    const KNNResult* const chosen = ChooseOnBorder(*this, ahead, false, true);
     if (!chosen) return false;
     current = chosen->Index;
     IsOnBorder(current, false, false, &around);

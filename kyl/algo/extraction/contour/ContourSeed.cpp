@@ -94,7 +94,7 @@ struct Aimed {
 
 Aimed AimAt(GPointDouble target, GPointDouble viewpoint, VoxBaseSegment2D& grid, SegmentTable& table) {
     for (int aim = 0; aim < Aims; ++aim) {
-        KylSeg2D ray(viewpoint, target + (target - viewpoint), nullptr, -1, nullptr, -1);
+        KylSeg2D ray(viewpoint, target + (target - viewpoint));
         if (KylSeg2D* const hit = FirstHit(ray, grid)) {
             GPointDouble points[2];
             const unsigned contact = hit->Intersect(ray, points);
@@ -107,7 +107,7 @@ Aimed AimAt(GPointDouble target, GPointDouble viewpoint, VoxBaseSegment2D& grid,
             }
         }
         Matrix3x4 turn;
-        turn.InitRot(target, GVector3(0, 0, 1), AimStep, 0);
+        turn.InitRot(target, GVector3::ZDir, AimStep, 0);
         viewpoint = turn * viewpoint;
     }
     return {Hit::Unclear};
@@ -119,7 +119,7 @@ KylSeg2D* OutermostAtNearestVertex(const GPointDouble& viewpoint, VoxBaseSegment
     if (!outermost) return nullptr;
     if (outermost->PositionOf(viewpoint) > outermost->Length / 2) outermost->Reverse();
     const GPointDouble vertex = outermost->P0;
-    KylSeg2D way(vertex, viewpoint, nullptr, -1, nullptr, -1);
+    KylSeg2D way(vertex, viewpoint);
     const auto angleOf = [&](const KylSeg2D& s) {
         return Math::Trigo::AnglePseudo2D({way.Dir.x, way.Dir.y}, {s.Dir.x, s.Dir.y});
     };

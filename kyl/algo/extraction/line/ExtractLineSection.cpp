@@ -3,8 +3,6 @@
 // until the chain is done, so that it never runs back along itself.
 #include "kyl/algo/extraction/line/ExtractLineSection.h"
 
-#include <numbers>
-
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/line/LineSection.h"
@@ -12,6 +10,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -122,7 +121,7 @@ private:
         PickedPoints best;
         for (const double degrees : Degrees) {
             Matrix3x3 turn;
-            turn.InitRotOz(degrees * std::numbers::pi / 180.0);
+            turn.InitRotOz(degrees * Degree);
             const GVector3 direction = turn * m_Chain.Outwards();
             PickedPoints points = PickInCylinder(around, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
             if (points.size() > best.size() && ExtractLineHelper::IsLineShaped(points, m_Width, &direction)) {

@@ -13,6 +13,7 @@
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullHelpers.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/PointInsertion_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
@@ -165,7 +166,7 @@ void CarvingWrapper::Advance(const FrontFace& face) {
     if (!FindCarvingPoint(face.AsFace(), point)) return;
     const unsigned count = unsigned(m_PolyVolum->Tetras.size());
     const double leastSquareGap = Math::Utility::s_AbsoluteAccuracySquare;
-    if (m_PolyVolum->InsertNewPoint(point, 0.0, 0.0, leastSquareGap, nullptr, nullptr, nullptr) == GPolyVolum::Inserted)
+    if (InsertPoint(*m_PolyVolum, point, {.VertexDistance = leastSquareGap}) == GPolyVolum::Inserted)
         UpdateHull(point, count);
 }
 

@@ -12,6 +12,7 @@
 #include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -62,8 +63,7 @@ PointCloud CompareInspectCloudMesh(const PointCloud& cloud, const Mesh& mesh) {
 }
 
 double CompareInspectPointMesh(const GPointDouble& point, TriangleSearchOctree& octree) {
-    constexpr double AnyDistance = 1e17;
-    const auto nearest = NearestTriangleTo(octree, point, AnyDistance);
+    const auto nearest = NearestTriangleTo(octree, point, NoLimit);
     if (!nearest.Found) return NoValue;
     return Data::Primitive::PointOnMesh::Below(point, *nearest.Found, nearest.Where).SignedDistance();
 }

@@ -81,8 +81,7 @@ private:
 std::size_t CuttingPlane::CutTriangle(const Triangle& triangle, std::array<WalkCursor, 2>& cuts) const {
     GPointDouble points[2];
     int codes[2] = {};
-    const int count = Data::Primitive::TriangleUtils::ProjLine(triangle, &m_Up, m_P, m_Q, true, points, codes, nullptr,
-                                                               nullptr, nullptr);
+    const int count = Data::Primitive::TriangleUtils::ProjLine(triangle, &m_Up, m_P, m_Q, true, points, codes);
     if (count != 1 && count != 2) return 0;
     for (std::size_t i = 0; i < std::size_t(count); ++i) {
         if (codes[i] == 0) return 0;

@@ -25,7 +25,7 @@ Vector3f fitted_normal(const NetworkGraph& mesh, std::span<const std::uint32_t> 
         for (int i = 0; i < 9; ++i) scatter[i] += double(d[i / 3]) * d[i % 3];
     }
     double left[9], values[3], right[9], work[3];
-    if (!Math::Utility::SvdDecompose(scatter, 3, 3, left, values, right, work, 0.0))
+    if (!Math::Utility::SvdDecompose(scatter, 3, 3, left, values, right, work))
         return side.normalizedOr(FallbackNormal);
     const Vector3f normal{float(right[2]), float(right[5]), float(right[8])};
     return std::signbit(dot(normal, side)) ? -normal : normal;

@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kyl/algo/analysis/LocalPlane_internal.h"
 #include "kyl/algo/filter/moving/RayVotes.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Algo::Filter::Details {
 
@@ -44,12 +44,8 @@ void Ballot::PlaneFitRadiusResultSet::Visit(const Partition::Octree3D::KNNResult
 
 // Null when there is none.
 GVector3 Ballot::ComputeNeighbourhoodNormal(const ThreadContext& context) {
-    const std::uint64_t count = context.Around.Neighbours.size();
-    GVector3 normal;
-    if (count < FewestForANormal) return normal;
-    const auto [xx, xy, xz, yy, yz, zz] = context.Around.Moments.GetScatterMatrix();
-    Math::Utility::MeanPlane(count, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
-    return normal;
+    if (context.Around.Neighbours.size() < FewestForANormal) return {};
+    return Analysis::Details::NormalOf(context.Around.Moments);
 }
 
 bool Ballot::IsOfOtherTime(std::uint64_t point, double time) const {

@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/PointInsertion_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -197,9 +198,11 @@ void Mesh3D_internal::ReInsertRefusedPoints(const PointSelection& refused, int i
     for (auto&& [point, scanner] :
          CloudRange(*refused.GetCloud(), Component::Coordinate(), Component::CloudScanningInfo())) {
         const GVector3 direction = UsesScanningDirections ? scanner.GetScanningDirection() : GVector3();
-        const int result =
-            Volume->InsertNewPoint(point, GetSqTolVolumic(), Input.EqualityAccuracy, SquareVolumicTolerance,
-                                   UsesScanningDirections ? &direction : nullptr, nullptr, nullptr);
+        const int result = InsertPoint(*Volume, point,
+                                       {.FaceDistance = GetSqTolVolumic(),
+                                        .VertexDistance = SquareVolumicTolerance,
+                                        .Tolerance = Input.EqualityAccuracy,
+                                        .Direction = UsesScanningDirections ? &direction : nullptr});
         if (result != GPolyVolum::Inserted) continue;
         if (InsertionLimit != 0 && std::uint64_t(++inserted) > InsertionLimit) return;
     }

@@ -343,7 +343,7 @@ std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour) {
 // The area that the vertices cover, seen from the front. Cells as large as the room of four vertices are hardly empty.
 double CoveredArea(const GPolyVolum& volume, const GVector3& front, double cellArea) {
     const double side = std::sqrt(cellArea);
-    const GVector3 right = Cross(front, std::abs(front.x) < 0.5 ? GVector3(1, 0, 0) : GVector3(0, 1, 0)).Normalized();
+    const GVector3 right = Cross(front, std::abs(front.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized();
     const GVector3 up = Cross(front, right);
     std::vector<std::pair<std::int64_t, std::int64_t>> cells;
     for (const TetraVertex* const v : volume.Vertices) {

@@ -164,8 +164,7 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
     std::vector<GVector3> points;
     for (const TetraVertex* const w : around) points.push_back(w->Position - wall.Origin);
     const GVector3 normal = NormalOf({points, {}});
-    const GVector3 across =
-        Cross(normal, std::abs(normal.x) < 0.5 ? GVector3(1, 0, 0) : GVector3(0, 1, 0)).Normalized();
+    const GVector3 across = Cross(normal, std::abs(normal.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized();
     wall.Axes = {across, Cross(normal, across), normal};
 
     const auto count = Eigen::Index(around.size());

@@ -21,6 +21,7 @@
 #include "kyl/data/cloud/query/PointSelection.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/PointInsertion_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
@@ -291,8 +292,13 @@ void iS3_GPolyMesh::Smooth(VoxelPoint& point) const {
 
 int iS3_GPolyMesh::Offer(const VoxelPoint& point, double squareFaceDistance, double squareVertexDistance) {
     const GVector3* const direction = point.Direction.equals(GVector3()) ? nullptr : &point.Direction;
-    return m_Volume->InsertNewPoint(point.Position + m_Translation, squareFaceDistance, m_EqualityAccuracy,
-                                    squareVertexDistance, direction, m_Octree, &point.Position);
+    return InsertPoint(*m_Volume, point.Position + m_Translation,
+                       {.FaceDistance = squareFaceDistance,
+                        .VertexDistance = squareVertexDistance,
+                        .Tolerance = m_EqualityAccuracy,
+                        .Direction = direction,
+                        .CloudOctree = m_Octree,
+                        .LookupPoint = &point.Position});
 }
 
 // Of a flat wall, only the rim would become vertices, and no surface would be found between them. So before points are

@@ -18,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/data/surface/volume/PointInsertion_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
@@ -99,7 +100,7 @@ std::vector<TetraVertex*> InsertPoints(const Multiline& line, GPolyVolum& volume
     std::vector<TetraVertex*> vertices;
     for (const GPointDouble& p : line) {
         const bool isInside = p.IsValid() && box.Contains(p);
-        if (isInside) volume.InsertNewPoint(p, 0.0, 0.0, 0.0, nullptr, nullptr, nullptr);
+        if (isInside) InsertPoint(volume, p);
         vertices.push_back(isInside ? volume.PointToVertex(p) : nullptr);
     }
     return vertices;

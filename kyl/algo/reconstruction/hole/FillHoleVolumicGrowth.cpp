@@ -17,6 +17,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Angles.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -93,7 +94,8 @@ GTetFace FindEar(const GEdge& e, const ExtractionOptions& options) {
 void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, const ExtractionOptions& options,
              const Thermometer* gauge) {
     const auto smallestAt = [&](const TetraVertex* v) {
-        GTetFace best(nullptr, 0, 0, HUGE_VAL);
+        GTetFace best;
+        best.Value = NoLimit;
         if (Block(v).HoleCount <= 0) return best;
         Block(v).Edge->TurnAround([&](const GEdge& e) {
             GTetFace ear = e.IsHoleEdge() ? FindEar(e, options) : GTetFace();

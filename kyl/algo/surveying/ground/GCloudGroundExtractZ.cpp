@@ -75,7 +75,7 @@ private:
         if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
                          &gauge))
             return false;
-        if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(0.0, false, clouds, nullptr);
+        if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(clouds);
         return true;
     }
 
@@ -151,7 +151,7 @@ private:
         Thermometer gauge(Share(PassesWeight), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
             Thermometer half(0.5 / AveragingPasses, &gauge);
-            Classify(noise, pass > 1, pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr);
+            Classify(pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr, noise, pass > 1);
             m_Grid.ComputeAverageHeight();
             half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
             if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
@@ -160,7 +160,7 @@ private:
         return true;
     }
 
-    void Classify(double margin, bool isAveraged, const Clouds& clouds, Thermometer* gauge) {
+    void Classify(const Clouds& clouds, Thermometer* gauge = nullptr, double margin = 0.0, bool isAveraged = false) {
         // As the rest, the points that aren't ground include those that no octree holds.
         const bool isRest = clouds.Ground && clouds.Excluded;
         ComputeThresholdHeights(m_Grid, margin);

@@ -10,6 +10,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -24,8 +25,7 @@ namespace {
 using Place = std::optional<GPointDouble>;
 
 Place Nearest(TriangleSearchOctree& octree, const GPointDouble& p) {
-    constexpr double Anywhere = 1e17;
-    const auto nearest = NearestTriangleTo(octree, p, Anywhere);
+    const auto nearest = NearestTriangleTo(octree, p, NoLimit);
     return nearest.Found ? Place(Algo::Projection::Details::FootAt(*nearest.Found, nearest.Where, p)) : std::nullopt;
 }
 

@@ -21,10 +21,14 @@ int GCloud::AddPointsInOutFeature(const Feature::GFeature& feature, double dista
     distance = std::max(distance, 0.0);
     const GPointDouble& centre = feature.Center;
     const GVector3& axis = feature.Normal;
-    const auto select = [&](const GPointDouble& a, const GPointDouble& b, double size1, double size2, double tolerance,
-                            bool flag) {
-        AddPointsInOutFeature(feature.Type, &a, &b, &feature.XDir, size1, size2, tolerance, flag, inside, outside,
-                              progress);
+    struct Measures {
+        double Size1 = 0.0, Size2 = 0.0;
+        double NearWall = 0.0;  // 0: what is inside
+        bool IsUnbounded = false;
+    };
+    const auto select = [&](const GPointDouble& a, const GPointDouble& b, const Measures& m) {
+        AddPointsInOutFeature(feature.Type, &a, &b, &feature.XDir, m.Size1, m.Size2, m.NearWall, m.IsUnbounded, inside,
+                              outside, progress);
         return 1;
     };
     // Flat features get some depth, which means nothing when only their outline counts.
@@ -32,28 +36,33 @@ int GCloud::AddPointsInOutFeature(const Feature::GFeature& feature, double dista
     const bool isUnbounded = distance == 0.0;
     switch (feature.Type) {
         case GFeatureType::Circle:
-            return select(centre - depth, centre + depth, feature.GetFirstDimension(), 0.0, distance, isUnbounded);
+            return select(centre - depth, centre + depth,
+                          {.Size1 = feature.GetFirstDimension(), .NearWall = distance, .IsUnbounded = isUnbounded});
         case GFeatureType::RoundSlot:
         case GFeatureType::SquareSlot:  // their dimensions are half the width and half the length
-            return select(centre - depth, centre + depth, 2.0 * feature.GetSecondDimension(),
-                          2.0 * feature.GetFirstDimension(), distance, isUnbounded);
+            return select(
+                centre - depth, centre + depth,
+                {2.0 * feature.GetSecondDimension(), 2.0 * feature.GetFirstDimension(), distance, isUnbounded});
         case GFeatureType::Plane: {
             // A box that holds the whole cloud across the normal, and also along it unless there is a distance.
             GPointDouble lower = GetLowerPoint(), upper = GetUpperPoint();
             centre.BoundingBox_Update(lower, upper);
             const double extent = 2.0 * (upper - lower).Length() + distance;
-            if (distance > 0.0) return select(centre - depth, centre + depth, 0.0, 0.0, extent, false);
-            return select(centre, centre + extent * axis, 0.0, 0.0, extent, false);
+            if (distance > 0.0) return select(centre - depth, centre + depth, {.NearWall = extent});
+            return select(centre, centre + extent * axis, {.NearWall = extent});
         }
         case GFeatureType::Sphere:
-            return select(centre, centre, static_cast<const Feature::FSphere&>(feature).Radius, 0.0, distance, true);
+            return select(centre, centre,
+                          {.Size1 = static_cast<const Feature::FSphere&>(feature).Radius,
+                           .NearWall = distance,
+                           .IsUnbounded = true});
         case GFeatureType::Cylinder: {
             const auto& cylinder = static_cast<const Feature::FCylinder&>(feature);
-            return select(centre, centre + cylinder.Length * axis, cylinder.Radius, 0.0, distance, false);
+            return select(centre, centre + cylinder.Length * axis, {.Size1 = cylinder.Radius, .NearWall = distance});
         }
         case GFeatureType::Line: {
             const GVector3 half = feature.GetFirstDimension() * axis;
-            return select(centre - half, centre + half, distance, 0.0, 0.0, false);
+            return select(centre - half, centre + half, {.Size1 = distance});
         }
         case GFeatureType::Cone:
             return AddPointsInOutCone(static_cast<const Feature::FCone&>(feature), distance, inside, outside, progress);

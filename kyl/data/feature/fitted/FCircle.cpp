@@ -7,6 +7,7 @@
 
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
@@ -86,9 +87,7 @@ FCircle::FCircle(const GPointDouble& center, const GVector3& normal, double radi
     Init(center, normal, radius);
 }
 
-FCircle::FCircle(Collection::TableSimpleOf<GPointDouble>& points) : FCircle() {
-    Init(points, nullptr, nullptr, nullptr);
-}
+FCircle::FCircle(Collection::TableSimpleOf<GPointDouble>& points) : FCircle() { Init(points, Free, Free, Free); }
 
 FCircle::FCircle(const GFeature& feature) : FCircle() {
     GFeature::operator=(feature);

@@ -6,6 +6,7 @@
 
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -25,7 +26,7 @@ const RegisterComponent<FCylinder> Registration(StoredType::Cylinder);
 
 // Where a fit starts: from the circle through the first three points up to the fourth one. Null without such a circle.
 FCylinder Estimate(const Points& points, const double* length) {
-    const FCircle circle = Details::CircleOfFirstThree(points, nullptr, nullptr, nullptr);
+    const FCircle circle = Details::CircleOfFirstThree(points, Free, Free, Free);
     const double height = Dot(*points[3] - circle.Center, circle.Normal);
     const GVector3 axis = height < 0.0 ? -circle.Normal : circle.Normal;
     if (std::abs(height) >= s_AbsoluteAccuracy) {
@@ -39,7 +40,7 @@ FCylinder Estimate(const Points& points, const double* length) {
 FCylinder::FCylinder(const GPointDouble& center, const GVector3& axis, double radius, double length) : FCylinder() {
     Init(center, axis, radius, length);
 }
-FCylinder::FCylinder(Points& points) : FCylinder() { Init(points, nullptr, nullptr, nullptr, nullptr); }
+FCylinder::FCylinder(Points& points) : FCylinder() { Init(points, Free, Free, Free, Free); }
 FCylinder::FCylinder(const GFeature& feature) : FCylinder() {
     GFeature::operator=(feature);
     if (const auto* const other = dynamic_cast<const FCylinder*>(&feature)) *this = *other;

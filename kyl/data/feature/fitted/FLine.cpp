@@ -4,6 +4,7 @@
 
 #include "kyl/data/cloud/fit/BestLineFromCloud.h"
 #include "kyl/data/feature/DiscretizeToMultiline.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
@@ -26,7 +27,7 @@ const RegisterComponent<FLine> Registration(StoredType::Line);
 
 // ---- Making a line
 
-FLine::FLine(Collection::TableSimpleOf<GPointDouble>& points) : FLine() { Init(points, nullptr, nullptr, nullptr); }
+FLine::FLine(Collection::TableSimpleOf<GPointDouble>& points) : FLine() { Init(points, Free, Free, Free); }
 
 FLine::FLine(const GFeature& feature) : FLine() {
     GFeature::operator=(feature);

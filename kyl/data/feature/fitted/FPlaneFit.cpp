@@ -6,6 +6,7 @@
 
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/data/feature/Outline_internal.h"
@@ -52,7 +53,7 @@ int Fit(const Points& points, const GPointDouble* center, const GVector3* normal
 
 }  // namespace
 
-FPlane::FPlane(Points& points) : FPlane() { Init(points, nullptr, nullptr, nullptr, nullptr, nullptr); }
+FPlane::FPlane(Points& points) : FPlane() { Init(points, Free, Free, Free, Free, Free); }
 
 int FPlane::Init(Points& points, const GPointDouble* center, const GVector3* normal, const GVector3* xDir,
                  const double* width, const double* length) {

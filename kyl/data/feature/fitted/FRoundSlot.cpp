@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
@@ -89,7 +90,7 @@ FRoundSlot::FRoundSlot(const GPointDouble& center, const GVector3& normal, const
 }
 
 FRoundSlot::FRoundSlot(Collection::TableSimpleOf<GPointDouble>& points) : FRoundSlot() {
-    Init(points, nullptr, nullptr, nullptr, nullptr, nullptr);
+    Init(points, Free, Free, Free, Free, Free);
 }
 
 FRoundSlot::FRoundSlot(const GFeature& feature) : FRoundSlot() {

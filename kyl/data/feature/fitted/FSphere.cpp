@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -47,7 +48,7 @@ int Fit(const Points& points, const GPointDouble* center, const double* radius, 
         return 0;
     }
     if (points.size() == 3) {
-        return PutThrough(Details::CircleOfFirstThree(points, nullptr, nullptr, nullptr), radius, sphere);
+        return PutThrough(Details::CircleOfFirstThree(points, Free, Free, Free), radius, sphere);
     }
 
     const Cloud::PointCloud cloud = Details::CloudOf(points);
@@ -67,7 +68,7 @@ int Fit(const Points& points, const GPointDouble* center, const double* radius, 
 }  // namespace
 
 FSphere::FSphere(const GPointDouble& center, const double& radius) : FSphere() { Init(center, radius); }
-FSphere::FSphere(Points& points) : FSphere() { Init(points, nullptr, nullptr); }
+FSphere::FSphere(Points& points) : FSphere() { Init(points, Free, Free); }
 FSphere::FSphere(const GFeature& feature) : FSphere() {
     Center = feature.Center;
     OutwardNormal = feature.OutwardNormal;

@@ -3,6 +3,7 @@
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/FeatureShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -39,7 +40,7 @@ FSquareSlot::FSquareSlot(const FPlane& plane)
     : FSquareSlot(plane.Center, plane.Normal, plane.XDir, plane.Length, plane.Width) {}
 
 FSquareSlot::FSquareSlot(Collection::TableSimpleOf<GPointDouble>& points) : FSquareSlot() {
-    Init(points, nullptr, nullptr, nullptr, nullptr, nullptr);
+    Init(points, Free, Free, Free, Free, Free);
 }
 
 FSquareSlot::FSquareSlot(const GFeature& feature) : FSquareSlot() {

@@ -9,6 +9,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Feature {
@@ -48,9 +49,7 @@ double MF_Cone::GetAngleDegree(MF_ELEMENT element) const { return GetAngle(eleme
 void MF_Cone::SetAngle(MF_ELEMENT element, double radians) {
     if (FCone* const cone = Select<FCone>(element)) cone->SetAngle(radians, UpdateConeAccordingToAngle::KeepBaseRadius);
 }
-void MF_Cone::SetAngleDegree(MF_ELEMENT element, double degrees) {
-    SetAngle(element, degrees * (std::numbers::pi / 180.0));
-}
+void MF_Cone::SetAngleDegree(MF_ELEMENT element, double degrees) { SetAngle(element, degrees * Degree); }
 
 int MF_Cone::ExtractCloud() {
     const double margin = ZoneMargin, beyond = ZoneHalfThickness;

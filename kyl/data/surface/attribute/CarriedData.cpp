@@ -19,6 +19,7 @@
 #include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 #include "kyl/data/surface/query/TriangleSearchBasic.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/texture/KylTexture.h"
 
@@ -257,15 +258,13 @@ public:
         const GPointDouble centre = CenterOf(t);
         const GVector3 normal = t.GetNormal(1);
         double square = 0.0;
-        Triangle* const nearest = Search(centre, Anywhere, nullptr, square);
+        Triangle* const nearest = Search(centre, NoLimit, nullptr, square);
         if (!nearest || Dot(std::as_const(*nearest).GetNormal(0), normal) >= 0.0) return nearest;
         Triangle* const alike = Search(centre, std::sqrt(square) + t.LongestEdge(), &normal, square);
         return alike ? alike : nearest;
     }
 
 private:
-    static constexpr double Anywhere = 1e17;
-
     // Whether a place lies rather beside a triangle than above it. A walk ends there at a step of the surface, as
     // around a pane that is set back in its frame, and sees nothing of what lies behind it. Above an edge where the
     // surface bends, a place lies beside both triangles, too, but hardly so.

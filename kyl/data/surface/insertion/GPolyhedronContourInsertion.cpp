@@ -33,6 +33,7 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/GSolidAngle.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -54,7 +55,7 @@ namespace {
 
 // Squared sines of the angles across from an edge that is too short to keep: 1 degree on one side, 5 on the other.
 constexpr double SharpestTip = 0.00030458649, SharpTip = 0.007596;
-constexpr double AnyDistance = 1e17;
+
 constexpr int SampleCount = 6;       // along a segment, ends included, for the normal of the surface under it
 constexpr int ReorganisedSteps = 6;  // from triangle to triangle, around a vertex from which no cut succeeds
 
@@ -157,7 +158,7 @@ public:
         const double length = (to - from).Length(), margin = std::min(2.0 * s_AbsoluteAccuracy, 0.05 * length);
         for (int i = 0; i < SampleCount; ++i) {
             const GPointDouble sample = from + way * (margin + (length - 2.0 * margin) * i / (SampleCount - 1));
-            if (const auto nearest = NearestTriangleTo(search, sample, AnyDistance); nearest.Found)
+            if (const auto nearest = NearestTriangleTo(search, sample, NoLimit); nearest.Found)
                 Add(*nearest.Found, nearest.Where);
         }
     }
@@ -312,7 +313,7 @@ bool ContourInserter::LiesBeyondBorder(const GPointDouble& p) {
         const Triangle* const t = m_Mesh.TriangleContainingPoint(p, m_Direction, nullptr);
         return !t || t->Flags & Triangle::InternalFlag;
     }
-    const auto [t, where, square] = NearestTriangleTo(Search(), p, AnyDistance);
+    const auto [t, where, square] = NearestTriangleTo(Search(), p, NoLimit);
     if (!t || where < 0) return false;
     return where < Triangle::Location::FirstCorner ? EndsSurface(*t, where) : IsAtEndOfSurface(t->Vertex[where % 3]);
 }

@@ -52,7 +52,7 @@ constexpr int Attempts = 20;  // to find the region behind an edge that is split
 using Corners = std::array<MeshVertex*, 3>;
 using Border = std::deque<VSommet>;
 
-const GVector3 Up(0.0, 0.0, 1.0);
+constexpr GVector3 Up = GVector3::ZDir;
 
 // ---- Planning: which triangles will fill a region ----
 

@@ -104,7 +104,7 @@ Triangle* GPolyhedron::TriangleContainingPoint(const GPointDouble& p, const GVec
                                                VoxBaseVertex2D* quadtree) const {
     const bool isUp = !direction || (direction->x == 0.0 && direction->y == 0.0 && direction->z > 0.0);
     if (auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait))
-        return octree->FindClosestTriangle2D(p, isUp ? GVector3(0.0, 0.0, 1.0) : *direction);
+        return octree->FindClosestTriangle2D(p, isUp ? GVector3::ZDir : *direction);
     View view{p, {}};
     if (!isUp && view.frame.InitLandmarkZ(*direction) != 0) return nullptr;
 

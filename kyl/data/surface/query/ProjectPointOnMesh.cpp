@@ -159,7 +159,7 @@ Output FirstHitOfAll(const Ray& ray) {
     Math::Algebra::Matrix3x3 forwards, backwards;
     forwards.InitLandmarkZ(ray.Direction);
     backwards.InitLandmarkZ(-ray.Direction);
-    const GVector3 anyAxis = std::abs(ray.Direction.x) < 0.5 ? GVector3(1, 0, 0) : GVector3(0, 1, 0);
+    const GVector3 anyAxis = std::abs(ray.Direction.x) < 0.5 ? GVector3::XDir : GVector3::YDir;
     const GVector3 u = Cross(ray.Direction, anyAxis).Normalized(), v = Cross(ray.Direction, u);
     const GVector3 scanDirection = ray.ScanDirection ? ray.ScanDirection->Normalized() : GVector3();
 

@@ -353,7 +353,7 @@ void PLYFileLoader::FindWideColours() {
         const auto shines = [&](const PLYElmtProperty& p) { return p.IsWideColour && record[p.Property] > 0.0; };
         if (!areWide && std::ranges::any_of(properties, shines)) areWide = true;
     };
-    ReadRecords(false, look, nullptr, nullptr);
+    ReadRecords(false, look);
     for (PLYElmtProperty& p : properties) p.IsWideColour = areWide && mayBeWide(p);
 }
 

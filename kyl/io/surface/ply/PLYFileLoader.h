@@ -128,7 +128,8 @@ private:
     void FindWideColours();
     int LoadCloud(Data::Cloud::GCloud& cloud, unsigned maxPoints, FaceList* faces, General::Thermometer* progress);
     template <class AddVertex>
-    int ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces, General::Thermometer* progress);
+    int ReadRecords(bool isInOrder, const AddVertex& addVertex, FaceList* faces = nullptr,
+                    General::Thermometer* progress = nullptr);
 
     IO::FilePath m_Path;
     FileFormat m_Format = FileFormat::Text;

@@ -43,7 +43,7 @@ std::vector<std::unique_ptr<KylSeg2D>> MakeRing(std::vector<GPointDouble> corner
 
     std::vector<std::unique_ptr<KylSeg2D>> ring;
     for (std::size_t i = 1; i < corners.size(); ++i) {
-        ring.push_back(std::make_unique<KylSeg2D>(corners[i - 1], corners[i], nullptr, 0, nullptr, 0));
+        ring.push_back(std::make_unique<KylSeg2D>(corners[i - 1], corners[i]));
     }
     for (std::size_t i = 0; i < ring.size(); ++i) {
         KylSeg2D &segment = *ring[i], &next = *ring[(i + 1) % ring.size()];

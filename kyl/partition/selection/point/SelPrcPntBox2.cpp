@@ -21,8 +21,7 @@ SelPrcPntBox2::SelPrcPntBox2(const Matrix3x3& frame, std::span<const GPointDoubl
     for (const GPointDouble& p : contour) ring.emplace_back(p.x, p.y, 0.0);
     if (!ring.empty()) ring.push_back(ring.front());
     ring = Segment::DistinctPoints(ring).Points;
-    for (std::size_t i = 1; i < ring.size(); ++i)
-        m_Contour.push_back(std::make_unique<KylSeg2D>(ring[i - 1], ring[i], nullptr, 0, nullptr, 0));
+    for (std::size_t i = 1; i < ring.size(); ++i) m_Contour.push_back(std::make_unique<KylSeg2D>(ring[i - 1], ring[i]));
     for (std::size_t i = 0; i < m_Contour.size(); ++i) {
         KylSeg2D &segment = *m_Contour[i], &next = *m_Contour[(i + 1) % m_Contour.size()];
         segment.Next = &next;

@@ -21,7 +21,7 @@ struct Segments {
     Segment::VoxBaseSegment2D grid;
 
     KylSeg2D* Add(const GPointDouble& a, const GPointDouble& b) {
-        grid.Insert(list.emplace_back(std::make_unique<KylSeg2D>(a, b, nullptr, 0, nullptr, 0)).get());
+        grid.Insert(list.emplace_back(std::make_unique<KylSeg2D>(a, b)).get());
         return list.back().get();
     }
     void AddRing(const std::vector<GPointDouble>& corners) {

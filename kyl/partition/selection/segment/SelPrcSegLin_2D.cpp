@@ -24,7 +24,7 @@ SelPrcSegLin_2D::SelPrcSegLin_2D(std::unique_ptr<KylSeg2D> owned, int includeSta
 }
 
 SelPrcSegLin_2D::SelPrcSegLin_2D(const GPointDouble& p0, const GPointDouble& p1, int includeStart)
-    : SelPrcSegLin_2D(std::make_unique<KylSeg2D>(p0, p1, nullptr, 0, nullptr, 0), includeStart) {}
+    : SelPrcSegLin_2D(std::make_unique<KylSeg2D>(p0, p1), includeStart) {}
 
 SelProc_VoxSelectedOutput SelPrcSegLin_2D::VoxSelected(VoxOcExplo2D* cell) const {
     const double accuracy = s_AbsoluteAccuracy;

@@ -42,7 +42,7 @@ Gap GapBetween(const Triangle& t, const GPointDouble& a, const GPointDouble& b, 
     const auto corners = CornersOf(t);
     GPointDouble ends[2];
     double places[2];
-    if (ProjLineContour(corners, nullptr, a, b, isInfinite, ends, nullptr, places, nullptr) == 2) {
+    if (ProjLineContour(corners, nullptr, a, b, isInfinite, ends, nullptr, places) == 2) {
         addEnds(ends, places);
         gap.length = std::abs(places[1] - places[0]) * (b - a).Length();
         return gap;
@@ -101,7 +101,7 @@ int SelPrcTriLin::UpdateFaceToExplore(const VoxOcExplo3D* cell) {
 // The least depth at which the segment is seen over a contour.
 double SelPrcTriLin::DepthOver(std::span<const GPointDouble> contour) const {
     GPointDouble ends[2];
-    if (ProjLineContour(contour, m_ViewDir, m_Start, m_End, IsInfinite(), ends, nullptr, nullptr, nullptr) < 2)
+    if (ProjLineContour(contour, m_ViewDir, m_Start, m_End, IsInfinite(), ends) < 2)
         return std::numeric_limits<double>::infinity();
     return std::min(Dot(GVector3(ends[0]), *m_ViewDir), Dot(GVector3(ends[1]), *m_ViewDir));
 }

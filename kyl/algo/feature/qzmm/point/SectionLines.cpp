@@ -1,7 +1,6 @@
 // Profiles of scanned data. Each is made alike: only the points of a narrow slab are meshed, and a straight line is
 // dropped onto that mesh.
 #include <algorithm>
-#include <limits>
 
 #include "kyl/algo/feature/qzmm/point/PointRun_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
