@@ -58,6 +58,7 @@ void CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
         if (t->Vertex[0] == t->Vertex[1] || t->Vertex[1] == t->Vertex[2] || t->Vertex[2] == t->Vertex[0])
             flat.push_back(t->TableIndex);
     }
+    mesh.Convert().UpdateTriUsing();
     DeleteWithVertices(mesh, flat);
 }
 
