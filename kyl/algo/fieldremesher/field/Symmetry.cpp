@@ -13,6 +13,7 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
+using Partition::Simd::Abs;
 using Partition::Simd::Float4;
 using Partition::Simd::Int4;
 using Partition::Simd::Min;
@@ -39,6 +40,17 @@ private:
     Vector3f m_Axis;  // as long as the sine
 };
 
+// ---- Four numbers at once
+
+float Least(Float4 values) { return std::min(std::min(values[0], values[1]), std::min(values[2], values[3])); }
+
+// The lowest number among the lanes that have the least value. Without branches: they couldn't be foreseen.
+int NumberOfLeast(Float4 values, Int4 numbers) {
+    const Int4 found = values > Least(values) ? Int4{} + INT32_MAX : numbers;
+    return std::min(std::min(found[0], found[1]), std::min(found[2], found[3]));
+}
+constexpr Int4 Lanes{0, 1, 2, 3};
+
 // ---- Orientations
 
 template <std::size_t Count>
@@ -55,14 +67,23 @@ struct AxisMatch {
 // The two that are most nearly parallel; of equal pairs the first.
 template <std::size_t CountI, std::size_t CountJ>
 AxisMatch MatchAxes(const Axes<CountI>& ofI, const Axes<CountJ>& ofJ) {
-    AxisMatch best{0, 0, dot(ofI[0], ofJ[0])};
-    for (int i = 0; i < int(CountI); ++i) {
-        for (int j = 0; j < int(CountJ); ++j) {
-            const float cosine = dot(ofI[i], ofJ[j]);
-            if (std::abs(cosine) > std::abs(best.cosine)) best = {i, j, cosine};
-        }
+    static_assert(CountJ < 4);
+    // The axes of j, one in each lane. Those that are left stay null, and so lose to all.
+    Float4 x{}, y{}, z{};
+    for (int j = 0; j < int(CountJ); ++j) x[j] = ofJ[j].x, y[j] = ofJ[j].y, z[j] = ofJ[j].z;
+    const auto cosinesTo = [&](const Vector3f& v) { return v.x * x + v.y * y + v.z * z; };
+
+    // For each axis of j the best one of i. A pair has the number 4 * i + j.
+    Float4 cosines = cosinesTo(ofI[0]), least = -Abs(cosines);
+    Int4 pairs = Lanes;
+    for (int i = 1; i < int(CountI); ++i) {
+        const Float4 others = cosinesTo(ofI[i]), values = -Abs(others);
+        pairs = values < least ? 4 * i + Lanes : pairs;
+        cosines = values < least ? others : cosines;
+        least = Min(values, least);
     }
-    return best;
+    const int best = NumberOfLeast(least, pairs);
+    return {best / 4, best % 4, cosines[best % 4]};
 }
 
 template <std::size_t CountI, std::size_t CountJ>
@@ -109,15 +130,6 @@ struct Corners {
         return dx * dx + dy * dy + dz * dz;
     }
 };
-
-float Least(Float4 values) { return std::min(std::min(values[0], values[1]), std::min(values[2], values[3])); }
-
-// The lowest number among the lanes that have the least value. Without branches: they couldn't be foreseen.
-int NumberOfLeast(Float4 values, Int4 numbers) {
-    const Int4 found = values > Least(values) ? Int4{} + INT32_MAX : numbers;
-    return std::min(std::min(found[0], found[1]), std::min(found[2], found[3]));
-}
-constexpr Int4 Lanes{0, 1, 2, 3};
 
 enum class Cells { Triangles, Squares };
 
