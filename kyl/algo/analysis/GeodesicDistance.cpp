@@ -1,11 +1,11 @@
 // Fast marching on triangles (Kimmel and Sethian, "Computing geodesic paths on manifolds", 1998). Vertices become final
-// in the order of their distances, as in Dijkstra's search; but a vertex also gets a distance from a straight front
-// that crosses a triangle whose two other corners are final.
+// in the order of their distances, as in Dijkstra's search; but a vertex also gets a distance from a front that crosses
+// a triangle whose two other corners are final. Where both were reached from one start, the front is round, as in
+// Novotni and Klein, "Computing geodesic distances on triangular meshes", 2002: so distances in a plane are exact.
 //
-// That works for acute corners only. An obtuse one is split beforehand by a virtual edge, to a vertex found by
-// unfolding the triangles beyond it into its plane. Among long, thin triangles fronts often come late or never, so the
-// way along each edge always counts as well: no distance is longer than the shortest path of edges. Fronts may also
-// come out of order there. So a vertex that became final with too long a distance is opened again.
+// That works for acute corners only. An obtuse one is split beforehand by virtual edges, to vertices found by unfolding
+// the triangles beyond it into its plane. The way along each edge always counts as well: no distance is longer than the
+// shortest path of edges. A vertex that became final with too long a distance is opened again.
 #include "kyl/algo/analysis/GeodesicDistance.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 #include <numbers>
 #include <optional>
 #include <queue>
-#include <ranges>
+#include <span>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
@@ -30,32 +30,8 @@ using ExitCode = GeodesicDistance::ExitCode;
 namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
+constexpr double Rounding = 1e-9;
 constexpr int LongestStrip = 100;  // in triangles; without a bound, one could circle a vertex for ever
-
-// ---- The triangles around each vertex
-
-// Also where several fans touch in one vertex: a walk from one of its triangles would miss the others.
-class Corners {
-public:
-    // Those that isListed(triangle, corner) accepts.
-    template <class IsListed>
-    Corners(const Mesh& mesh, const IsListed& isListed)
-        : m_Triangles(mesh.GetVertexCount(), [&](const auto& add) {
-              for (const Triangle* const t : mesh.GetTriangles())
-                  for (const int corner : {0, 1, 2})
-                      if (isListed(*t, corner)) add(t->Vertex[corner]->TableIndex, t);
-          }) {}
-
-    // visit(triangle, corner of the vertex), by falling indices of the triangles
-    template <class Visit>
-    void ForEachAt(const MeshVertex& v, const Visit& visit) const {
-        for (const Triangle* const t : std::views::reverse(m_Triangles[v.TableIndex]))
-            visit(*t, t->FindVertexIndex(&v));
-    }
-
-private:
-    Collection::PackedLists<const Triangle*> m_Triangles;  // of each vertex
-};
 
 bool HasBrokenLinks(const Mesh& mesh) {
     return std::ranges::any_of(mesh.GetTriangles(), [](const Triangle* t) {
@@ -67,22 +43,39 @@ bool HasBrokenLinks(const Mesh& mesh) {
     });
 }
 
+// The third corner of the triangle beyond an edge; null where there is none.
+const MeshVertex* VertexBeyond(const Triangle& t, int edge) {
+    const Triangle* const next = t.Neighbor[edge];
+    const int entry = next ? next->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
+    return entry < 0 ? nullptr : next->Vertex[PreviousCorner(entry)];
+}
+
 // ---- Virtual edges
 
+// From an obtuse corner across the opposite side, as long as it is unfolded.
 struct VirtualEdge {
-    const MeshVertex* Far = nullptr;
-    double Length = 0.0;  // unfolded
+    const MeshVertex* Far;
+    const Triangle* Last;  // where it ends
+    double Length;
+    double CosineBefore, CosineAfter;  // of the angles with its neighbours: the virtual edges or sides beside it
 };
 
 class VirtualEdges {
 public:
-    explicit VirtualEdges(const Mesh& mesh)
-        : m_Edges(3 * std::size_t(mesh.GetTriangleCount())), m_HasAny(mesh.GetVertexCount()) {
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (int corner = 0; corner < 3; ++corner) SplitIfObtuse(*t, corner);
+    explicit VirtualEdges(const Mesh& mesh) : m_Starts(1) {
+        m_Starts.reserve(3 * std::size_t(mesh.GetTriangleCount()) + 1);
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            for (const int corner : {0, 1, 2}) {
+                SplitIfObtuse(*t, corner);
+                m_Starts.push_back(std::uint32_t(m_Edges.size()));
+            }
+        }
     }
-    const VirtualEdge& At(const Triangle& t, int corner) const { return m_Edges[SlotOf(t, corner)]; }
-    bool HasAny(const MeshVertex& v) const { return m_HasAny[v.TableIndex]; }
+    // From the side to the next corner to that to the previous one.
+    std::span<const VirtualEdge> At(const Triangle& t, int corner) const {
+        const std::size_t i = 3 * std::size_t(t.TableIndex) + std::size_t(corner);
+        return {m_Edges.data() + m_Starts[i], m_Edges.data() + m_Starts[i + 1]};
+    }
 
 private:
     // A vertex of the strip, and where it comes to lie in the plane z = 0. The obtuse corner is the origin there, and
@@ -90,17 +83,10 @@ private:
     struct Unfolded {
         const MeshVertex* Vertex;
         GVector3 Image;
+        const Triangle* In = nullptr;
+
+        double Direction() const { return std::atan2(Image.y, Image.x); }
     };
-
-    static std::size_t SlotOf(const Triangle& t, int corner) {
-        return 3 * std::size_t(t.TableIndex) + std::size_t(corner);
-    }
-
-    void AddUnlessTaken(const Triangle& t, int corner, const VirtualEdge& edge) {
-        if (At(t, corner).Far) return;
-        m_Edges[SlotOf(t, corner)] = edge;
-        m_HasAny[t.Vertex[corner]->TableIndex] = true;
-    }
 
     // The image of the third corner of the triangle beyond an edge.
     static GVector3 Unfold(const Unfolded& left, const Unfolded& right, const MeshVertex& third) {
@@ -115,230 +101,243 @@ private:
         const MeshVertex *const a = t.Vertex[NextCorner(corner)], *const b = t.Vertex[PreviousCorner(corner)];
         const GVector3 toA = a->Position - t.Corner(corner), toB = b->Position - t.Corner(corner);
         if (Dot(toA, toB) > 0.0) return;
-        const double angle = std::acos(std::clamp(Dot(toA.Normalized(), toB.Normalized()), -1.0, 0.0));
-        const double steepest = std::tan(std::numbers::pi - angle);  // of a virtual edge, against the bisector
-        const double cosine = std::cos(0.5 * angle), sine = std::sin(0.5 * angle);
-        Unfolded left{a, toA.Length() * GVector3(cosine, -sine, 0.0)},
-            right{b, toB.Length() * GVector3(cosine, sine, 0.0)};
-
-        // The strip follows the bisector. Only what lies between the slopes of its sides so far can be seen through it.
-        double lowest = -steepest, highest = steepest;
-        const Triangle* last = &t;
-        for (int step = 0; step < LongestStrip && lowest < highest; ++step) {
-            const Triangle* const next = last->Neighbor[last->GetEdge(left.Vertex, right.Vertex)];
-            const int entry = next ? next->GetEdge(left.Vertex, right.Vertex) : -1;
-            if (entry < 0) return;
-            const MeshVertex* const third = next->Vertex[PreviousCorner(entry)];
-            if (third == t.Vertex[corner]) return;
-            const GVector3 image = Unfold(left, right, *third);
-            const double slope = image.y / image.x;
-            if (lowest < slope && slope < highest) {
-                AddUnlessTaken(t, corner, {third, image.Length()});
-                AddUnlessTaken(*next, PreviousCorner(entry), {t.Vertex[corner], image.Length()});
-                return;
-            }
-            (image.y <= 0.0 ? left : right) = {third, image};
-            (image.y <= 0.0 ? lowest : highest) = image.y <= 0.0 ? std::max(lowest, slope) : std::min(highest, slope);
-            last = next;
+        const double half = 0.5 * std::acos(std::clamp(Dot(toA.Normalized(), toB.Normalized()), -1.0, 0.0));
+        const Unfolded first{a, toA.Length() * GVector3(std::cos(half), -std::sin(half), 0.0)},
+            last{b, toB.Length() * GVector3(std::cos(half), std::sin(half), 0.0)};
+        m_Seen.clear();
+        const bool isSplit = LookThrough(t, corner, first, last, half);
+        std::ranges::sort(m_Seen, {}, &Unfolded::Direction);
+        m_Seen.insert(m_Seen.begin(), first);
+        m_Seen.push_back(last);
+        if (isSplit) DropWhatLiesBehind();
+        for (std::size_t i = 1; i + 1 < m_Seen.size(); ++i) {
+            const Unfolded& seen = m_Seen[i];
+            const GVector3 way = seen.Image.Normalized();
+            m_Edges.push_back({seen.Vertex, seen.In, seen.Image.Length(), Dot(way, m_Seen[i - 1].Image.Normalized()),
+                               Dot(way, m_Seen[i + 1].Image.Normalized())});
         }
     }
 
-    std::vector<VirtualEdge> m_Edges;  // three for each triangle
-    std::vector<bool> m_HasAny;        // by vertex
+    // Gathers what is seen from the corner through the opposite side, in a strip of triangles that follows the
+    // bisector. It ends with a vertex that leaves two acute parts; false if there is none.
+    bool LookThrough(const Triangle& t, int corner, Unfolded left, Unfolded right, double half) {
+        const double widest = (1.0 + Rounding) * (0.5 * std::numbers::pi - half);
+        double lowest = -half, highest = half;  // only what lies between the sides of the strip so far can be seen
+        const Triangle* last = &t;
+        for (int step = 0; step < LongestStrip && lowest < widest && -widest < highest; ++step) {
+            const int edge = last->GetEdge(left.Vertex, right.Vertex);
+            const MeshVertex* const third = VertexBeyond(*last, edge);
+            if (!third || third == t.Vertex[corner]) return false;
+            last = last->Neighbor[edge];
+            const Unfolded found{third, Unfold(left, right, *third), last};
+            const double direction = found.Direction();
+            if (lowest < direction && direction < highest) {
+                m_Seen.push_back(found);
+                if (std::abs(direction) <= widest) return true;
+            }
+            if (direction <= 0.0)
+                left = found, lowest = std::max(lowest, direction);
+            else
+                right = found, highest = std::min(highest, direction);
+        }
+        return false;
+    }
+
+    // A front that has passed its two neighbours has also passed a vertex that lies behind the line between them.
+    void DropWhatLiesBehind() {
+        const auto isBehind = [](const Unfolded& before, const Unfolded& seen, const Unfolded& after) {
+            const GVector3 &a = before.Image, &b = after.Image;
+            const double tolerance = Rounding * a.Length() * b.Length();
+            return Dot(a, b) > tolerance && Cross(b - a, seen.Image - a).z < -tolerance;
+        };
+        std::size_t kept = 1;
+        for (std::size_t i = 1; i < m_Seen.size(); ++i) {
+            while (kept > 1 && isBehind(m_Seen[kept - 2], m_Seen[kept - 1], m_Seen[i])) --kept;
+            m_Seen[kept++] = m_Seen[i];
+        }
+        m_Seen.resize(kept);
+    }
+
+    std::vector<VirtualEdge> m_Edges;
+    std::vector<std::uint32_t> m_Starts;  // in these; three for each triangle, and the end
+    std::vector<Unfolded> m_Seen;         // from the corner at work
 };
 
 // ---- The front in one triangle
 
 // A final vertex, as seen from the one whose distance is wanted.
 struct Source {
-    GVector3 Way;   // to it
-    double Length;  // of the edge, which may be a virtual one
+    const MeshVertex* Vertex;
+    double Length;  // of the edge to it, which may be a virtual one
     double Distance;
     std::uint32_t Start;
 };
 
-// When a straight front that has passed both sources arrives; along an edge, if it doesn't come from between them.
-double Arrival(const Source& first, const Source& second) {
+// When a straight front that has passed both sources arrives; Unreached if it doesn't come from between them.
+double StraightArrival(const Source& first, const Source& second, double cosine) {
     const Source& later = second.Distance > first.Distance ? second : first;
     const Source& earlier = &later == &first ? second : first;
-    const double alongEdge = std::min(later.Length + later.Distance, earlier.Length + earlier.Distance);
-    if (Dot(later.Way, earlier.Way) <= 0.0) return alongEdge;
 
-    // The letters are those of the paper. The front takes u from the earlier source to the later, and t to the vertex.
-    const double cosine = Dot(later.Way.Normalized(), earlier.Way.Normalized());
+    // The letters are those of the first paper. The front takes u from the earlier source to the later, and t to the
+    // vertex.
     const double u = later.Distance - earlier.Distance, a = later.Length, b = earlier.Length;
     const double alpha = a * a + b * b - 2.0 * a * b * cosine, beta = 2.0 * b * u * (a * cosine - b);
     const double gamma = b * b * (u * u - (1.0 - cosine * cosine) * a * a);
     const double discriminant = beta * beta - 4.0 * alpha * gamma;
-    if (!(alpha > 0.0 && discriminant >= 0.0)) return alongEdge;
+    if (!(alpha > 0.0 && discriminant >= 0.0)) return Unreached;
     const double t = (std::sqrt(discriminant) - beta) / (2.0 * alpha);
-    if (t <= u) return alongEdge;
+    if (t <= u) return Unreached;
     const double s = (t - u) * b / t;
-    return a * cosine < s && s < a / cosine ? earlier.Distance + t : alongEdge;
+    return a * cosine < s && s < a / cosine ? earlier.Distance + t : Unreached;
 }
+
+// The same for a round front. Its start is unfolded into the plane of the three: there the first source is the origin,
+// the second one lies on the x axis, the vertex above it, and the start below.
+struct RoundFront {
+    double Width = 0.0;  // from source to source
+    double StartX = 0.0, StartDepth = 0.0;
+    double Arrival = Unreached;
+
+    RoundFront(const Source& first, const Source& second, double cosine) {
+        const double a = first.Length, b = second.Length, d = first.Distance, e = second.Distance;
+        Width = std::sqrt(a * a + b * b - 2.0 * a * b * cosine);
+        if (!(Width > 0.0)) return;
+        const double x = a * (a - b * cosine) / Width,
+                     y = a * b * std::sqrt(std::max(0.0, 1.0 - cosine * cosine)) / Width;
+        StartX = 0.5 * ((d - e) * (d + e) / Width + Width);
+        StartDepth = std::sqrt((d - StartX) * (d + StartX));
+        const double crossing = (StartX * y + x * StartDepth) / (y + StartDepth);
+        if (0.0 <= crossing && crossing <= Width) Arrival = std::hypot(x - StartX, y + StartDepth);
+    }
+
+    // From the start to a point below the x axis, given by its distances from the sources.
+    double DistanceTo(double fromFirst, double fromSecond) const {
+        const double x = 0.5 * ((fromFirst - fromSecond) * (fromFirst + fromSecond) / Width + Width);
+        const double depth = std::sqrt(std::max(0.0, (fromFirst - x) * (fromFirst + x)));
+        return std::hypot(x - StartX, depth - StartDepth);
+    }
+};
 
 // ---- The march
 
 class March {
 public:
     explicit March(const Mesh& mesh)
-        : m_Mesh(mesh),
-          m_Corners(mesh, [](const Triangle&, int) { return true; }),
-          m_VirtualEdges(mesh),
-          m_SplitCorners(mesh, [this](const Triangle& t, int corner) { return m_VirtualEdges.At(t, corner).Far; }),
+        : m_VirtualEdges(mesh),
+          m_Corners(mesh.GetVertexCount(), [&](const auto& add) { ForEachLink(mesh, add); }),
           m_Distances(mesh.GetVertexCount(), Unreached),
           m_Starts(mesh.GetVertexCount(), GeodesicDistance::UnreachedMark),
           m_IsFinal(mesh.GetVertexCount()) {}
 
-    // The starts and their neighbours are final at once.
-    void Seed(const std::vector<std::uint32_t>& starts) {
+    GeodesicDistance::Output Run(const std::vector<std::uint32_t>& starts) && {
         for (const std::uint32_t start : starts) {
-            const MeshVertex& origin = m_Mesh.GetVertex(start);
-            m_Distances[start] = 0.0, m_Starts[start] = start, m_IsFinal[start] = true;
-            ForEachNeighbor(origin, [&](const MeshVertex& v) {
-                const std::uint32_t i = v.TableIndex;
-                const double length = (v.Position - origin.Position).Length();
-                if (length < m_Distances[i]) m_Distances[i] = length, m_Starts[i] = start, m_IsFinal[i] = true;
-            });
+            m_Distances[start] = 0.0, m_Starts[start] = start;
+            m_Band.emplace(0.0, start);
         }
-        // Nothing becomes final from here on, so once for each vertex is enough, however many starts it lies beside.
-        std::vector<bool> isDone(m_IsFinal.size());
-        const auto isFirstTime = [&](const MeshVertex& v) {
-            const bool isFirst = !isDone[v.TableIndex];
-            isDone[v.TableIndex] = true;
-            return isFirst;
-        };
-        for (const std::uint32_t start : starts)
-            ForEachNeighbor(m_Mesh.GetVertex(start), [&](const MeshVertex& v) {
-                if (!isFirstTime(v)) return;
-                ForEachNeighbor(v, [&](const MeshVertex& next) {
-                    if (!m_IsFinal[next.TableIndex] && m_VirtualEdges.HasAny(next) && isFirstTime(next))
-                        Recompute(next);
-                });
-                OfferAround(v);
-            });
-    }
-
-    void Run() {
         while (!m_Band.empty()) {
             const std::uint32_t nearest = m_Band.top().second;
             m_Band.pop();
             if (m_IsFinal[nearest]) continue;  // it was in the band with a smaller distance, too
-            // The far end of a virtual edge may have become final meanwhile.
-            const MeshVertex& v = m_Mesh.GetVertex(nearest);
-            if (m_VirtualEdges.HasAny(v)) Recompute(v);
             m_IsFinal[nearest] = true;
-            RecomputeAround(v);
+            for (const Corner& corner : m_Corners[nearest]) Approach(*corner.In, corner.Index);
         }
+        return {std::move(m_Distances), std::move(m_Starts)};
     }
-
-    GeodesicDistance::Output TakeOutput() { return {std::move(m_Distances), std::move(m_Starts)}; }
 
 private:
-    template <class Visit>
-    void ForEachNeighbor(const MeshVertex& v, const Visit& visit) {
-        ForEachEdge(v, [&](const MeshVertex& neighbor, const Triangle&, int) { visit(neighbor); });
-    }
-    // visit(other end, a triangle at the edge, the edge in it)
-    template <class Visit>
-    void ForEachEdge(const MeshVertex& v, const Visit& visit) {
-        m_Corners.ForEachAt(v, [&](const Triangle& t, int corner) {
-            const int last = PreviousCorner(corner);
-            visit(*t.Vertex[NextCorner(corner)], t, corner);
-            if (!t.Neighbor[last]) visit(*t.Vertex[last], t, last);
-        });
-    }
+    struct Corner {
+        const Triangle* In;
+        int Index;
+    };
 
-    // The centre has just become final. What its neighbours are offered by triangles without it, they know already; a
-    // virtual edge may have changed that, since it leads from afar.
-    void RecomputeAround(const MeshVertex& centre) {
-        ForEachEdge(centre, [&](const MeshVertex& v, const Triangle& t, int edge) {
-            if (m_IsFinal[v.TableIndex] || !m_VirtualEdges.HasAny(v)) return;
-            // Of equal offers the first one counts, so they come in the order in which Recompute() makes them.
-            m_Offering.assign(1, &t);
-            if (t.Neighbor[edge]) m_Offering.push_back(t.Neighbor[edge]);
-            m_SplitCorners.ForEachAt(v, [this](const Triangle& split, int) { m_Offering.push_back(&split); });
-            std::ranges::sort(m_Offering, std::greater(), [](const Triangle* each) { return each->TableIndex; });
-            const double before = m_Distances[v.TableIndex];
-            for (const Triangle* const each : m_Offering) Offer(*each, each->FindVertexIndex(&v));
-            PutInBand(v, before);
-        });
-        OfferAround(centre);
-    }
-
-    void ReopenIfLate(const MeshVertex& v, const MeshVertex& nearer) {
-        constexpr double Rounding = 1e-9;
-        const std::uint32_t i = v.TableIndex, from = nearer.TableIndex;
-        const double late = m_Distances[i] * (1.0 - Rounding);
-        if (m_Distances[from] >= late) return;
-        const double distance = m_Distances[from] + (v.Position - nearer.Position).Length();
-        if (distance >= late) return;
-        m_Distances[i] = distance, m_Starts[i] = m_Starts[from], m_IsFinal[i] = false;
-        m_Band.emplace(distance, i);
-    }
-
-    // To the neighbours without virtual edges.
-    void OfferAround(const MeshVertex& centre) {
-        m_Corners.ForEachAt(centre, [&](const Triangle& t, int corner) {
-            for (const int k : {NextCorner(corner), PreviousCorner(corner)}) {
-                const MeshVertex& v = *t.Vertex[k];
-                if (m_IsFinal[v.TableIndex]) ReopenIfLate(v, centre);
-                if (m_IsFinal[v.TableIndex] || m_VirtualEdges.HasAny(v)) continue;
-                const double before = m_Distances[v.TableIndex];
-                Offer(t, k);
-                PutInBand(v, before);
+    // Calls add(vertex, corner) for the corners that a vertex leads to.
+    template <class Add>
+    void ForEachLink(const Mesh& mesh, const Add& add) const {
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            for (const int corner : {0, 1, 2}) {
+                add(t->Vertex[NextCorner(corner)]->TableIndex, Corner{t, corner});
+                add(t->Vertex[PreviousCorner(corner)]->TableIndex, Corner{t, corner});
+                for (const VirtualEdge& edge : m_VirtualEdges.At(*t, corner))
+                    add(edge.Far->TableIndex, Corner{t, corner});
             }
-        });
-    }
-
-    void Recompute(const MeshVertex& v) {
-        const double before = m_Distances[v.TableIndex];
-        m_Corners.ForEachAt(v, [&](const Triangle& t, int corner) { Offer(t, corner); });
-        PutInBand(v, before);
-    }
-
-    void PutInBand(const MeshVertex& v, double before) {
-        const std::uint32_t i = v.TableIndex;
-        if (m_Distances[i] < before) m_Band.emplace(m_Distances[i], i);
-    }
-
-    void Offer(const Triangle& t, int corner) {
-        const MeshVertex& v = *t.Vertex[corner];
-        const std::uint32_t i = v.TableIndex;
-        const auto offer = [&](double distance, const Source& nearer) {
-            if (distance < m_Distances[i]) m_Distances[i] = distance, m_Starts[i] = nearer.Start;
-        };
-        const auto p = SourceFor(v, *t.Vertex[NextCorner(corner)]), q = SourceFor(v, *t.Vertex[PreviousCorner(corner)]);
-        if (!p && !q) return;
-        if (p) offer(p->Distance + p->Length, *p);
-        if (q) offer(q->Distance + q->Length, *q);
-        const VirtualEdge& bridge = m_VirtualEdges.At(t, corner);
-        if (!bridge.Far) {
-            if (p && q) offer(Arrival(*p, *q), p->Length < q->Length ? *p : *q);
-        } else if (auto far = SourceFor(v, *bridge.Far)) {
-            far->Length = bridge.Length;
-            if (p) offer(Arrival(*p, *far), p->Length < far->Length ? *p : *far);
-            if (q) offer(Arrival(*far, *q), q->Length < far->Length ? *q : *far);
         }
     }
 
-    std::optional<Source> SourceFor(const MeshVertex& v, const MeshVertex& other) const {
-        const std::uint32_t i = other.TableIndex;
-        if (!m_IsFinal[i]) return {};
-        const GVector3 way = other.Position - v.Position;
-        return Source{way, way.Length(), m_Distances[i], m_Starts[i]};
+    // Gives the vertex in a corner the shortest way from the final ones around it.
+    void Approach(const Triangle& t, int corner) {
+        const MeshVertex& v = *t.Vertex[corner];
+        const std::uint32_t i = v.TableIndex;
+        double nearest = m_IsFinal[i] ? m_Distances[i] * (1.0 - Rounding) : m_Distances[i];
+        std::uint32_t start = GeodesicDistance::UnreachedMark;
+        const auto offer = [&](double distance, const Source& nearer) {
+            if (distance < nearest) nearest = distance, start = nearer.Start;
+        };
+        const auto offerBetween = [&](const Source& a, const Source& b, double cosine, const Triangle& in) {
+            offer(Arrival(a, b, cosine, in), a.Length < b.Length ? a : b);
+        };
+        const auto sourceAt = [&](int other) {
+            const MeshVertex& w = *t.Vertex[other];
+            return m_IsFinal[w.TableIndex] ? SourceAt(w, (w.Position - v.Position).Length()) : std::nullopt;
+        };
+
+        const std::optional<Source> p = sourceAt(NextCorner(corner)), q = sourceAt(PreviousCorner(corner));
+        if (p) offer(p->Distance + p->Length, *p);
+        if (q) offer(q->Distance + q->Length, *q);
+        if (p && q) {
+            const GVector3 toP = p->Vertex->Position - v.Position, toQ = q->Vertex->Position - v.Position;
+            offerBetween(*p, *q, Dot(toP, toQ) / (p->Length * q->Length), t);
+        }
+        const std::span<const VirtualEdge> edges = m_VirtualEdges.At(t, corner);
+        std::optional<Source> before = p;
+        for (const VirtualEdge& edge : edges) {
+            const std::optional<Source> far = SourceAt(*edge.Far, edge.Length);
+            if (far) offer(far->Distance + far->Length, *far);
+            if (before && far) offerBetween(*before, *far, edge.CosineBefore, *edge.Last);
+            before = far;
+        }
+        if (!edges.empty() && before && q) offerBetween(*before, *q, edges.back().CosineAfter, *edges.back().Last);
+
+        if (start == GeodesicDistance::UnreachedMark) return;
+        m_Distances[i] = nearest, m_Starts[i] = start, m_IsFinal[i] = false;
+        m_Band.emplace(nearest, i);
+    }
+
+    std::optional<Source> SourceAt(const MeshVertex& v, double length) const {
+        const std::uint32_t i = v.TableIndex;
+        return m_IsFinal[i] ? std::optional(Source{&v, length, m_Distances[i], m_Starts[i]}) : std::nullopt;
+    }
+
+    // Of a front between two sources, which may be joined by an edge of the triangle.
+    double Arrival(const Source& a, const Source& b, double cosine, const Triangle& in) const {
+        if (cosine < -Rounding) return Unreached;
+        const int edge = in.GetEdge(a.Vertex, b.Vertex);
+        if (edge >= 0 && !in.Neighbor[edge]) return Unreached;  // nothing comes over a border
+        if (a.Start != b.Start) return StraightArrival(a, b, cosine);
+        const RoundFront front(a, b, cosine);
+        const bool isFound = front.Arrival < Unreached;
+        return isFound && edge >= 0 && IsTooNear(front, a, b, in, edge) ? StraightArrival(a, b, cosine) : front.Arrival;
+    }
+
+    // Where ways around two sides of a part meet, they don't come from one place. The one that would do for both is
+    // then nearer to the vertex behind the edge than the start is.
+    bool IsTooNear(const RoundFront& front, const Source& a, const Source& b, const Triangle& in, int edge) const {
+        constexpr double Far = 4.0;         // edges from the start, where it makes less than a hundredth
+        constexpr double Tolerance = 0.05;  // of the edge: bent surfaces differ a little from their planes
+        if (std::min(a.Distance, b.Distance) > Far * front.Width) return false;
+        const MeshVertex* const behind = VertexBeyond(in, edge);
+        if (!behind || !m_IsFinal[behind->TableIndex]) return false;
+        const double distance = front.DistanceTo((behind->Position - a.Vertex->Position).Length(),
+                                                 (behind->Position - b.Vertex->Position).Length());
+        return distance < m_Distances[behind->TableIndex] - Tolerance * front.Width;
     }
 
     using Waiting = std::pair<double, std::uint32_t>;  // the distance and the index of a vertex
 
-    const Mesh& m_Mesh;
-    const Corners m_Corners;
     const VirtualEdges m_VirtualEdges;
-    const Corners m_SplitCorners;  // those with a virtual edge
+    const Collection::PackedLists<Corner> m_Corners;  // by vertex: those that it leads to
     std::vector<double> m_Distances;
     std::vector<std::uint32_t> m_Starts;
     std::vector<bool> m_IsFinal;
-    std::vector<const Triangle*> m_Offering;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> m_Band;
 };
 
@@ -357,10 +356,7 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
         return {{}, ExitCode::InvalidStartVertices};
     if (HasBrokenLinks(mesh)) return {{}, ExitCode::InvalidMesh};
 
-    March march(mesh);
-    march.Seed(iParam.StartVertices);
-    march.Run();
-    GeodesicDistance::Output output = march.TakeOutput();
+    GeodesicDistance::Output output = March(mesh).Run(iParam.StartVertices);
     assert(std::ranges::equal(output.Distances, output.NearestStartVertices, [](double distance, std::uint32_t start) {
         return (distance == Unreached) == (start == GeodesicDistance::UnreachedMark);
     }));

@@ -2,8 +2,9 @@
 //
 //     const auto [output, code] = GeodesicDistance::Compute({.Mesh = mesh, .StartVertices = {0}});
 //
-// The way crosses triangles, and doesn't keep to their edges. The distances are approximate, and mostly too long: on
-// even triangles by up to a few per cent at 20 edges from the start, and by less farther away.
+// The way crosses triangles, and doesn't keep to their edges. In a plane the distances are exact, whatever the shape of
+// the triangles. Around bends and holes they are mostly right within a per cent; where few triangles make a bend, up to
+// a twentieth too long or too short.
 #pragma once
 
 #include <cstdint>

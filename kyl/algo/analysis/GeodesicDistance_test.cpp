@@ -23,6 +23,8 @@ TEST(GeodesicDistance, CrossesTrianglesOfAnyShape) {
         {"right angles", [](double u, double v) { return GPointDouble(u, v, 0); }, false},
         {"leaning right", [](double u, double v) { return GPointDouble(u + 0.8 * v, v, 0); }, false},
         {"leaning left", [](double u, double v) { return GPointDouble(u - 0.8 * v, v, 0); }, false},
+        {"nearly flat", [](double u, double v) { return GPointDouble(u + 3.0 * v, v, 0); }, false},
+        {"long and thin", [](double u, double v) { return GPointDouble(u, 0.05 * v, 0); }, false},
         {"rolled up", [](double u, double v) { return GPointDouble(u, v, 0); }, true},
     };
     for (const auto& [name, flat, isRolled] : cases) {
@@ -31,12 +33,26 @@ TEST(GeodesicDistance, CrossesTrianglesOfAnyShape) {
         const Mesh mesh = Shapes::Mapped(plane, [isRolled](const GPointDouble& p) {
             return isRolled ? GPointDouble(0.2 * std::cos(5 * p.x), p.y, 0.2 * std::sin(5 * p.x)) : p;
         });
-        const auto [output, code] = GeodesicDistance::Compute({mesh, {0}});
-        ASSERT_EQ(code, ExitCode::Success);
-        for (const MeshVertex* const v : plane.Vertices) {
-            const double exact = (v->Position - plane.Vertices[0]->Position).Length();
-            ASSERT_NEAR(output.Distances[v->TableIndex], exact, std::max(0.03 * exact, 0.02));
+        for (const std::uint32_t start : {0u, 800u}) {
+            const auto [output, code] = GeodesicDistance::Compute({mesh, {start}});
+            ASSERT_EQ(code, ExitCode::Success);
+            for (const MeshVertex* const v : plane.Vertices) {
+                const double exact = (v->Position - plane.Vertices[start]->Position).Length();
+                ASSERT_NEAR(output.Distances[v->TableIndex], exact, isRolled ? 0.002 * exact : 1e-6);
+            }
         }
+    }
+}
+
+// The ways to the far corner of a cube come from two sides.
+TEST(GeodesicDistance, TakesNoShortcutWhereWaysMeet) {
+    const Mesh cube = Shapes::Cube();
+    const auto [output, code] = GeodesicDistance::Compute({cube, {0}});
+    ASSERT_EQ(code, ExitCode::Success);
+    for (const MeshVertex* const v : cube.GetVertices()) {
+        const double squared = (v->Position - cube.GetVertex(0).Position).SquareLength();
+        const double exact = std::sqrt(squared > 2.5 ? 5.0 : squared);
+        EXPECT_NEAR(output.Distances[v->TableIndex], exact, 0.06 * exact);
     }
 }
 
