@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/analysis/FloorFlatness_internal.h"
@@ -100,6 +101,7 @@ public:
         : m_Points(points), m_Grid(grid), m_Rim(rim), m_Entries(SortByNode(points, grid)), m_Readings(points.size()) {}
 
     Flatness Measure(Thermometer* progress) {
+        assert(std::ranges::is_sorted(m_Entries, {}, &Entry::Node));
         const std::vector<std::uint32_t> nodes = NodesNextToPoints(m_Entries, m_Grid);
         const auto layRulers = [&](const auto& chunk, ValueRange range) {
             std::vector<std::size_t> inside;

@@ -7,6 +7,7 @@
 // The outcome depends on the polygon that the fit starts from. So several are tried, with free ends also on the points
 // in reverse, and the best result is kept.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -264,6 +265,7 @@ private:
 
     // The pole next to a fixed end takes over that end's weight, and is pulled along the tangent only.
     void AddPull(std::size_t first, const std::vector<double>& weights, const GVector3& pull) {
+        assert(first + weights.size() <= m_Poles.size());
         const std::size_t n = m_Poles.size(), last = first + weights.size() - 1;
         for (std::size_t j = first; j <= last; ++j) {
             if ((j == 0 && m_Task.Start.IsFixed) || (j == n - 1 && m_Task.End.IsFixed)) continue;

@@ -2,6 +2,7 @@
 // triangles. The contours have other points than the curves start from, so each is joined to the strip's nearer border
 // by MeshFromContours. Last the whole is smoothed along its normals.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 
@@ -38,6 +39,7 @@ constexpr double AnyDistance = -1.0;          // a tolerance with which a polyli
 // Tangents that turn evenly need little smoothing: the iterations go by the coefficient of variation of the sines
 // between neighbours.
 int CountSmoothingIterations(const std::vector<GVector3>& tangents, bool isClosed) {
+    assert(tangents.size() > 1);
     constexpr double NoTurning = 1e-5;  // a sine that rounding alone can make
     double sum = 0.0, sumOfSquares = 0.0, count = 0.0;
     const auto add = [&](const GVector3& a, const GVector3& b) {

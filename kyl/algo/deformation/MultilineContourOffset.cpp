@@ -6,6 +6,7 @@
 #include "kyl/algo/deformation/MultilineContourOffset.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -76,7 +77,9 @@ std::optional<Hand> FindSideWithoutRoom(const Multiline& contour, double distanc
 class SideBuilder {
 public:
     SideBuilder(const Multiline& contour, const Points& corners, Hand hand, double distance, double accuracy)
-        : m_Contour(contour), m_Corners(corners), m_Hand(hand), m_Distance(distance), m_Accuracy(accuracy) {}
+        : m_Contour(contour), m_Corners(corners), m_Hand(hand), m_Distance(distance), m_Accuracy(accuracy) {
+        assert(corners.size() >= 2);
+    }
 
     Multiline Build(Thermometer* gauge) { return m_Contour.IsClosed() ? BuildClosed(gauge) : BuildOpen(gauge); }
 

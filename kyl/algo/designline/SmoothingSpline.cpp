@@ -9,6 +9,7 @@
 #include "kyl/algo/designline/SmoothingSpline.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -66,6 +67,7 @@ int CubicSpline::GetPoint(double t, GPointDouble& point, GVector3& first, unsign
 }
 
 int CubicSpline::GetPoints(const std::vector<double>& ascending, std::vector<GPointDouble>& points) const {
+    assert(std::ranges::is_sorted(ascending));
     points.resize(ascending.size());
     unsigned segment = 0;
     GVector3 tangent;

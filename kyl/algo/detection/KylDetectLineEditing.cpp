@@ -3,6 +3,7 @@
 //
 // Where an operation has a "step", that is its result should an exception come now.
 #include <algorithm>
+#include <cassert>
 #include <map>
 
 #include "kyl/algo/detection/DetectionGraph_internal.h"
@@ -124,6 +125,7 @@ std::optional<std::size_t> KylDetectLine::FindNode(const MeshVertex* vertex) con
 
 // The piece from a node to the next one. Failing that, an emptied one that led to a node which has gone from between.
 std::optional<std::size_t> KylDetectLine::FindPieceAfterNode(std::size_t node) const {
+    assert(node + 1 < m_Nodes.size());
     const MeshVertex *const from = m_Nodes[node].Vertex, *const to = m_Nodes[node + 1].Vertex;
     if (const auto exact = FindIndex(m_Pieces, [&](const Piece& p) { return p.From == from && p.To == to; }))
         return exact;

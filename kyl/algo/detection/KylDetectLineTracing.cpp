@@ -3,6 +3,7 @@
 // also start from anywhere on that line, the vertices of its flanks are near, and the farthest one is now the tip of
 // the greatest branch; and so on until nothing but flanks is left. (Skeletons of neurons are found like this.)
 #include <algorithm>
+#include <cassert>
 #include <climits>
 #include <cmath>
 #include <compare>
@@ -119,6 +120,7 @@ public:
         Indices path;
         for (std::uint32_t i = tip; i != NoVertex; i = m_Graph.Vertices[i].Predecessor) path.push_back(i);
         std::ranges::reverse(path);
+        assert(m_Ways[path.front()] == 0);  // it branches off the skeleton
         if (m_Graph.AddStarts(path, m_PathType, m_Progress, m_Options) == SearchResult::Failed) return std::nullopt;
         MeasureWays(path);
         return path;

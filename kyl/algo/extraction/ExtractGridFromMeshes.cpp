@@ -3,6 +3,7 @@
 // snapped to the nearest node on its inner side.
 #include "kyl/algo/extraction/ExtractGridFromMeshes.h"
 
+#include <cassert>
 #include <limits>
 #include <optional>
 #include <set>
@@ -118,6 +119,7 @@ bool FitToSections(Grid& grid, const std::vector<Multiline>& sections, const GPo
 }
 
 void ScanSection(Grid& grid, const Multiline& section) {
+    assert(grid.columns > 0);
     const int column = std::clamp(int(std::lround(grid.PlaceOf(section[0]).x / grid.firstStep)), 0, grid.columns - 1);
     for (unsigned k = 1; k < section.GetPointCount(); ++k) {
         GVector3 low = grid.PlaceOf(section[k - 1]), high = grid.PlaceOf(section[k]);

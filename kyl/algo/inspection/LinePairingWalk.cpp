@@ -5,6 +5,7 @@
 // projection jumps from one segment to the other; that place, the switch, is found by bisection. Vertices that are
 // jumped over, or lie beyond the ends of the measured polyline, get records without a value.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/inspection/LinePairing_internal.h"
@@ -42,6 +43,7 @@ public:
           m_Threshold(std::pow(1.0 - ratioTolerance, 2)) {}
 
     void Run() {
+        assert(!m_Records.empty());
         for (m_Current = m_Records.begin(); (m_Next = std::next(m_Current)) != m_Records.end(); m_Current = m_Next) {
             m_BisectorRecords = 0;
             int budget = 4 * std::abs(m_Reference.Steps(m_Current->Segment, m_Next->Segment)) + 2;

@@ -5,6 +5,7 @@
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numbers>
 #include <optional>
 
@@ -254,6 +255,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     progress.Next();
     std::vector<Multiline> lines = WithoutRepeats(segments.Kept);
     for (const std::vector<GPointDouble>& chain : segments.Clear.GetChains()) {
+        assert(chain.size() > 1);
         if (!chain.front().IsEqual(chain.back()) || chain.size() > 3)
             lines.emplace_back(chain);
         else if (chain.front() != chain.back())

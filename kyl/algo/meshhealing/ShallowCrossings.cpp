@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -310,6 +311,7 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
             attemptAt(i);
         }
         if (!move.Vertex) continue;
+        assert(!isFixed[move.Vertex->TableIndex]);  // each moves once at most
         move.Vertex->Position = move.Place;
         isFixed[move.Vertex->TableIndex] = hasMoved[move.Vertex->TableIndex] = hasAnyMoved = true;
     }

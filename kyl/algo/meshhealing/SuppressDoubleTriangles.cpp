@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -63,6 +64,7 @@ Result<SuppressDoubleTriangles::Output, ExitCode> Run(const SuppressDoubleTriang
     for (const MeshVertex* const v : mesh.GetVertices()) points.push_back(v->Position);
     auto [rebuilt, built] = CreateMesh::Compute({points, indices, true});
     if (built != CreateMesh::ExitCode::Success) return {{}, ExitCode::Error};
+    assert(!hasData || origins.size() == rebuilt.GetTriangleCount());
     Data::Surface::CarryOver(origins, rebuilt.Convert());
 
     const ExitCode code = removed.empty() ? ExitCode::NoDoubleTriangleFound : ExitCode::Success;

@@ -7,6 +7,7 @@
 // tries to keep the mesh: it patches the small places where a surface crosses itself, and unites solids that cross each
 // other exactly. Where it needs the split, it checks what it gets.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 
@@ -244,6 +245,7 @@ void MendFolds(GPolyhedron& mesh, Thermometer* onlyForStop) {
 // The surfaces without their folds, and of solids the union, with its cavities. Null when a crossing is left.
 OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* progress) {
     using namespace Algo::Boolean;
+    assert(!surfaces.empty());
     Thermometer onlyForStop(0.0, progress);
     {
         General::ThermProgress mended(progress, 3.0 * double(surfaces.size()));  // the rest is for the union

@@ -1,6 +1,7 @@
 // Speculation: all collapses of a slice are tested at once, each in the belief that all lower ones succeed. A failure
 // with no failed lower neighbour is real. That collapse is removed, and its higher neighbours, which believed in it,
 // are tested again. So the outcome is that of going through them one by one.
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/meshsimplification/Collapses_internal.h"
@@ -104,6 +105,7 @@ void collectSideNeighbors(SideNeighbors (&sides)[2], Row row, std::uint32_t c) {
         addTo(sides[k.side]);
         if (hasBothSides(run)) addTo(sides[1 - k.side]);
     });
+    assert(std::ranges::is_sorted(sides[0].collapses) && std::ranges::is_sorted(sides[1].collapses));
     for (SideNeighbors& side : sides) std::ranges::sort(side.vertices);
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/polish/TriangleSplit.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 
@@ -178,6 +179,7 @@ public:
         m_Near.Remesh(v, m_IsSharp);
         if (!m_Far) return;
         m_Far->Remesh(v, m_IsSharp);
+        assert(!m_Near.First->Neighbor[2] && !m_Near.Last->Neighbor[1]);
         Data::Surface::Link(m_Near.First, 2, m_Far->Last, 1);
         Data::Surface::Link(m_Near.Last, 1, m_Far->First, 2);
     }

@@ -5,6 +5,7 @@
 // found in a sweep over X. Where the envelope breaks off or jumps there is a bridge, unless the section itself leads
 // down a wall there.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 
 #include "kyl/algo/section/MeshPlaneSection.h"
@@ -96,6 +97,7 @@ std::vector<Piece> CutIntoPieces(const Lines& section, const SegmentPlane& plane
 
 // The stretches of the pieces that are nearest to the segment, from left to right.
 std::vector<Piece> LowerEnvelope(std::vector<Piece> pieces) {
+    assert(std::ranges::is_sorted(pieces, {}, [](const Piece& piece) { return piece.From.X; }));
     std::erase_if(pieces, [](const Piece& piece) { return piece.Width() <= Noise(); });
     std::vector<double> stops;
     for (const Piece& piece : pieces) stops.insert(stops.end(), {piece.From.X, piece.To.X});

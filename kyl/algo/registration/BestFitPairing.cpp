@@ -4,6 +4,7 @@
 // components overlap in part only, all points beyond the overlap are closest to a border, and would pull it outwards.
 // So there are no partners on borders, on creases, or where the two surfaces face different ways.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -168,6 +169,7 @@ struct Foot {
 
 // Where the vertices know the normals of the true shape, the triangles are bent to follow them.
 std::optional<Foot> FootOnPatches(const Contact& contact, const GPointDouble& q) {
+    assert(contact.Closest);
     const auto isExact = [](const MeshVertex* v) {
         return v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact;
     };

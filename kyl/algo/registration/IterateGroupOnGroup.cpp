@@ -7,6 +7,7 @@
 // Few samples do while the steps are large. Whenever the steps have become small there are more, and the fit ends when
 // that happens with all of them. A fit that slides off loses pairs: then it goes back to the pass that had the most.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
@@ -76,6 +77,7 @@ void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& m
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
 bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference,
                const std::vector<OwnSamples>& samples, BestFitPairs& pairs) {
+    assert(samples.size() == moving.m_Members.size());
     const auto& overlaps = context.m_OverlapRows;
     const bool isComplete = std::ranges::all_of(samples, &OwnSamples::IsComplete);
     if (overlaps.empty() && samples.size() == 1 && reference.m_Members.size() == 1 &&

@@ -4,6 +4,7 @@
 #include "kyl/algo/section/CloudPlaneSection.h"
 
 #include <algorithm>
+#include <cassert>
 #include <iterator>
 #include <optional>
 #include <set>
@@ -82,6 +83,7 @@ std::optional<std::vector<double>> ChoosePlanes(const Input& iParam, const GVect
 }
 
 double MedianSide(const std::vector<SelPrcPlane2::Leaf>& leaves) {
+    assert(!leaves.empty());
     std::vector<double> sides;
     for (const SelPrcPlane2::Leaf& leaf : leaves) sides.push_back(leaf.Side);
     std::ranges::sort(sides);
@@ -219,6 +221,7 @@ void Rebuild(const PointCloud& slab, const Matrix3x4& toPlane, Lines& guides, do
         Smoothing::Compute({.Intensity = SmoothingSteps}, inOut);  // a guide that stays rough serves too
         length += guide.GetLength(), segments += guide.GetPointCount() - 1;
     }
+    assert(segments > 0.0);  // chains of a single point are gone by now
     const double meanSegment = length / segments;
     const std::vector<FiledPoint> filed = SortAlongGuides(slab, toPlane, guides, GuideReach * meanSegment);
 

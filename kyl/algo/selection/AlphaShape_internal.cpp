@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <limits>
 #include <numbers>
 #include <queue>
@@ -96,6 +97,7 @@ private:
     }
 
     bool IsAcceptable(std::uint32_t t) {
+        assert(!m_IsAccepted[t]);  // else its corners would count it twice
         const iS3_AlphaShapeTri& record = m_Records[t];
         if (m_Factor * MeanAround(t) >= record.CircumRadius) return true;
         return std::any_of(record.Triangle->Neighbor, record.Triangle->Neighbor + 3, [&](const Triangle* n) {

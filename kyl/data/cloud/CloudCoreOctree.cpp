@@ -8,6 +8,7 @@
 // the others wait.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <mutex>
 #include <utility>
@@ -168,6 +169,7 @@ void CloudCore::UpdateOctree(GPointSimple* point, const GCloudSubset* subset, Wa
     const std::size_t count = GetNumber();
     const std::uint16_t maximum = maxPerVoxel != 0 ? std::uint16_t(maxPerVoxel) : MaximumPerVoxel(count);
     if (m_Octree) {
+        assert(point && subset);  // else there is no octree any more
         GPointSimple* representative = nullptr;
         m_Octree->maximumCount = maximum;
         m_Octree->Insert(MakePointInfo(point, *subset), Partition::Octree3D::InsertAlways, representative);

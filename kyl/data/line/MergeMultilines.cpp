@@ -6,6 +6,7 @@
 #include "kyl/data/line/MergeMultilines.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -118,6 +119,7 @@ private:
     std::uint32_t Extend(Lines& results, bool atEnd, std::uint32_t node, std::uint32_t line) const {
         const std::uint32_t count = m_Lines[line].GetPointCount(), length = results.back().GetPointCount();
         const bool isBackwards = m_NodeOfEnd[2 * line + 1] == node;
+        assert(isBackwards || m_NodeOfEnd[2 * line] == node);
         const std::uint32_t far = m_NodeOfEnd[2 * line + !isBackwards];
         if (count == 2 && length > 1) {
             const GPointDouble& previous = results.back()[atEnd ? length - 2 : 1];

@@ -3,6 +3,7 @@
 // line; that of a segment is cut to its own length.
 #include "kyl/math/geometry/ContourProjection.h"
 
+#include <cassert>
 #include <optional>
 
 #include "kyl/data/line/GMultiLine.h"
@@ -169,6 +170,7 @@ std::optional<std::array<End, 2>> EndsOf(Contour contour, const Image& image, co
 // the contour also go to where it is closest to the line.
 bool AdjustEnds(Contour contour, const Image& image, const GPointDouble& a, const GVector3& d, bool line,
                 bool hasDirection, std::array<End, 2>& ends) {
+    assert(!(ends[1].Parameter < ends[0].Parameter));
     const double slack = Rounding(contour, image.Start) / image.Step.Length();
     if (!line && (ends[1].Parameter < -slack || ends[0].Parameter > 1.0 + slack)) return false;
     for (End& end : ends) {

@@ -4,6 +4,8 @@
 //
 // The options limit the number of steps of a chord, so that lengths change by a factor of 2 at most.
 #include <algorithm>
+#include <cassert>
+#include <functional>
 
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
@@ -243,6 +245,7 @@ GeometricSeries GeometricSeriesRatio(double sum) {
 
 void DecimateRun(StripeFilterWork& work, Points smoothed, Points measured, const StripeRun& run) {
     Decimator(work, smoothed, measured, run).Pick();
+    assert(std::ranges::adjacent_find(work.Selection, std::greater_equal()) == work.Selection.end());
     for (const int i : work.Selection) work.Output.push_back(smoothed[std::size_t(i)]);
 }
 

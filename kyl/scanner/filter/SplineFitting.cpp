@@ -3,6 +3,7 @@
 // - at the ends of the run's straight segments;
 // - the same, but segments that follow a bend are merged, and the knots around a bend moved to where it begins.
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Scalars_internal.h"
@@ -21,6 +22,7 @@ constexpr int MostPoints = StripeFilterSettings::TableSize + 1;
 constexpr int MostHalvings = 8;  // six bring the longest piece down to a cubic's points
 
 Piece PieceOf(const StripeFilterWork& work, Points run, std::size_t first, std::size_t last) {
+    assert(first < last && last < run.size());
     Piece piece(run, work.Settings.Tables, int(first));
     piece.AddNext(int(last - first + 1));
     return piece;

@@ -7,6 +7,7 @@
 //
 // All lengths here are squared, and "gap i" is that of the step from point i to point i + 1.
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
@@ -255,6 +256,7 @@ int Splitter::CleanBackwards(int last) {
 }
 
 void Splitter::Emit(int first, int last) {
+    assert(first <= last && last < m_Count);
     for (int i = first + 1; i < last; ++i)
         if (TurnsSharply(i)) Drop(i, i);
     const auto count = std::count(m_Work.IsKept.begin() + first, m_Work.IsKept.begin() + last + 1, true);

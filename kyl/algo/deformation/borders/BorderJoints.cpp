@@ -3,6 +3,7 @@
 // between each region and its stretch of the line. Two strips made apart have different points along their sides, and
 // would leave a crack: so regions of neighbouring borders that end on a common cut get one strip together.
 #include <algorithm>
+#include <cassert>
 #include <deque>
 #include <unordered_set>
 
@@ -160,6 +161,7 @@ std::vector<RegionRun> GroupRegions(const std::vector<iS3_BorderRegion*>& region
             for (; region && grouped.insert(region).second; region = SuccessorOf(*region))
                 run.Regions.push_back(region);
         }
+    assert(grouped.size() == regions.size());
     return runs;
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numbers>
 #include <optional>
 #include <set>
@@ -85,6 +86,7 @@ InlaidWay InlaidIn(const Mesh& mesh, const Multiline& line, double tolerance) {
     parameters.back() = locator.LastParameter();
     way.Line = Multiline(points);
     way.Line.Close();
+    assert(way.Line.GetPointCount() == parameters.size());
     return way;
 }
 

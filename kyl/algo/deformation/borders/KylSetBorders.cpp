@@ -11,6 +11,7 @@
 #include <fmt/format.h>
 
 #include <atomic>
+#include <cassert>
 #include <cstdlib>
 #include <numeric>
 
@@ -164,6 +165,7 @@ void KylSetBordersInternal::RunToStep(int target, Thermometer* progress) {
 
     if (m_Step + 1 < target) RunStepsBefore(target, progress);
     if (m_Step < target) {
+        assert(m_Step + 1 == target);
         Thermometer own(1.0, ThermoShare::OfRest, progress);
         switch (target) {
             case Step::Borders:

@@ -2,6 +2,7 @@
 // vertex along its normal by the mean deviation of the points around it, with smoothing before, between and after. So
 // no level has to move a vertex by much more than the bulge of its triangles.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 
 #include "kyl/algo/deformation/SubdivideMesh.h"
@@ -71,6 +72,7 @@ void MoveByDeviations(GPolyhedron& mesh, bool keepBorders, Thermometer* progress
 
 // The feet are a copy of the cloud, point by point.
 GCloud WithoutRefusedPoints(const GCloud& cloud, const GCloud& feet) {
+    assert(cloud.GetNumber() == feet.GetNumber());
     namespace Component = Cloud::Component;
     const std::unique_ptr<GCloud> kept(cloud.GetClone());
     auto point = Cloud::CloudRange(cloud, Component::Coordinate()).begin();

@@ -4,6 +4,7 @@
 // Wanted lengths and sharp edges are found once, on the mesh as it comes, and then travel with the vertices.
 #include "kyl/algo/deformation/remesh/Remesh.h"
 
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <stdexcept>
@@ -106,6 +107,7 @@ struct Kept {
 };
 
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
+    assert(kept.Vertices.empty() || kept.Vertices.size() == mesh.GetVertexCount());
     const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
     const double cosine = std::cos(angleInDegrees * Degree);
     const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };

@@ -6,7 +6,7 @@
 // with one point in each cell of a grid.
 #include <array>
 #include <atomic>
-#include <limits>
+#include <cassert>
 #include <set>
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
@@ -248,6 +248,7 @@ Extractor::RadiusResultSet Extractor::SearchEvenly(const GPointDouble& point, do
                                                    double& pointsPerResult) const {
     pointsPerResult = 1.0;
     const double greatestCell = radius / CellsPerRadius * (1.0 + s_AbsoluteAccuracy);
+    assert(std::ranges::is_sorted(m_ThinnedClouds, {}, &ThinnedCloud::CellSize));
     const auto coarser = std::ranges::upper_bound(m_ThinnedClouds, greatestCell, {}, &ThinnedCloud::CellSize);
     if (coarser == m_ThinnedClouds.begin()) return Search(point, radius);
     const std::uint64_t count = GetNumberNeighbors(point, radius);

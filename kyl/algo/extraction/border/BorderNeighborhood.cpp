@@ -3,6 +3,7 @@
 // An estimated normal can be wrong in two ways that show here. On the rim of a thin wall many neighbours face the other
 // way: the mean of two normals may then suit more of them. And where the neighbours spread further along the axis than
 // around it, the normal lies in the surface: one of the two other vectors of the frame is nearer to the true one.
+#include <cassert>
 #include <limits>
 #include <map>
 
@@ -33,7 +34,8 @@ struct Group {
         out.MaxAngle = MaxAngle, out.MinAngle = MinAngle;
         out.MaxAbsHeight = MaxAbsHeight;
     }
-    void WriteAll(Neighborhood& out) const {  // not without points
+    void WriteAll(Neighborhood& out) const {
+        assert(Count > 0);
         WriteExtremes(out);
         out.MeanOffset = Offsets / double(Count);
         const double sectorArea = (MaxRadius * MaxRadius - MinRadius * MinRadius) * 0.5 * (MaxAngle - MinAngle);

@@ -11,6 +11,7 @@
 // area. So after a walk that met such details the drawing is traced again, magnified, and the larger result is kept.
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -86,6 +87,7 @@ public:
 private:
     // Walks along a segment that isn't in the chain yet. Returns the next one; null when the chain is used up.
     KylSeg2D* Step(KylSeg2D& current) {
+        assert(!m_Chain.IsPresent(&current));
         const std::vector<KylSeg2D*> contacts = NearestContacts(current, m_Grid);
         if (contacts.empty()) {
             DeleteSegment(&current, m_Segments, m_Grid);
@@ -164,6 +166,7 @@ private:
     }
 
     void CloseLoop(std::uint32_t first) {
+        assert(first + 1 < m_Chain.size());
         const GPointDouble& origin = m_Chain[first]->P1;
         double twiceTheArea = 0.0;
         for (std::uint32_t i = first + 2; i < m_Chain.size(); ++i)

@@ -4,6 +4,7 @@
 // The estimate of the curvatures breaks lines here and there. Two repairs follow: ends that lie around one vertex are
 // joined, and an end is prolonged over a few vertices when another one lies straight ahead.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
@@ -234,6 +235,7 @@ private:
     void Link(const Triangle& a, const Triangle& b) {
         const std::size_t kept = m_EndPiece.at(&a);
         FeatureLinePiece &piece = m_Pieces[kept], &other = *EndPiece(b);
+        assert(&piece == &other || (piece.StartInfo == &a && other.StartInfo == &b));
         if (&piece == &other) {
             piece.Line.Close();
             piece.StartInfo = piece.EndInfo = nullptr;

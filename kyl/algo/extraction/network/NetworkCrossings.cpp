@@ -8,6 +8,7 @@
 // A short piece between two crossings that were moved may point anywhere, even straight up. So the normals of nodes
 // are found, and carried along, by the directions as they were given.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <unordered_set>
 
@@ -220,7 +221,10 @@ int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh
     }
     RemoveDuplicatePieces(grid);
     const std::vector<KylSeg3D*> pieces = grid.GetLinkedSegments();
-    for (KylSeg3D* piece : pieces) piece->Dir = directions[piece->Index];
+    for (KylSeg3D* piece : pieces) {
+        assert(piece->Index < directions.size());
+        piece->Dir = directions[piece->Index];
+    }
     return int(pieces.size());
 }
 

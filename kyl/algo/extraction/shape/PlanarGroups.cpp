@@ -3,6 +3,7 @@
 #include "kyl/algo/extraction/shape/PlanarGroups.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numbers>
 
 #include "kyl/algo/extraction/Spread_internal.h"
@@ -25,6 +26,7 @@ using Ids = std::vector<std::uint64_t>;
 // Calls visit(index, place, stored point) in one walk forwards. Indices beyond the cloud are skipped.
 template <class Visit>
 void ForEachListed(const PointCloud& cloud, const Ids& ascending, const Visit& visit) {
+    assert(std::ranges::is_sorted(ascending));
     const std::uint64_t count = cloud.GetPointCount();
     if (ascending.empty() || ascending.front() >= count) return;
     const CloudRange range(cloud, ascending.front(), count, Component::Coordinate(), Component::CloudPointInfo());

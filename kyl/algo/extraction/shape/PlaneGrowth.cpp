@@ -9,6 +9,7 @@
 #include "kyl/algo/extraction/shape/PlaneGrowth.h"
 
 #include <algorithm>
+#include <cassert>
 #include <span>
 
 #include "kyl/algo/extraction/Spread_internal.h"
@@ -232,6 +233,7 @@ public:
         };
         Gain gain = Multithread::TBBHelper::ParallelDeterministicReduce(
             Multithread::TBBHelper::MakeBlockedRange(m_Search.Found(), LeavesPerTask), m_Nothing, treat, Gain::Join);
+        assert(gain.NextFront.empty() || !gain.Points.empty());  // else the growth wouldn't end
         AcceptCandidates(gain);
         UpdatePlane(m_Engine.CurrentPlane);
         return std::move(gain.NextFront);

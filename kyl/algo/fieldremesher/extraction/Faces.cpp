@@ -1,5 +1,6 @@
 // The links of each vertex are in cyclic order, so a face is found by turning left until the start comes back. Faces of
 // the lattice's own degree are looked for first; the others are cut into such faces.
+#include <cassert>
 #include <map>
 #include <numbers>
 #include <stdexcept>
@@ -211,6 +212,7 @@ void FaceBuilder::LogStatistics() const {
 void FaceBuilder::SubdivideIntoQuads() {
     const LoggedStep step("Step 9: Regular subdivision into pure quad mesh .. ");
     const MatrixXu coarse = m_Mesh.F;
+    assert(coarse.rows() == 4);
     const VectorXu opposites = build_directed_edges(coarse, m_Mesh.O, {}, true).edgeToOpposite;
     const auto addVertexAmid = [&](std::span<const std::uint32_t> vertices) {
         const std::uint32_t added = AddVertexAmid(m_Mesh, vertices);

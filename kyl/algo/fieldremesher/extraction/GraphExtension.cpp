@@ -5,6 +5,7 @@
 // keeps the ring one face wide.
 //
 // All this is topology. The new vertices get their places at the end, by continuing the lines that lead to them.
+#include <cassert>
 #include <numbers>
 #include <stdexcept>
 #include <unordered_map>

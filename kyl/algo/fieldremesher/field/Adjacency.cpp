@@ -2,6 +2,7 @@
 #include "kyl/algo/fieldremesher/field/Adjacency_internal.h"
 
 #include <atomic>
+#include <cassert>
 
 #include "kyl/algo/fieldremesher/field/BVH_internal.h"
 #include "kyl/algo/fieldremesher/field/DirectedEdges_internal.h"
@@ -92,6 +93,7 @@ AdjacencyMatrix build_mesh_adjacency(const MatrixXu& F, const DirectedEdges& edg
     ForEachIndex(sizes.size(), progress, "Generating adjacency matrix (2/2)", [&](std::uint32_t v) {
         auto link = adjacency[v].begin();
         ForEachInRing(F, edges, v, [&](std::uint32_t neighbour) { (link++)->id = neighbour; });
+        assert(link == adjacency[v].end());  // as many as were counted
     });
     step.Done();
     return adjacency;
@@ -124,6 +126,7 @@ AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH&
     AdjacencyMatrix adjacency(sizes);
     ForEachLink(neighbours, isDropped,
                 [&](std::uint32_t i, std::uint32_t j) { adjacency[i][--std::atomic_ref(sizes[i])].id = j; });
+    assert(std::ranges::count(sizes, 0u) == std::ptrdiff_t(sizes.size()));  // all rows are full
     ForEachIndex(pointCount, [&](std::uint32_t i) { std::ranges::sort(adjacency[i], {}, &Link::id); });
 
     solverLog("Generating adjacency matrix .. allocating {} .. done. (took {})",

@@ -10,6 +10,7 @@
 #include "kyl/algo/fieldremesher/field/BVH_internal.h"
 
 #include <array>
+#include <cassert>
 #include <numeric>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
@@ -215,6 +216,7 @@ void VisitWithin(const BVH& bvh, const Vector3f& p, const float& reach, bool inc
         if (boxDistance > reach) continue;
         const BVHNode& node = bvh.nodes[index];
         if (!node.isLeaf()) {
+            assert(height + 2 <= stack.size());  // no subtree lies deeper than MaxDepth
             const Deferred left = measured(index + 1), right = measured(node.startOrRight);
             const bool isRightNearer = right.distance <= left.distance;
             stack[height++] = isRightNearer ? left : right;
@@ -250,6 +252,7 @@ void BVH::build(const ProgressSink& progress) {
     std::vector<BVHNode> compact;
     compact.reserve(nodeCount);
     AppendSubtree(nodes, 0, compact);
+    assert(compact.size() == nodeCount);
     nodes = std::move(compact);
     compressing.Done();
 

@@ -2,6 +2,8 @@
 // smaller: flat places merge before bent ones, and small vertices are soon absorbed, which keeps the levels even.
 #include "kyl/algo/fieldremesher/field/Downsampling_internal.h"
 
+#include <cassert>
+
 #include "kyl/algo/fieldremesher/field/ParallelSort_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
 
@@ -87,8 +89,10 @@ AdjacencyMatrix LinkCoarseVertices(const AdjacencyMatrix& fine, const CoarseLeve
     forEachRow("Downsampling graph (5/6)",
                [&](std::uint32_t k, const auto& row) { sizes[k] = std::uint32_t(row.size()); });
     AdjacencyMatrix adjacency(sizes);
-    forEachRow("Downsampling graph (6/6)",
-               [&](std::uint32_t k, const auto& row) { std::ranges::copy(row, adjacency[k].begin()); });
+    forEachRow("Downsampling graph (6/6)", [&](std::uint32_t k, const auto& row) {
+        assert(row.size() == adjacency[k].size());
+        std::ranges::copy(row, adjacency[k].begin());
+    });
     return adjacency;
 }
 

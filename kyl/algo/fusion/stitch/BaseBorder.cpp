@@ -10,6 +10,7 @@
 #include "kyl/algo/fusion/stitch/BaseBorder_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
@@ -317,6 +318,8 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
 void SplitCrossedEdges(MeshCore& base, BaseBorder& border) {
     for (BorderEdge& e : border) {
         if (e.Crossings.empty()) continue;
+        assert(e.Next != BorderEdge::None);
+        assert(std::ranges::is_sorted(e.Crossings, {}, &iS3_StitchCrossing::Parameter));
         MeshVertex* const end = e.Face->Vertex[NextCorner(e.Edge)];
         Triangle* rest = e.Face;
         for (iS3_StitchCrossing& c : e.Crossings) {

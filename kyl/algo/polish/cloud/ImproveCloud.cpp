@@ -7,6 +7,7 @@
 #include "kyl/algo/polish/cloud/ImproveCloud.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <cmath>
 #include <numbers>
@@ -173,6 +174,7 @@ States VisitNeighborhoods(const PointCloud& cloud, const Input& iParam, const st
 
 // Returns how far each point has moved.
 std::vector<float> MoveToTargets(PointCloud& cloud, const States& states) {
+    assert(cloud.GetPointCount() == states.size());
     std::vector<float> distances(states.size());
     std::size_t i = 0;
     for (auto&& point : CloudRange(cloud, Component::EditCoordinate())) {

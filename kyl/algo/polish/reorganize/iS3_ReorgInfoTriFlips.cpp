@@ -6,6 +6,7 @@
 //      \ t2 /           \ | /
 //        B                B           The chain goes on at the edges P B and B Q.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 
@@ -269,6 +270,7 @@ private:
         if (!n) return true;
         const int back = n->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]);
         if (back < 0 || n->Neighbor[back] != &former) return false;
+        assert(m_OuterCount < int(std::size(m_Outer)));
         Outer& outer = m_Outer[m_OuterCount++];
         outer = {n, std::exchange(n->Neighbor[back], &t), 0.0, back, false};
         if (Record* const record = Record::Of(n)) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <utility>
 
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -224,6 +225,7 @@ void EdgeSplitter::LinkParts(const Cut& cut) const {
             const Cut* const behind = edge < 0 ? &cut : CutOf(cut.Neighbor[edge]);
             Triangle*& n = part->Neighbor[k] = behind ? nullptr : cut.Neighbor[edge];
             if (behind) {
+                assert(!behind->Parts.empty());
                 for (Triangle* const other : behind->Parts)
                     if (other != part && other->GetEdge(a, b) >= 0) n = other;
             } else if (const int back = n ? n->GetEdge(a, b) : -1; back >= 0 && n->Neighbor[back] == cut.Whole) {

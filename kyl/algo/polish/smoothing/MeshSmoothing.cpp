@@ -5,6 +5,7 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
@@ -249,6 +250,7 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     using namespace MeshHealing::Details;
     Thermometer onlyForStop(0.0, in.Thermo);
     if (HasReach(in)) {
+        assert(mesh.GetVertexCount() == places.size());
         const bool isFormerMesh = !in.OriginalMesh || &in.OriginalMesh->Convert() == &mesh.Convert();
         TakeBackDepartures(mesh.Convert(), places, reference, isFormerMesh, SlackOfTriangles * in.MaxDistance,
                            &onlyForStop);

@@ -3,6 +3,7 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -189,6 +190,7 @@ void SharpEdges::Update(const GPolyhedron& mesh) {
 }
 
 bool SharpEdges::Includes(const Triangle& t, int edge) const {
+    assert(t.Neighbor[edge]);
     const double cosine = CosineAt(t, edge);
     if (!(cosine < m_Cosine) || !m_MustStandOut || cosine < FoldCosine) return cosine < m_Cosine;
     for (const int corner : {edge, NextCorner(edge)})

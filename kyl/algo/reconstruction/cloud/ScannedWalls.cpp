@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <span>
@@ -96,6 +97,7 @@ Place FindPlace(const TetraVertex& v, bool needsNormal = false) {
     const GVector3 scanner = v.GetCompressedNormal();
     const std::vector<GTetrah*> tetras = TetrasAround(v);
     const std::vector<Neighbour> neighbours = FindNeighbors(v, VerticesOf(tetras));
+    assert(neighbours.front().Vertex == &v);
     const auto isSeenAlike = [&](const Neighbour& n) {
         return Dot(n.Vertex->GetCompressedNormal(), scanner) > nearlyOne;
     };

@@ -10,6 +10,7 @@
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -71,6 +72,7 @@ std::size_t BinOf(const Math::Algebra::GVector3& d) {
 }
 
 const iS3_GPolyMesh::VoxelPoint& NearestToCentroid(const iS3_GPolyMesh::VoxelPoints& points) {
+    assert(!points.empty());
     const Math::Algebra::GPointDouble& first = points.front().Position;
     Math::Algebra::GVector3 sum;
     for (const auto& point : points) sum += point.Position - first;

@@ -4,7 +4,9 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "kyl/foundation/Algorithm.h"
@@ -71,6 +73,7 @@ public:
     }
 
     void Delete(Edge e) {
+        assert(!IsFixed(e));
         for (const Edge half : {e, Back(e)}) {
             m_EdgeAt[From(half)] = TurnRight(half);
             Splice(half, TurnRight(half));
@@ -93,6 +96,8 @@ class Triangulation : private PlanarGraph {
 public:
     // Two points or more, all different, sorted by x and then y.
     explicit Triangulation(const std::vector<Point2D>& points) : PlanarGraph(points.size()), m_Points(points) {
+        assert(points.size() >= 2 &&
+               std::ranges::adjacent_find(points, std::not_fn(std::less<Point2D>())) == points.end());
         m_Outside = Back(Triangulate(0, Vertex(points.size())).First);
     }
 

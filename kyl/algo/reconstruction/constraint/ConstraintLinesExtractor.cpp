@@ -5,6 +5,7 @@
 #include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/algo/approximation/EstimateCirclesNormals.h"
 #include "kyl/algo/approximation/EstimateLinesNormals.h"
@@ -245,6 +246,7 @@ void ConstraintLinesExtractor::LineConstrainedMeshing(const std::vector<Multilin
     stages.Next();
     std::vector<LinePiece> pieces;
     if (!PrepareExtraction(lines, *m_Volume, pieces, m_NonInserted, m_LineEdges, maxSegmentLength)) return;
+    assert(m_LineEdges.size() == pieces.size());
     m_RefusedCount = m_NonInserted.size();
 
     General::ThermProgress steps(stages.Next(), double(pieces.size()));

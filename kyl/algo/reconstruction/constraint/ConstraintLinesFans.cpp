@@ -5,6 +5,7 @@
 // from the edge that arrives, over the edge that leaves, and back; once the strip has begun, from its one side to its
 // other. Where only one side of the line has faces, as on an outline, half a fan does.
 #include <algorithm>
+#include <cassert>
 #include <map>
 
 #include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor_internal.h"
@@ -233,6 +234,7 @@ void ConstraintLinesExtractor::ExtractSurfaceFromCorners(const TetraEdges& edges
     if (normals.empty())
         for (const TetraEdge& e : edges) normals.push_back(NormalFromTetrahedra(e.second, scale));
 
+    assert(normals.size() == count);
     GVector3 mean;
     for (const GVector3& normal : normals) mean += normal;
     corner->AccumulatedNormal = mean.Normalized();

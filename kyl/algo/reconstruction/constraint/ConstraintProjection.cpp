@@ -2,6 +2,7 @@
 // again, and a contour that is to be cut is closed along the mesh's outline instead. Each point of a line that is to be
 // fitted is then projected back onto that line: there its vertex will go.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 
@@ -268,6 +269,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
         Lines parts = SplitProjectedMultilines(m_Mesh, *m_Borders, direction, pieces);
         if (parts.empty()) return false;
         Dump().ListOfMultilines("ConstrainMesh_PartitionedProjectedMultilines", parts);
+        assert(fits || direction);  // breaklines, which may be without one, are always fitted
         const bool isBroken = parts.size() > 1 || !parts[0].IsClosed();
         if (!fits && isBroken && !CloseAlongSilhouette(parts, pieces, *direction)) return false;
         pieces = std::move(parts);

@@ -6,6 +6,7 @@
 // parts a surface in two or not at all. Through a thin wall, the closest points jump from one side to the other. That
 // gap is closed along edges, and of the regions that this makes the two largest count.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <unordered_map>
 
@@ -102,6 +103,7 @@ Walk Details::InsertLaidLine(Mesh& mesh, const Multiline& laid) {
     const int typeId = General::GetFactoryTypeId<ProjectionLocationExtraData>();
     for (unsigned i = 0; i < line.GetPointCount(); ++i) {
         const auto* const record = line.GetVertex(i).ExtraData.GetExtraData(typeId);
+        assert(record);  // the insertion keeps them, and gives one to each vertex that it adds
         const auto& [t, type, corner] = static_cast<const ProjectionLocationExtraData*>(record)->Location;
         if (type == LocationType::OnVertex) stops.push_back(t->Vertex[corner]);
     }
@@ -139,6 +141,7 @@ Walk WithAllVertices(const Walk& stops) {
 
 // Of a walk that ends where it began: its longest loop, which meets no vertex twice.
 Walk WithoutLoops(const Walk& ring) {
+    assert(!ring.empty() && ring.front() == ring.back());
     const auto distance = [](const MeshVertex* a, const MeshVertex* b) { return (b->Position - a->Position).Length(); };
     double whole = 0.0, length = 0.0;
     for (std::size_t i = 1; i < ring.size(); ++i) whole += distance(ring[i - 1], ring[i]);

@@ -8,6 +8,7 @@
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/algo/intersection/IntersectionTetraLine.h"
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
@@ -301,6 +302,7 @@ Configuration PolyVolumeEdgeInserter::InsertEdge(const Edge& e, Configuration& c
         }
     }
 
+    assert(EdgeExistsInTetrahedrization(tips, *volume));  // forced before, or just inserted
     GTetrah *const t1 = FindTetra(first), *const t2 = FindTetra(second);
     if (!t1 || !t2) return {{}, true};  // the way has changed already: the caller walks it anew
     std::vector<GTetrah*> around;

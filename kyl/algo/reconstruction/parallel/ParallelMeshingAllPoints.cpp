@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <numeric>
 #include <queue>
 #include <ranges>
@@ -115,6 +116,7 @@ std::vector<MeshingTask> ParallelMeshing::Internal::CreateMeshingTasksKDTree(con
     }
 
     for (Node& node : std::views::reverse(nodes)) {  // halves stand behind the box that was cut
+        assert(node.FirstHalf == 0 || node.FirstHalf > std::size_t(&node - nodes.data()));
         if (node.Count == 0) continue;
         const std::uint64_t whole = node.CountWithMargin;
         const auto paysOff = [&](std::uint64_t all, std::uint64_t largest) { return all + largest <= 2 * whole; };

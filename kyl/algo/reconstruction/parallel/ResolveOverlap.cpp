@@ -6,6 +6,7 @@
 #include "kyl/algo/reconstruction/parallel/ResolveOverlap.h"
 
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <map>
 #include <string>
@@ -123,6 +124,7 @@ public:
     // Calls visit(j, v, twin) for each vertex v of mesh i that an earlier mesh j has too, by ascending j.
     template <class Visit>
     void ForEachTwin(std::size_t i, const Visit& visit) const {
+        assert(std::ranges::is_sorted(m_Neighbors[i]));
         for (const std::size_t j : m_Neighbors[i]) {
             if (j > i) break;
             for (const MeshVertex* const v : m_Vertices[i])

@@ -3,6 +3,7 @@
 #include "kyl/algo/segmentation/mesh/MeshExtraDataMorphologicalOperation.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
@@ -89,6 +90,7 @@ LabelTable ComputeDilatation(const Mesh& mesh, LabelTable table, std::uint32_t r
         labels.erase(std::unique(labels.begin(), labels.end()), labels.end());
     }
     return CombineAround(mesh, table, rings, [](Labels& own, const Labels& other) {
+        assert(std::ranges::is_sorted(own));
         for (const std::uint32_t label : other) {
             const auto place = std::ranges::lower_bound(own, label);
             if (place == own.end() || *place != label) own.insert(place, label);

@@ -3,12 +3,15 @@
 #include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+#include <ranges>
 #include <tuple>
 
 #include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
 
@@ -69,6 +72,7 @@ void RegionGrowing::RemoveRegions(const std::function<bool(const Region&)>& isRe
 }
 
 void RegionGrowing::CleanRegions(double minimumArea) {
+    assert(IsPermutation(std::views::transform(Regions, &Region::Id), Regions.size()));
     std::vector<double> areas(Regions.size());
     ParallelForEach(MakeBlockedRange(Regions, RegionGrain), [&](const Region& region) {
         for (const Triangle* const t : region.Triangles) areas[region.Id] += t->GetArea();
@@ -147,6 +151,7 @@ void GrowRegions(RegionGrowing& growing, Thermometer* gauge, const double& thres
         Data::Surface::FloodTriangles(triangles[seed], takeIfCompatible, isAssigned);
         progress.Progress(double(region.Triangles.size()), ProgressMode::Increment);
     }
+    assert(std::ranges::find(isAssigned, false) == isAssigned.end());
     growing.QuickMerge(1);
 }
 

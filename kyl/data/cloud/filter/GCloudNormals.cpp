@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -190,6 +191,7 @@ public:
         m_Nearest.Init(count);
         m_Tree.KnnSearch(m_Point, m_Nearest, false, accept);
         for (const KNNResult& point : m_Nearest.GetResults()) Visit(point);
+        assert(!m_Nearest.GetResults().empty());  // only dense places are asked for their nearest points
         m_SquareRadius = m_Nearest.GetResults().back().SquareDistance;
     }
 

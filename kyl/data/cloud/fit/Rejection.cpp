@@ -3,6 +3,7 @@
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -133,6 +134,7 @@ struct Deck {
 
 Trial FindNearest(const Deck& deck, const Residual& residualOf) {
     constexpr double Gap = 20.0, WithinNoise = 6.0;  // times the greatest residual of the kept points, and their median
+    assert(0 < deck.Kept && deck.Kept < deck.All.size());
     std::vector<std::pair<double, std::size_t>> ranked;
     for (std::size_t i = 0; i < deck.All.size(); ++i) {
         const double residual = residualOf(deck.All[i]);

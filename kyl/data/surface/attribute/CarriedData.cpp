@@ -4,6 +4,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -429,6 +430,7 @@ void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target)
     for (const Triangle* const t : origins)
         if (t && (sources.empty() || t->Owner != sources.back()) && std::ranges::count(sources, t->Owner) == 0)
             sources.push_back(t->Owner);
+    assert(origins.size() == target.Triangles.size());
     std::vector<Triangle*> below(origins.size());
     ParallelForEach(Indices(below), [&](std::size_t i) {
         auto* const origin = const_cast<Triangle*>(origins[i]);

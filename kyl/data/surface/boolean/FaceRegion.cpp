@@ -5,6 +5,7 @@
 #include "kyl/data/surface/boolean/FaceRegion_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <span>
 #include <unordered_map>
@@ -241,6 +242,7 @@ private:
             if (!IsEar(n, rule)) {
                 n = m_Nodes[n].Next;
                 if (++tried < count) continue;
+                assert(rule != Rule::Any);  // which takes every corner
                 rule = Rule(int(rule) + 1);
                 tried = 0;
                 continue;

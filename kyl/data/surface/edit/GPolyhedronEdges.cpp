@@ -3,6 +3,7 @@
 //
 // Marks belong to edges, not to the place of an edge in its triangle: when triangles are changed, they move along.
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -45,6 +46,7 @@ bool HaveCommonEdge(const Triangle& t1, int edge1, const Triangle& t2, int edge2
 
 // Also tells the triangles around.
 void Turn(Triangle& t1, int edge1, Triangle& t2, int edge2) {
+    assert(HaveCommonEdge(t1, edge1, t2, edge2));
     Triangle **const back1 = LinkBack(t1, NextCorner(edge1)), **const back2 = LinkBack(t2, NextCorner(edge2));
     TurnEdge(t1, edge1, t2, edge2);
     if (back2) *back2 = &t1;
@@ -269,11 +271,13 @@ short NextFacetOnContour(const Triangle* start, short edge, short vertex, Triang
             back = MendLink(*t, crossing, mode, isCompleted);
             if (back < 0) break;
             there = n->FindVertexIndex(pivot);
+            assert(OtherEdgeAt(there, back) >= 0);
         }
         t = n;
         corner = there;
         crossing = OtherEdgeAt(corner, back);
     }
+    assert(!t->Neighbor[crossing]);
     nextTriangle = t;
     nextEdge = static_cast<signed char>(crossing);
     nextVertex = static_cast<signed char>(crossing == corner ? NextCorner(crossing) : crossing);

@@ -6,6 +6,7 @@
 // border on both sides as long as that makes good triangles, and where the border comes back close to the point, also
 // to that side.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -551,6 +552,7 @@ int Voro3DInserter::InsertInside() {
 // ---- Growing the mesh beyond its border ----
 
 int Voro3DInserter::GrowBorder(EdgeOf border) {
+    assert(!border.t->Neighbor[border.edge]);
     const double distance = m_Request.borderDistance;
     Triangle& t = *border.t;
     MeshVertex *const a = border.From(), *const b = border.To();
@@ -583,6 +585,8 @@ int Voro3DInserter::GrowBorder(EdgeOf border) {
 
 // Joins v to more of the border: from the free edge that leaves it onwards, and from the one that arrives backwards.
 void Voro3DInserter::CloseBetween(MeshVertex& v, EdgeOf leaving, EdgeOf arriving) {
+    assert(leaving.From() == &v && arriving.To() == &v);
+    assert(!leaving.t->Neighbor[leaving.edge] && !arriving.t->Neighbor[arriving.edge]);
     const double distance = m_Request.borderDistance;
     for (const bool onwards : {true, false}) {
         EdgeOf &own = onwards ? leaving : arriving, &other = onwards ? arriving : leaving;

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -265,6 +266,7 @@ Triangle* iS3_VoroAnalyser::ReachPast(int depth, const Entered& at, const Side& 
 // Of the records before and behind c's own, keeps those with the vertex that is nearer to the new one. Tells whether
 // these are the ones before it.
 bool iS3_VoroAnalyser::KeepNearerSide(Records& out, std::size_t start, std::size_t own, Triangle* beyondB) const {
+    assert(start < own && own + 1 < out.size());
     const auto nearest = [&](std::size_t from, std::size_t to) {
         double best = std::numeric_limits<double>::infinity();
         for (std::size_t i = from; i < to; ++i)

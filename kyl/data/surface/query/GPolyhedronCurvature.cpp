@@ -1,6 +1,7 @@
 // Tables of curvatures. The estimate, which GPolyhedronCurvatureFit.cpp makes, is shared by all requests. Each reads
 // its measure from the records, smooths it, brings it within its bounds, and stores it.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -61,6 +62,7 @@ double Measure(const CurvatureVertexInfo& record, int type) {
 // Each triangle brings the values of its corners to one another, so most neighbours count twice.
 template <class Weight>
 void SumOverNeighbors(const GPolyhedron& mesh, const Values& values, Records& records, const Weight& weightOf) {
+    assert(records.size() == mesh.Vertices.size() && values.size() == records.size());
     for (CurvatureVertexInfo& record : records) record.WeightSum = record.ValueSum = 0.0, record.Count = 0;
     const auto bring = [&](const MeshVertex& from, const MeshVertex& to, double weight) {
         if (values[from.TableIndex] == NoValue) return;

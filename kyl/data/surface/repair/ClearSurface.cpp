@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstddef>
 #include <limits>
@@ -211,6 +212,7 @@ public:
             const std::size_t below = m_Levels.size() - 1;
             AddLevel(m_Levels[below].size(), [&](std::size_t i) { return m_Levels[below][i].GetAll(); });
         } while (m_Levels.back().size() > 1);
+        assert(m_Levels.size() >= 2);  // also for a single triangle: searches begin at the root and end at level 1
     }
 
     bool IsClear(Thermometer* progress) const {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <optional>
 #include <set>
 
@@ -147,6 +148,7 @@ public:
 
     // The relations of b become those of the earlier group a. Gives the one between them, which ends.
     iS3_GroupRelation Merge(int a, int b) {
+        assert(a < b);
         iS3_GroupRelation inner = Take(a, b).value_or(iS3_GroupRelation());
         for (const iS3_GroupRelation& relation : std::exchange(m_Lists[b], {}))
             Between(a, relation.Other).Add(relation);

@@ -7,6 +7,7 @@
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <functional>
 #include <optional>
@@ -251,6 +252,7 @@ void NearbyPairs::GatherLeaves(const MeshCore& mesh, const TriangleSearchOctree&
 }
 
 void NearbyPairs::AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount) {
+    assert(0 < firstCount && firstCount < triangles.size());
     m_Own.push_back(std::move(triangles));
     m_Groups.push_back({m_Own.back(), firstCount});
 }

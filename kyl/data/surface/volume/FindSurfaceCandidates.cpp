@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -50,6 +51,7 @@ void ForEachFaceAround(const TetraVertex* v, MayServe mayServe, Visit visit) {
     for (const GTetrah* const t : tetras) __builtin_prefetch(t->Vertex);  // they lie anywhere in memory
     for (GTetrah* const t : tetras) {
         const unsigned centre = t->FindVertexIndex(v);
+        assert(centre < 4);
         unsigned faces = 0xF & ~(1u << GTetrah::GetTriOppositeToVertex(centre));  // a bit for each
         for (unsigned k = 1; k < 4; ++k) {
             const unsigned corner = (centre + k) % 4;

@@ -253,6 +253,7 @@ double GPolyVolum::MakeRecords() {
         }
     double sum = 0.0;
     for (TetraVertex* v : Vertices) {
+        assert(smallest[v->TableIndex].Tetrah);  // a vertex goes with its last tetrahedron
         BlocInfoExtrSfr1* const record = v->Scratch ? v->ExtractionBlock() : m_Records.New();
         if (record->Around) record->Around->Tetras.clear();  // they may be gone
         record->ClearListAround();

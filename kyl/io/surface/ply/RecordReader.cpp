@@ -4,6 +4,7 @@
 #include "kyl/io/surface/ply/RecordReader_internal.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -210,6 +211,7 @@ public:
         std::string_view vertices;
         for (std::size_t i = before.Records; i < before.Records + count; ++i) {
             bytes.remove_prefix(GetLength(bytes, &vertices));
+            assert(corner + vertices.size() / list.ItemSize <= faces.Indices.size());  // as many as were counted
             const auto* item = reinterpret_cast<const std::byte*>(vertices.data());
             for (const auto* const end = item + vertices.size(); item != end; item += list.ItemSize)
                 faces.Indices[corner++] = list.Property.Type == DataType::Int

@@ -3,6 +3,8 @@
 // regions of the two grids meet, both keep some rings.
 #include "kyl/scanner/grid/merge/MergeHexGrids_internal.h"
 
+#include <cassert>
+
 namespace kyl::MergeHexGrids {
 
 namespace {
@@ -96,6 +98,7 @@ Marks BorderOf(const Party& party, const GridOptions& options) {
 
 // The new grid gives way at its rim only where an old one goes on.
 WhereToInsert ResolveBorderCell(const GPointDouble& p, std::span<const Party> older, std::span<const Marks> borders) {
+    assert(older.size() == borders.size());
     for (std::size_t k = 0; k < older.size(); ++k) {
         const GPoint2DIndex at = older[k].Grid.WorldPointToCell(p);
         const auto goesOn = [&](GPoint2DIndex step) {
@@ -160,7 +163,10 @@ void ResolveBorders(Party& newer, std::span<Party> older, const GridOptions& opt
 }
 
 void SpreadBorderMarks(Marks& stencil, const Marks& borderMarks, const GridOptions& options) {
-    borderMarks.ForEach([&](GPoint2DIndex c, WhereToInsert border) { *stencil.Find(c) = border; });
+    borderMarks.ForEach([&](GPoint2DIndex c, WhereToInsert border) {
+        assert(stencil.Find(c));
+        *stencil.Find(c) = border;
+    });
     const std::vector<GPoint2DIndex> disc = HexDisc(options.SmoothingFactor);
     borderMarks.ForEach([&](GPoint2DIndex c, WhereToInsert border) {
         for (const GPoint2DIndex step : disc)
@@ -214,6 +220,7 @@ void CoverCracks(Party& old, const Party& newer) {
 
 void ApplyWhereToInsert(Party& party) {
     party.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert mark) {
+        assert(party.Grid.Find(c));  // marks are made for cells of the grid
         GridCellHex& cell = *party.Grid.Find(c);
         if (mark >= Yield) {
             party.Grid.Remove(c);

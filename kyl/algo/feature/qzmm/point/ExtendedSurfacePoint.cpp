@@ -5,6 +5,7 @@
 // them. There are thus two frames: the nominal points and all that is being computed lie in the shifted one, and
 // results are shifted back when they are stored.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/extraction/contour/ExtractMultilineHighestVertex.h"
@@ -376,6 +377,7 @@ Probing::Result Probing::ComputeWithSubprocessingAA(const Point& point, const GV
     input.SpecificCompute(ComputationMethod::Automotive, &params, &output, Feature.MeasuredOnTable.get());
 
     if (const auto& surface = output.SurfaceOutputs; surface && !surface->Surface.IsEmpty()) {
+        assert(Output.ContourPointOutputs);  // else the surface wasn't asked for
         SubprocessingData entry{{surface->Cloud.Clone(), surface->Surface.Clone(), surface->Line.Clone()},
                                 SurfaceRole(point.Type)};
         entry.Cloud.Translate(-m_Shift);
