@@ -27,9 +27,9 @@ namespace {
 constexpr std::size_t MostPoints = 250'000;
 
 // A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it: 48
-// see through half a spacing, 128 through a whole one.
+// see through half a spacing, and 256 through a whole one: 128 only just do, and leave half as much error again.
 constexpr unsigned NeighborCount = 12;
-constexpr std::array ManyNeighbors{48u, 128u};
+constexpr std::array ManyNeighbors{48u, 256u};
 
 // Along a curve of fewer points, mean lines cut the bends.
 constexpr std::size_t FewestForLines = 200;

@@ -105,10 +105,13 @@ public:
 
 private:
     Thermometer* StartStep(unsigned step);  // null when nobody watches
+    double EstimateWork(unsigned step, double vertexCount) const;
+    double GetRefinementRounds() const;
     std::uint64_t OfferPoints(Data::Primitive::TriangleSearchOctree& search, Thermometer* progress);
 
     Thermometer m_Progress;
     const bool m_HasProgress;
+    double m_Thickness = 0.0;  // of the cloud; only known for the gauge of a refinement
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 

@@ -181,7 +181,7 @@ void Mesh3D_internal::RefinePoly() {
     TriangleSearchOctree search(mesh, StartStep(SearchStep));
     Thermometer* const progress = StartStep(Refinement);
     for (int round = 0; round < mostRounds; ++round) {
-        Thermometer share(0.6, ThermoShare::OfRest, progress);
+        Thermometer share(std::clamp(1.0 / GetRefinementRounds(), 0.45, 0.95), ThermoShare::OfRest, progress);
         if (OfferPoints(search, progress ? &share : nullptr) <= few) break;
     }
 }

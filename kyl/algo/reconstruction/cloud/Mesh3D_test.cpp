@@ -21,6 +21,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/GaugeJudge.h"
 #include "kyl/testing/Grid.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
@@ -886,6 +887,19 @@ TEST(Mesh3D, AccuracyAndLeavesDecideHowManyPointsCount) {
     EXPECT_LT(countVertices(), 1000u);
     input.UnitLeafCount = true;
     EXPECT_GT(countVertices(), 2000u);
+}
+
+// Noise decides whether the refinement takes a third or most of the time.
+TEST(Mesh3D, TheGaugeMovesEvenly) {
+    constexpr double mostOff = 0.12, radius = 5.0, deviation = 0.02;
+    for (const double noise : {0.0, 0.4 * deviation}) {
+        SCOPED_TRACE(noise);
+        const PointCloud cloud = CloudOf(SurfacePoints::Sphere(100'000, radius, noise));
+        Testing::GaugeJudge([&](Thermometer* gauge) {
+            Mesh3D::Compute(
+                {.CloudOfPoints = cloud, .DeviationError = deviation, .MiniAverageDist = -0.15, .ProgressBar = gauge});
+        }).ExpectEven(mostOff);
+    }
 }
 
 TEST(Mesh3D, Progress) {

@@ -44,7 +44,7 @@ constexpr std::uint32_t None = 0xffffffff;
 
 SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress)
     : m_Volume(volume) {
-    ProgressStages stages(progress, {2, 3, 2});
+    ProgressStages stages(progress, {6, 1, 1});
     FindCandidates(stages.Next());
     FileCandidates();
     m_FanSizes.resize(volume.Vertices.size());
