@@ -346,9 +346,9 @@ GVector3 KylJoinContour::GetTangent(int s, std::size_t pair) const {
     return {};
 }
 
-// 1 when the tangent has the sense that the condition asks for, -1 when it has the other; 0 is an abstention.
 bool KylJoinContour::IsProbed(std::size_t pair) const { return pair % (PairCount() / MostProbes + 1) == 0; }
 
+// 1 when the tangent has the sense that the condition asks for, -1 when it has the other; 0 is an abstention.
 int KylJoinContour::VoteOnTangent(int s, std::size_t pair, const GVector3& tangent) const {
     using namespace MultilineToolbox;
     const Side& side = m_Sides[s];

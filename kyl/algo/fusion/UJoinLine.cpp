@@ -114,7 +114,7 @@ void UJoinLine::MakePolygon(const GPointDouble& p0, const GPointDouble& p1, cons
 }
 
 void UJoinLine::GetDir(const Multiline& line, int end, GPointDouble& point, GVector3& direction) {
-    // Points for the tangent at an end; callers know junctions that differ between the ends.
+    // Of a line with 3 to 6 points, the tangent is only fitted at the first end; at the last, it is the end segment.
     constexpr unsigned FittedPoints = 4, LeastForFirstEnd = 3, LeastForLastEnd = 7;
     const unsigned count = line.GetPointCount();
     std::vector<GPointDouble> points;  // from the end inwards

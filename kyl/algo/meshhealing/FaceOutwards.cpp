@@ -94,7 +94,7 @@ void FaceOutwards(Mesh& mesh, Thermometer* progress) {
     if (TurnOutwards(mesh, progress)) TidyUp(mesh);
 }
 
-bool DoesAllFaceOutwards(const Mesh& mesh) {
+bool DoAllFaceOutwards(const Mesh& mesh) {
     std::size_t count = 0;
     for (const Piece& piece : GatherClosedPieces(mesh))
         if (piece.volume > 0.0) count += piece.triangles.size();

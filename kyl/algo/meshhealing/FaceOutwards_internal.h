@@ -12,6 +12,6 @@ bool TurnOutwards(Mesh& mesh, Thermometer* progress);
 void FaceOutwards(Mesh& mesh, Thermometer* progress);  // the same, and tidies up the mesh
 
 // Whether all pieces are closed, and none faces inwards, be it a cavity.
-bool DoesAllFaceOutwards(const Mesh& mesh);
+bool DoAllFaceOutwards(const Mesh& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -158,8 +158,11 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
         if (isHeld && rules.KeepsSurface)
             for (const GPointDouble& p : judge->FindLostPlaces(mesh)) places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
-        if (!isClear)
-            for (const std::uint32_t t : judge->FindTwisted(mesh)) places.push_back(BoxAround(*mesh.Triangles[t]));
+        if (isClear) return places;
+        // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
+        const std::vector<std::uint32_t> twisted =
+            rules.IsHeldOnce ? HarmJudge(former, 0.0).FindTwisted(mesh) : judge->FindTwisted(mesh);
+        for (const std::uint32_t t : twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
         return places;
     };
     std::optional<StayingVertices> staying;

@@ -269,7 +269,7 @@ void RunSplitTriangleByIntersections(const StepContext& context, StepResult& res
     const double tolerance = std::min(context.Tolerance, ContactTolerance);
     const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, true, stages.Next()});
     if (!Check(result, split.ExitCode, SplitNames, "in triangle split : ")) return;
-    const Facing facing = DoesAllFaceOutwards(*mesh) ? Facing::Outwards : Facing::Unknown;
+    const Facing facing = DoAllFaceOutwards(*mesh) ? Facing::Outwards : Facing::Unknown;
     *mesh = split.Output.Mesh;
     if (!UniteSolids(mesh, Cuts::Made, facing, stages.Next())) {
         const auto single = SuppressDoubleChunk::Compute({mesh, false, stages.Next()});

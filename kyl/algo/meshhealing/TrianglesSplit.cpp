@@ -10,6 +10,7 @@
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -55,8 +56,7 @@ void CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
     std::vector<unsigned> flat;
     for (Triangle* const t : triangles) {
         for (MeshVertex*& v : t->Vertex) v = mesh.Convert().Vertices[welded.find(v->TableIndex)];
-        if (t->Vertex[0] == t->Vertex[1] || t->Vertex[1] == t->Vertex[2] || t->Vertex[2] == t->Vertex[0])
-            flat.push_back(t->TableIndex);
+        if (Data::Surface::HasRepeatedCorner(*t)) flat.push_back(t->TableIndex);
     }
     mesh.Convert().UpdateTriUsing();
     DeleteWithVertices(mesh, flat);

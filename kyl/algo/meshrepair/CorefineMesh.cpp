@@ -44,7 +44,8 @@ using ExitCode = CorefineMesh::ExitCode;
 namespace {
 
 constexpr int MostRounds = 15;  // each cuts what the cuts before have made to cross
-constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings
+constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings, or more contacts
+constexpr int MostSnaps = 2;    // from farther away: what they don't join lies too far apart
 
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
 
@@ -118,7 +119,7 @@ bool SnapFarther(Mesh& mesh, double tolerance) {
 ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
-    for (int round = 0, stalls = 0;; ++round) {
+    for (int round = 0, stalls = 0, snaps = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
         const auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
@@ -136,7 +137,8 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
         if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
-        if (isStuck && SnapFarther(mesh, tolerance)) {
+        if (isStuck && snaps < MostSnaps && SnapFarther(mesh, tolerance)) {
+            ++snaps;
             before = std::numeric_limits<std::uint64_t>::max();
             contactsBefore = std::numeric_limits<std::size_t>::max();
             continue;

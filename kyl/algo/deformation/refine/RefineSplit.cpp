@@ -6,7 +6,7 @@
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
-#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -56,7 +56,7 @@ std::vector<Edge> FindEdgesToSplit(GPolyhedron& mesh, const Records& records, un
 
 double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
     GPointDouble closest;
-    return cloud.GetClosestPoint(p, closest, nullptr, 0.0, nullptr) == 0 ? (closest - p).Length() : 0.0;
+    return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
 }
 
 GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {

@@ -27,7 +27,7 @@ using ExitCode = RemeshCollapseEdge::ExitCode;
 constexpr double NeedleCosine = 0.9998477;  // of one degree
 // With no more triangles than these, nothing is collapsed.
 constexpr std::uint32_t SmallestClosedMesh = 4;
-constexpr std::uint32_t SmallestOpenMesh = 3;  // triangles that a collapse must find
+constexpr std::uint32_t SmallestOpenMesh = 3;
 
 std::size_t TriangleCountAt(const MeshVertex* v) { return ReduceDataOf(v)->Triangles.size(); }
 

@@ -14,7 +14,6 @@ Remesh::ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t ite
 
 // Of the wanted length. With these two, a split or a collapse brings the edges nearer to it than they were.
 inline constexpr double SplitAbove = 4.0 / 3.0;
-// 4/5 of the wanted length: two such edges make one that isn't split again, at 4/3 of it.
 inline constexpr double CollapseBelow = 0.8;
 
 template <class Record>

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <set>
 #include <utility>
+#include <vector>
 
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -18,9 +18,10 @@ public:
     explicit EdgeMarks(MeshCore& mesh) : m_Mesh(mesh) {}
     ~EdgeMarks() {
         if (m_Marked.empty()) return;
+        std::ranges::sort(m_Marked);
         for (Triangle* const t : m_Mesh.Triangles)
             for (int k = 0; k < 3; ++k)
-                if (t->GetAttribEdge(k) && m_Marked.contains(EndsOf(*t, k))) t->SetAttribEdge(k, 0);
+                if (t->GetAttribEdge(k) && std::ranges::binary_search(m_Marked, EndsOf(*t, k))) t->SetAttribEdge(k, 0);
     }
     EdgeMarks(const EdgeMarks&) = delete;
     EdgeMarks& operator=(const EdgeMarks&) = delete;
@@ -37,7 +38,7 @@ public:
                     continue;
                 t->SetAttribEdge(k, 1);
                 t->Neighbor[k]->SetAttribEdge(back, 1);
-                m_Marked.insert(EndsOf(*t, k));
+                m_Marked.push_back(EndsOf(*t, k));
             }
     }
 
@@ -48,7 +49,7 @@ private:
     }
 
     MeshCore& m_Mesh;
-    std::set<Ends> m_Marked;
+    std::vector<Ends> m_Marked;
 };
 
 }  // namespace kyl::Algo::Polish
