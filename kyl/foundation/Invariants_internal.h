@@ -29,12 +29,4 @@ bool IsPermutation(const Indices& indices, std::size_t size) {
     return std::size_t(std::ranges::distance(indices)) == size && AllBelow(indices, size) && AreDistinct(indices);
 }
 
-// Where many lists lie in one array: whether the places at which they start, and the end of the last one, go up from 0
-// to the array's size.
-template <class Places>
-bool AreOffsets(const Places& places, std::size_t size) {
-    return !std::ranges::empty(places) && std::size_t(*std::ranges::begin(places)) == 0 &&
-           std::size_t(*std::ranges::rbegin(places)) == size && std::ranges::is_sorted(places);
-}
-
 }  // namespace kyl

@@ -20,6 +20,7 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/NeighbourCells_internal.h"
@@ -58,13 +59,9 @@ Plane FitPlane(const std::vector<GPointDouble>& points) {
     if (points.size() < 3) return plane;
     for (const GPointDouble& p : points) plane.point += p;
     plane.point *= 1.0 / double(points.size());
-    std::array<double, 6> scatter = {};
-    for (const GPointDouble& p : points) {
-        const GVector3 d = p - plane.point;
-        const double products[] = {d.x * d.x, d.x * d.y, d.x * d.z, d.y * d.y, d.y * d.z, d.z * d.z};
-        for (std::size_t i = 0; i < scatter.size(); ++i) scatter[i] += products[i];
-    }
-    plane.normal = -Math::Utility::FindLeastSpread(scatter).Direction;
+    CovarianceAccumulator sums{.Reference = plane.point};
+    for (const GPointDouble& p : points) sums.Add(p, 1.0);
+    plane.normal = -Math::Utility::FindLeastSpread(sums.SecondMoments).Direction;
     return plane;
 }
 

@@ -13,6 +13,7 @@
 #include "kyl/data/extradata/CloudExtraDataPolicy.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/platform/Factory.h"
 
 namespace kyl::Algo::Analysis {
@@ -20,7 +21,6 @@ namespace kyl::Algo::Analysis {
 using namespace Data::Cloud;
 using namespace Inspection_internal;
 using Approximation::Details::BallTree;
-using Approximation::Details::CovarianceAccumulator;
 using ExitCode = CloudSlope::ExitCode;
 
 namespace {

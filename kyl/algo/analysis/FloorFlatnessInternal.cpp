@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 
 namespace kyl::Algo::Analysis::Details {
 
@@ -137,7 +138,7 @@ private:
 
     void ReadHeights(std::uint32_t node, const std::vector<std::size_t>& inside, ValueRange& range) {
         if (inside.size() < 3) return;
-        Approximation::Details::CovarianceAccumulator moments;
+        CovarianceAccumulator moments;
         moments.Reference = m_Points[inside.front()];
         for (const std::size_t i : inside) moments.Add(m_Points[i], 1.0);
         const GVector3 up = UpwardNormal(moments);

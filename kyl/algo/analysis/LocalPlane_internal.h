@@ -7,15 +7,14 @@
 namespace kyl::Algo::Analysis::Details {
 
 // The unit normal of the mean plane of points of weight 1. Null for points on a line.
-inline GVector3 NormalOf(const Approximation::Details::CovarianceAccumulator& moments) {
-    const auto [xx, xy, xz, yy, yz, zz] = moments.GetScatterMatrix();
+inline GVector3 NormalOf(const CovarianceAccumulator& moments) {
     GVector3 normal;
-    Math::Utility::MeanPlane(std::uint64_t(moments.TotalWeight), 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
+    Math::Utility::MeanPlane(std::uint64_t(moments.TotalWeight), moments.GetScatterMatrix(), normal);
     return normal;
 }
 
 // The same, not pointing down.
-inline GVector3 UpwardNormal(const Approximation::Details::CovarianceAccumulator& moments) {
+inline GVector3 UpwardNormal(const CovarianceAccumulator& moments) {
     const GVector3 normal = NormalOf(moments);
     return normal.z < 0.0 ? -normal : normal;
 }

@@ -15,14 +15,12 @@ Result<ApproxLineFromCloud::Output, ExitCode> Run(const PointCloud& cloud) {
     DebugTool::Dump().Cloud("ApproxLineFromCloud_Cloud", cloud);
     if (cloud.GetPointCount() < 2) return {{}, ExitCode::NotEnoughPoints};
 
-    Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     sums.Reference = cloud.GetPoint(0);
     for (const GPointDouble& p : cloud) sums.Add(p, 1.0);
     if (!sums.GetCentroid().IsValid()) return {{}, ExitCode::UnexpectedError};
 
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
-    const GVector3 direction = ComputeSymmetricEigenVector(scatter, ComputeSymmetricEigenValues(scatter)[0]);
+    const GVector3 direction = DirectionOfMostSpread(SymmetricMatrixOf(sums.GetScatterMatrix()));
     return {{Data::Feature::FLine(sums.GetCentroid(), direction, cloud.ComputeMaxDimension())}, ExitCode::Success};
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Approximation::Details {

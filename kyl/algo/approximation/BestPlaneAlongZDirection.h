@@ -15,5 +15,5 @@ public:
     static kyl::Data::Feature::FPlane GetPlane(kyl::Collection::Span<const kyl::GPointDouble> points);
 
 private:
-    kyl::Algo::Approximation::Details::CovarianceAccumulator m_Sums;  // relative to the first point
+    kyl::CovarianceAccumulator m_Sums;  // relative to the first point
 };

@@ -67,13 +67,12 @@ constexpr double Lost = 9.0;  // thrice the unknowns of a plane, as few points s
 NearestPlane PlaneOfNearest(const std::vector<Neighbour>& neighbours, const GPointDouble& place, double squareReach) {
     // As a share of the length, both squared. A single stripe of a scanner tells no plane: it is thinnest sideways.
     constexpr double LeastWidth = 1.0 / 16.0;
-    Details::CovarianceAccumulator nearest;
+    CovarianceAccumulator nearest;
     nearest.Reference = place;
     for (const Neighbour& n : neighbours)
         if ((n.Place - place).SquareLength() < squareReach) nearest.Add(n.Place, 1.0);
     if (nearest.TotalWeight <= Lost) return {};
-    const auto [xx, xy, xz, yy, yz, zz] = nearest.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const Matrix3x3 scatter = SymmetricMatrixOf(nearest.GetScatterMatrix());
     const auto [length, width, least] = ComputeSymmetricEigenValues(scatter);
     if (!(width > LeastWidth * length)) return {};
     return {nearest.GetCentroid(), ComputeSymmetricEigenVector(scatter, least), least, nearest.TotalWeight};
@@ -120,8 +119,7 @@ GPointDouble PolynomialSmoothing::ComputePointOnSurface(SelPrcNormalComputation&
         if (factor != last && !neighbours.IsSelectionValid()) continue;
 
         GPointDouble toPlace;
-        const auto [xx, xy, xz, yy, yz, zz] = neighbours.GetMatrix(&toPlace);
-        const Matrix3x3 covariance(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+        const Matrix3x3 covariance = SymmetricMatrixOf(neighbours.GetMatrix(&toPlace));
         const std::array<double, 3> spread = ComputeSymmetricEigenValues(covariance);
         if (!IsFlat(spread)) continue;
         GVector3 up = ComputeSymmetricEigenVector(covariance, spread[2]);

@@ -47,7 +47,7 @@ void enterIntoEarlierRows(Neighborhoods<Connection>& rows, std::uint32_t c, std:
 void expandCollapses(CollapsesWorkspace& collapses, const ExpansionRange& range, const Graph& graph,
                      bool computePositions, const QuadricSettings& settings) {
     expandVisitingOrder(collapses, range);
-    collapses.collapseNeighborhoods.layOut(range.begin, range.end, [&](std::uint32_t c) {
+    layOut(collapses.collapseNeighborhoods, range.begin, range.end, [&](std::uint32_t c) {
         const auto [a, b] = graph.edges[collapses.selectedEdges[c]];
         collapses.collapseIndexPerVertex[a] = collapses.collapseIndexPerVertex[b] = c;
         return graph.vertexEdges[a].size() + graph.vertexEdges[b].size() - 2;

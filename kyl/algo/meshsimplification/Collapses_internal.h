@@ -44,7 +44,7 @@ struct CollapsesWorkspace {
     std::uint32_t visit(std::size_t i) const {
         constexpr std::size_t Ahead = 4, PerCacheLine = 64 / sizeof(Connection);
         if (i + 2 * Ahead < visitingOrder.size()) {
-            __builtin_prefetch(&collapseNeighborhoods.offsets[visitingOrder[i + 2 * Ahead]]);
+            __builtin_prefetch(&collapseNeighborhoods.Starts[visitingOrder[i + 2 * Ahead]]);
             __builtin_prefetch(&selectedEdges[visitingOrder[i + Ahead]]);
             const Row row = collapseNeighborhoods[visitingOrder[i + Ahead]];
             for (std::size_t k = 0; k < row.size(); k += PerCacheLine) __builtin_prefetch(&row[k]);

@@ -32,11 +32,11 @@ Lists fileAtVertices(std::size_t vertexCount, std::size_t itemCount, const ForEa
                         [&](std::uint32_t v) { std::atomic_ref(counts[v]).fetch_add(1, std::memory_order_relaxed); });
     });
     Lists lists;
-    lists.layOut(0, vertexCount, [&](std::uint32_t v) { return counts[v]; });
+    layOut(lists, 0, vertexCount, [&](std::uint32_t v) { return counts[v]; });
     forEachIndex(itemCount, [&](std::uint32_t item) {
         forEachVertexOf(item, [&](std::uint32_t v) {
             const std::uint32_t left = std::atomic_ref(counts[v]).fetch_sub(1, std::memory_order_relaxed);
-            lists.values[lists.offsets[v + 1] - left] = item;
+            lists.Values[lists.Starts[v + 1] - left] = item;
         });
     });
     forEachIndex(vertexCount, [&](std::uint32_t v) { std::ranges::sort(lists[v]); });
@@ -53,13 +53,13 @@ void findEdges(Graph& graph, std::span<const InputTriangle> triangles, const Lis
     };
     const std::size_t vertexCount = vertexTriangles.size();
     Lists ends;
-    ends.layOut(0, vertexCount, [&](std::uint32_t v) {
+    layOut(ends, 0, vertexCount, [&](std::uint32_t v) {
         std::uint32_t count = 0;
         forEachHigherEnd(v, [&](std::uint32_t) { ++count; });
         return count;
     });
     Neighborhoods<Edge> edges;
-    edges.layOut(0, vertexCount, [&](std::uint32_t v) {
+    layOut(edges, 0, vertexCount, [&](std::uint32_t v) {
         const std::span<std::uint32_t> row = ends[v];
         std::size_t filled = 0, distinct = 0;
         forEachHigherEnd(v, [&](std::uint32_t w) { row[filled++] = w; });
@@ -69,18 +69,18 @@ void findEdges(Graph& graph, std::span<const InputTriangle> triangles, const Lis
     });
 
     Valences& valences = graph.valences;
-    valences.edgeMultiplicities.resize(edges.values.size());
+    valences.edgeMultiplicities.resize(edges.Values.size());
     forEachIndex(vertexCount, [&](std::uint32_t v) {
         const std::span<std::uint32_t> row = ends[v];
-        std::uint32_t e = edges.offsets[v];
+        std::uint32_t e = edges.Starts[v];
         for (auto run = row.begin(); run != row.end(); ++e) {
             const auto next = std::find_if(run, row.end(), [&](std::uint32_t w) { return w != *run; });
-            edges.values[e] = {v, *run};
+            edges.Values[e] = {v, *run};
             valences.edgeMultiplicities[e] = Valences::saturated(next - run);
             run = next;
         }
     });
-    graph.edges = std::move(edges.values);
+    graph.edges = std::move(edges.Values);
     std::uint8_t least = Valences::Manifold, most = Valences::Manifold;
     for (const std::uint8_t m : valences.edgeMultiplicities) least = std::min(least, m), most = std::max(most, m);
     valences.minEdgeMultiplicity = least;
@@ -211,7 +211,7 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
             findEdges(graph, triangles, vertexTriangles);
         },
         [&] { resizeLarge(graph.vertices, points.size()); });
-    graph.triangleCount = vertexTriangles.values.size() / 3;
+    graph.triangleCount = vertexTriangles.Values.size() / 3;
     if (!progress.Advance(0.5)) return {};
 
     const BorderInfo border(graph, points, settings);

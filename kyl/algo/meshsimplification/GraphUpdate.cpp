@@ -115,12 +115,12 @@ void buildNewNeighbors(UpdatingWorkspace& workspace, const Neighborhoods<std::ui
             for (const Connection& k : collapses.collapseNeighborhoods[c]) f(newIndex[k.edge]);
     };
     Neighborhoods<std::uint32_t>& lists = workspace.newVertexEdges;
-    lists.layOut(0, vertexMap.count(), [&](std::uint32_t v) {
+    layOut(lists, 0, vertexMap.count(), [&](std::uint32_t v) {
         std::uint32_t count = 0;
         forEachNewEdge(v, [&](std::uint32_t e) { count += e != gone; });
         return count;
     });
-    assert(lists.values.size() == 2 * std::size_t(edgeCount));
+    assert(lists.Values.size() == 2 * std::size_t(edgeCount));
     forEachIndex(vertexMap.count(), [&](std::uint32_t v) {
         auto next = lists[v].begin();
         forEachNewEdge(v, [&](std::uint32_t e) {
@@ -148,7 +148,7 @@ Graph updateGraph(Graph&& graph, VertexMap& map, UpdatingWorkspace& workspace, c
                          [&] { removeJoined(graph.valences.edgeMultiplicities, joinMap); },
                          [&] { removeJoined(graph.edgeCosts, joinMap); });
     std::swap(graph.vertexEdges, workspace.newVertexEdges);
-    assert(graph.vertices.size() == map.count() && graph.vertexEdges.values.size() == 2 * graph.edges.size());
+    assert(graph.vertices.size() == map.count() && graph.vertexEdges.Values.size() == 2 * graph.edges.size());
     return std::move(graph);
 }
 

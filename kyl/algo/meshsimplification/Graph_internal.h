@@ -13,6 +13,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace vg::meshsimplification {
 
@@ -55,22 +56,8 @@ enum class EdgeState : std::uint8_t {
     Resting = 5,   // in the second of them
 };
 
-// Lists in compressed rows: list i is values[offsets[i]] up to, not including, values[offsets[i + 1]].
-template <class Value, class Index = std::uint32_t>
-struct Neighborhoods {
-    std::vector<Index> offsets = {0};
-    std::vector<Value> values;
-
-    std::size_t size() const { return offsets.size() - 1; }
-    std::span<Value> operator[](std::size_t i) { return {values.data() + offsets[i], values.data() + offsets[i + 1]}; }
-    std::span<const Value> operator[](std::size_t i) const {
-        return {values.data() + offsets[i], values.data() + offsets[i + 1]};
-    }
-
-    // Keeps the lists before "first", and makes room for those from there up to "last", of lengthOf(i) values each.
-    template <class LengthOf>
-    void layOut(std::size_t first, std::size_t last, const LengthOf& lengthOf);
-};
+template <class Value>
+using Neighborhoods = kyl::Collection::PackedLists<Value, std::uint32_t>;
 
 struct Valences {
     static constexpr std::uint8_t Border = 1, Manifold = 2, Most = 255;
@@ -167,13 +154,14 @@ void poke(T& slot, T value) {
     std::atomic_ref(slot).store(value, std::memory_order_relaxed);
 }
 
-template <class Value, class Index>
-template <class LengthOf>
-void Neighborhoods<Value, Index>::layOut(std::size_t first, std::size_t last, const LengthOf& lengthOf) {
-    resizeLarge(offsets, last + 1);
-    forEachIndex(first, last, 1024, [&](std::uint32_t i) { offsets[i + 1] = Index(lengthOf(i)); });
-    for (std::size_t i = first; i < last; ++i) offsets[i + 1] += offsets[i];
-    resizeLarge(values, offsets[last]);
+// Keeps the lists before "first", and makes room for those from there up to "last", of lengthOf(i) values each.
+template <class Value, class LengthOf>
+void layOut(Neighborhoods<Value>& lists, std::size_t first, std::size_t last, const LengthOf& lengthOf) {
+    std::vector<std::uint32_t>& starts = lists.Starts;
+    resizeLarge(starts, last + 1);
+    forEachIndex(first, last, 1024, [&](std::uint32_t i) { starts[i + 1] = std::uint32_t(lengthOf(i)); });
+    for (std::size_t i = first; i < last; ++i) starts[i + 1] += starts[i];
+    resizeLarge(lists.Values, starts[last]);
 }
 
 }  // namespace vg::meshsimplification

@@ -55,13 +55,8 @@ std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step) {
     return points;
 }
 
-Matrix3x3 ScatterOf(const Approximation::Details::CovarianceAccumulator& sums) {
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    return {xx, xy, xz, xy, yy, yz, xz, yz, zz};
-}
-
-Approximation::Details::CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
-    Approximation::Details::CovarianceAccumulator sums;
+CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
+    CovarianceAccumulator sums;
     sums.Reference = points.front().Point;
     for (const KNNResult& neighbour : points) sums.Add(neighbour.Point, 1.0);
     return sums;
@@ -71,8 +66,8 @@ Neighborhood Measure(const std::vector<KNNResult>& points) {
     // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
     // scan.
     constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
-    const Approximation::Details::CovarianceAccumulator sums = SumsOf(points);
-    const Matrix3x3 scatter = ScatterOf(sums);
+    const CovarianceAccumulator sums = SumsOf(points);
+    const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
     const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
     return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
             thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
@@ -120,7 +115,7 @@ CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
     near.Init(unsigned(std::clamp(m_PointCount / Share, Fewest, Most)));
     m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
     const auto sums = SumsOf(near.GetResults());
-    const Matrix3x3 scatter = ScatterOf(sums);
+    const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
     const double length = ComputeSymmetricEigenValues(scatter)[0];
     Patch patch{};
     patch.Centre = sums.GetCentroid() - point.Point;
@@ -243,7 +238,8 @@ bool RunsAlongCurve(const GCloud& cloud) {
     for (std::size_t i = 0; i < points.size(); i += points.size() / Probes + 1) {
         if (!points[i].IsValid()) continue;
         tree.KnnSearch(points[i], near, false);
-        const auto [length, width, thickness] = ComputeSymmetricEigenValues(ScatterOf(SumsOf(near.GetResults())));
+        const auto [length, width, thickness] =
+            ComputeSymmetricEigenValues(SymmetricMatrixOf(SumsOf(near.GetResults()).GetScatterMatrix()));
         ++asked, inRow += width <= LargestWidth * length;
     }
     return 2 * inRow > asked && !ShowsSurface(cloud);

@@ -26,11 +26,10 @@ std::optional<PointCloud> ExtractBestPlaneCloud(const PointCloud& cloud, const G
 
 Matrix3x4 ComputeTransformationMatrixFromWorldToPlane(const PointCloud& cloud) {
     if (cloud.IsEmpty()) throw std::bad_optional_access();
-    Approximation::Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     sums.Reference = cloud.GetPoint(0);
     for (const GPointDouble& p : cloud) sums.Add(p, 1.0);
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
     const Matrix3x3 rotation = ComputeSymmetricEigenVectors(scatter, ComputeSymmetricEigenValues(scatter)).Transpose();
 
     GBBox box;

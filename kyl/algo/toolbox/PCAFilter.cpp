@@ -19,7 +19,6 @@
 namespace kyl::Algo::Toolbox {
 
 using Approximation::Details::BallTree;
-using Approximation::Details::CovarianceAccumulator;
 namespace Component = Data::Cloud::Component;
 
 namespace {
@@ -31,8 +30,7 @@ constexpr double NoLine = 1.0;        // the ratio of points that tell nothing
 
 GVector3 EigenValuesOf(const CovarianceAccumulator& sums) {  // null for too few points
     if (sums.TotalWeight < FewestPoints) return {};
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const auto [first, second, third] = ComputeSymmetricEigenValues(Matrix3x3(xx, xy, xz, xy, yy, yz, xz, yz, zz));
+    const auto [first, second, third] = ComputeSymmetricEigenValues(SymmetricMatrixOf(sums.GetScatterMatrix()));
     return {first, std::max(second, 0.0), std::max(third, 0.0)};  // along a line they are rounding alone
 }
 

@@ -19,6 +19,8 @@
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -147,39 +149,24 @@ void GCloud::GetBoundingBoxCS(GBBox& box, GBBox* zBox, const Matrix3x4* frame) c
 
 namespace {
 
-// Sums over points, and over the products of their coordinates.
-struct Moments {
-    double Count = 0.0;
-    GVector3 Sum, Squares, Products;  // of x, y, z; x², y², z²; xy, xz, yz
-
-    void Add(const GVector3& p) {
-        Count += 1.0;
-        Sum += p;
-        Squares += GVector3(p.x * p.x, p.y * p.y, p.z * p.z);
-        Products += GVector3(p.x * p.y, p.x * p.z, p.y * p.z);
-    }
-    friend Moments operator+(const Moments& a, const Moments& b) {
-        return {a.Count + b.Count, a.Sum + b.Sum, a.Squares + b.Squares, a.Products + b.Products};
-    }
-};
-
-Moments ComputeMoments(const GCloud& cloud, const GPointDouble& centre, General::Thermometer* progress) {
+CovarianceAccumulator ComputeMoments(const GCloud& cloud, const GPointDouble& centre, General::Thermometer* progress) {
+    using Sums = CovarianceAccumulator;
     return TBBHelper::ParallelDeterministicReduce(
-        PointsOf(cloud), Moments(),
-        [&](const auto& chunk, Moments part) {
-            for (const GPointDouble& p : chunk) part.Add(p - centre);
+        PointsOf(cloud), Sums{.Reference = centre},
+        [](const auto& chunk, Sums part) {
+            for (const GPointDouble& p : chunk) part.Add(p, 1.0);
             return part;
         },
-        std::plus<Moments>(), progress);
+        [](Sums a, const Sums& b) { return a += b; }, progress);
 }
 
 }  // namespace
 
 Math::Algebra::Matrix3x3 GCloud::GetInertia(GPointDouble* centroid) const {
-    const Moments m = ComputeMoments(*this, {}, nullptr);
-    if (centroid) *centroid = GPointDouble(m.Sum * (1.0 / m.Count));
-    return {m.Squares.x,   -m.Products.x, -m.Products.y, -m.Products.x, m.Squares.y,
-            -m.Products.z, -m.Products.y, -m.Products.z, m.Squares.z};
+    const auto sums = ComputeMoments(*this, {}, nullptr);
+    if (centroid) *centroid = GPointDouble(sums.Sum * (1.0 / sums.TotalWeight));
+    const auto [xx, xy, xz, yy, yz, zz] = sums.SecondMoments;
+    return {xx, -xy, -xz, -xy, yy, -yz, -xz, -yz, zz};
 }
 
 short GCloud::GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Thermometer* progress,
@@ -187,12 +174,11 @@ short GCloud::GetInertiaOrientation(Matrix3x3& axes, GPointDouble* centre, Therm
     GPointDouble origin;
     if (GetCentroid(origin) != 0 || !origin.IsValid()) return 1;
     if (centre) origin = *centre;
-    const Moments m = ComputeMoments(*this, origin, progress);
-    const Matrix3x3 covariance(m.Squares.x, m.Products.x, m.Products.y, m.Products.x, m.Squares.y, m.Products.z,
-                               m.Products.y, m.Products.z, m.Squares.z);
+    const auto sums = ComputeMoments(*this, origin, progress);
+    const Matrix3x3 covariance = SymmetricMatrixOf(sums.SecondMoments);
     Matrix3x3 left, singular;
     covariance.ComputeSVD(left, singular, axes);
-    for (int i = 0; values && i < 3; ++i) values[i] = std::abs(singular.m[i][i]) / m.Count;
+    for (int i = 0; values && i < 3; ++i) values[i] = std::abs(singular.m[i][i]) / sums.TotalWeight;
     return 0;
 }
 

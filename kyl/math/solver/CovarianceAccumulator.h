@@ -6,13 +6,10 @@
 
 #include "kyl/math/GPointDouble.h"
 
-namespace kyl::Algo::Approximation::Details {
+namespace kyl::Math::Algebra {
 
 struct CovarianceAccumulator {
-    using GPointDouble = Math::Algebra::GPointDouble;
-    using GVector3 = Math::Algebra::GVector3;
-
-    GVector3 Sum;                              // of the offsets
+    GVector3 Sum = {};                         // of the offsets
     std::array<double, 6> SecondMoments = {};  // of the products xx, xy, xz, yy, yz, zz
     double TotalWeight = 0.0;
     GPointDouble Reference;  // set it first
@@ -61,4 +58,11 @@ struct CovarianceAccumulator {
     }
 };
 
-}  // namespace kyl::Algo::Approximation::Details
+}  // namespace kyl::Math::Algebra
+
+namespace kyl {
+using Math::Algebra::CovarianceAccumulator;
+namespace Algo::Approximation::Details {  // where callers know it from
+using Math::Algebra::CovarianceAccumulator;
+}
+}  // namespace kyl

@@ -2,12 +2,14 @@
 // least sum of squared differences. The coordinate that is determined best is taken.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <iterator>
 #include <type_traits>
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 
 namespace kyl::Data {
 namespace Feature {
@@ -22,6 +24,11 @@ namespace kyl::Math::Utility {
 // negative: points on a level plane give (0, 0, -1). False, and a null normal, for points on a line.
 bool MeanPlane(const std::uint64_t& count, double sx, double sy, double sz, double sxx, double syy, double szz,
                double sxy, double syz, double sxz, Algebra::GVector3& normal);
+// The same from the products xx, xy, xz, yy, yz, zz about the points' centre.
+inline bool MeanPlane(std::uint64_t count, const std::array<double, 6>& scatter, Algebra::GVector3& normal) {
+    const auto [xx, xy, xz, yy, yz, zz] = scatter;
+    return MeanPlane(count, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
+}
 
 // The plane of a polyline's vertices, as below. The last vertex of a closed one repeats the first and doesn't count.
 bool MeanPlane(const Data::Line::GMultiLine& line, Data::Feature::FPlane& plane);
@@ -59,13 +66,9 @@ bool MeanPlane(const Points& points, Plane& plane) {
         constexpr double rounding = 1e-14;
         if (across.Length() > rounding * a.Length() * b.Length()) normal = across.Normalized();
     } else {
-        double xx = 0.0, yy = 0.0, zz = 0.0, xy = 0.0, yz = 0.0, xz = 0.0;
-        for (const auto& p : points) {
-            const Algebra::GVector3 d = Details::PositionOf(p) - centre;
-            xx += d.x * d.x, yy += d.y * d.y, zz += d.z * d.z;
-            xy += d.x * d.y, yz += d.y * d.z, xz += d.x * d.z;
-        }
-        MeanPlane(count, 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal);
+        Algebra::CovarianceAccumulator sums{.Reference = centre};
+        for (const auto& p : points) sums.Add(Details::PositionOf(p), 1.0);
+        MeanPlane(count, sums.SecondMoments, normal);
     }
     plane = Plane(centre, normal);
     return true;

@@ -16,4 +16,23 @@ GVector3 ComputeSymmetricEigenVector(const Matrix3x3& matrix, double eigenValue)
 // vectors across the third are theirs.
 Matrix3x3 ComputeSymmetricEigenVectors(const Matrix3x3& matrix, const std::array<double, 3>& eigenValues);
 
+// ---- Principal component analysis, from the six sums that a CovarianceAccumulator gives
+
+// From the products xx, xy, xz, yy, yz, zz.
+inline Matrix3x3 SymmetricMatrixOf(const std::array<double, 6>& products) {
+    const auto [xx, xy, xz, yy, yz, zz] = products;
+    return {xx, xy, xz, xy, yy, yz, xz, yz, zz};
+}
+// Of length 1; null when the points don't tell one.
+inline GVector3 DirectionOfMostSpread(const Matrix3x3& scatter) {
+    return ComputeSymmetricEigenVector(scatter, ComputeSymmetricEigenValues(scatter)[0]);
+}
+inline GVector3 DirectionOfLeastSpread(const Matrix3x3& scatter) {
+    return ComputeSymmetricEigenVector(scatter, ComputeSymmetricEigenValues(scatter)[2]);
+}
+
 }  // namespace kyl::Math::Algebra
+
+namespace kyl {
+using Math::Algebra::SymmetricMatrixOf;
+}

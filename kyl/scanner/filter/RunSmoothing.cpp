@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/scanner/filter/StripeFilterWork_internal.h"
 
@@ -29,14 +30,9 @@ GPointDouble OntoMeanLine(const GPointDouble& p, Points points) {
     GPointDouble centroid;
     for (const GPointDouble& q : points) centroid += q;
     centroid /= double(points.size());
-    Matrix3x3 scatter;
-    scatter.InitNull();
-    for (const GPointDouble& q : points)
-        for (std::size_t row = 0; row < 3; ++row)
-            for (std::size_t column = 0; column < 3; ++column)
-                scatter.m[row][column] += (q - centroid)[row] * (q - centroid)[column];
-    const double greatest = Math::Algebra::ComputeSymmetricEigenValues(scatter)[0];
-    const GVector3 axis = Math::Algebra::ComputeSymmetricEigenVector(scatter, greatest);
+    CovarianceAccumulator sums{.Reference = centroid};
+    for (const GPointDouble& q : points) sums.Add(q, 1.0);
+    const GVector3 axis = DirectionOfMostSpread(SymmetricMatrixOf(sums.SecondMoments));
     return axis.IsValid() ? centroid + Dot(p - centroid, axis) * axis : p;
 }
 

@@ -11,6 +11,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -25,29 +26,20 @@ namespace {
 constexpr int NeighborsInside = 8;              // as in a plane
 constexpr double GreatestAngle = 5.5 * Degree;  // between a voxel's normal and its neighbours'; no reason known
 
-// The points of a voxel, as sums over their offsets from the first one.
 struct VoxelStatistics {
-    std::size_t Count = 0;
-    GPointDouble First;
-    GVector3 Sum, Squares, Products;  // Products: yz, zx, xy
+    CovarianceAccumulator Sums;  // over its points, from the first one
     GVector3 Normal;
 
     void Add(const GPointDouble& point) {
-        if (Count++ == 0) First = point;
-        const GVector3 d = point - First;
-        Sum += d;
-        Squares += {d.x * d.x, d.y * d.y, d.z * d.z};
-        Products += {d.y * d.z, d.z * d.x, d.x * d.y};
+        if (Sums.TotalWeight == 0.0) Sums.Reference = point;
+        Sums.Add(point, 1.0);
     }
 
     // The matrix is that of inertia with two signs turned. Its eigenvector isn't the normal of a plane, but it is the
     // same in voxels that are filled alike, and unlike that normal it turns where an edge cuts a voxel.
     void ComputeNormal() {
-        const GVector3 mean = Sum / double(Count);
-        const double xx = Squares.x - mean.x * Sum.x, yy = Squares.y - mean.y * Sum.y, zz = Squares.z - mean.z * Sum.z;
-        const double yz = Products.x - mean.y * Sum.z, zx = Products.y - mean.z * Sum.x,
-                     xy = Products.z - mean.x * Sum.y;
-        const Matrix3x3 matrix(yy + zz, -xy, -zx, -xy, -(xx + zz), -yz, -zx, -yz, -(xx + yy));
+        const auto [xx, xy, xz, yy, yz, zz] = Sums.GetScatterMatrix();
+        const Matrix3x3 matrix(yy + zz, -xy, -xz, -xy, -(xx + zz), -yz, -xz, -yz, -(xx + yy));
         const auto values = Math::Algebra::ComputeSymmetricEigenValues(matrix);
         const auto least = std::ranges::min_element(values, {}, [](double value) { return std::abs(value); });
         Normal = Math::Algebra::ComputeSymmetricEigenVectors(matrix, values).Column(int(least - values.begin()));

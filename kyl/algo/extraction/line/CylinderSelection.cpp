@@ -1,7 +1,7 @@
 #include "kyl/algo/extraction/line/CylinderSelection.h"
 
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction {
 

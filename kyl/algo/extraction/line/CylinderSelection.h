@@ -30,7 +30,7 @@ struct CylinderSelectionStatistics {
     GVector3 GetPrincipalDirection() const;  // of length 1; null when the points don't tell one
     double GetWidth() const;                 // twice the standard deviation across it, where that is widest
 
-    Approximation::Details::CovarianceAccumulator Moments;
+    CovarianceAccumulator Moments;
     std::optional<GPointDouble> FixedCenter;
 };
 

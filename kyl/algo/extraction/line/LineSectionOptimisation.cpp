@@ -7,8 +7,8 @@
 #include <chrono>
 #include <random>
 
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/foundation/DebugToolsManager.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction {
 namespace {

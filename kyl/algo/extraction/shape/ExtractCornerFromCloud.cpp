@@ -6,13 +6,13 @@
 #include <cassert>
 
 #include "kyl/algo/extraction/shape/PlanarGroups.h"
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenPlanes.h"
 #include "kyl/data/cloud/PointCloudExt.h"
 #include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -39,7 +39,7 @@ bool IsLevel(const GVector3& normal, double tolerance) { return std::abs(normal.
 
 // The plane's rectangle becomes the box of the points along their principal axes.
 void FitPlaneFrameAndSize(FPlane& plane, const std::vector<GPointDouble>& points) {
-    Approximation::Details::CovarianceAccumulator moments;
+    CovarianceAccumulator moments;
     moments.Reference = points.front();
     for (const GPointDouble& p : points) moments.Add(p, 1.0);
     const Matrix3x3 scatter = SymmetricMatrixOf(moments.GetScatterMatrix());

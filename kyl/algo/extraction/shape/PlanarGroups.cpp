@@ -6,20 +6,19 @@
 #include <cassert>
 #include <numbers>
 
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/MeanPlane.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Helpers {
 namespace {
 
 using namespace Data::Cloud;
-using Approximation::Details::CovarianceAccumulator;
 using Data::Feature::FPlane;
 using Ids = std::vector<std::uint64_t>;
 
@@ -60,9 +59,8 @@ struct PlaneCandidate {
         PointIds.push_back(index);
         Moments.Add(p, 1.0);
         if (PointIds.size() <= 3) return;
-        const auto [xx, xy, xz, yy, yz, zz] = Moments.GetScatterMatrix();
         GVector3 fitted;
-        if (!Math::Utility::MeanPlane(PointIds.size(), 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, fitted)) return;
+        if (!Math::Utility::MeanPlane(PointIds.size(), Moments.GetScatterMatrix(), fitted)) return;
         Point = Moments.GetCentroid();
         Normal = Dot(fitted, normal) < 0.0 ? -fitted : fitted;
     }

@@ -12,11 +12,11 @@
 #include <cassert>
 #include <span>
 
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -25,7 +25,6 @@
 namespace kyl::Algo::Extraction {
 namespace {
 
-using Approximation::Details::CovarianceAccumulator;
 using Data::Cloud::GCloudPointRef;
 using ExtractPlaneFromCloud_Internal_Helpers::PlaneHelpers;
 using Partition::Octree3D::VoxBaseMulti;

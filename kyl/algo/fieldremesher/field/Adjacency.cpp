@@ -75,12 +75,13 @@ void ForEachLink(const NeighborTable& neighbours, const Flags& isDropped, const 
 }  // namespace
 
 AdjacencyMatrix::AdjacencyMatrix(const VectorXu& rowSizes) {
-    m_First.reserve(rowSizes.size() + 1);
+    VectorXu& starts = m_Links.Starts;
+    starts.reserve(rowSizes.size() + 1);
     for (const std::uint32_t size : rowSizes) {
-        if (size > INVALID - m_First.back()) throw std::bad_alloc();  // more links than can be numbered
-        m_First.push_back(m_First.back() + size);
+        if (size > INVALID - starts.back()) throw std::bad_alloc();  // more links than can be numbered
+        starts.push_back(starts.back() + size);
     }
-    m_Links.resize(m_First.back());
+    m_Links.Values.resize(starts.back());
 }
 
 AdjacencyMatrix build_mesh_adjacency(const MatrixXu& F, const DirectedEdges& edges, const ProgressSink& progress) {

@@ -6,6 +6,7 @@
 
 #include "kyl/algo/fieldremesher/field/Matrices_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverProgress_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 
@@ -32,17 +33,14 @@ public:
     AdjacencyMatrix() = default;
     explicit AdjacencyMatrix(const VectorXu& rowSizes);  // with links yet to be written
 
-    std::uint32_t size() const { return std::uint32_t(m_First.size() - 1); }  // of the vertices
-    std::uint32_t linkCount() const { return m_First.back(); }
-    std::uint32_t firstLink(std::uint32_t v) const { return m_First[v]; }  // how many links come before its row
-    std::span<Link> operator[](std::uint32_t v) { return {m_Links.data() + m_First[v], m_First[v + 1] - m_First[v]}; }
-    std::span<const Link> operator[](std::uint32_t v) const {
-        return {m_Links.data() + m_First[v], m_First[v + 1] - m_First[v]};
-    }
+    std::uint32_t size() const { return std::uint32_t(m_Links.size()); }  // of the vertices
+    std::uint32_t linkCount() const { return m_Links.Starts.back(); }
+    std::uint32_t firstLink(std::uint32_t v) const { return m_Links.Starts[v]; }  // how many links come before its row
+    std::span<Link> operator[](std::uint32_t v) { return m_Links[v]; }
+    std::span<const Link> operator[](std::uint32_t v) const { return m_Links[v]; }
 
 private:
-    VectorXu m_First{0};
-    std::vector<Link> m_Links;
+    Collection::PackedLists<Link, std::uint32_t> m_Links;
 };
 
 // The ring of each vertex of a triangle mesh, in the order of its fan. A non-manifold vertex has an empty row, and one

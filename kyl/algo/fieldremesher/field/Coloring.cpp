@@ -5,13 +5,12 @@
 #include <oneapi/tbb/spin_mutex.h>
 
 #include <algorithm>
-#include <cassert>
 #include <numeric>
 #include <stdexcept>
 
 #include "kyl/algo/fieldremesher/field/Pcg32_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
-#include "kyl/foundation/Invariants_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -20,22 +19,21 @@ constexpr const char* Message = "Graph coloring";
 constexpr std::uint32_t MostParallelColors = 254;  // as a byte has room for; sound meshes need far fewer
 
 class Colorer {
+    using Sources = Collection::PackedLists<std::uint32_t, std::uint32_t>;
+
 public:
     Colorer(const AdjacencyMatrix& adjacency, const ProgressSink& progress)
-        : m_Adjacency(adjacency), m_FirstSource(adjacency.size() + 1), m_Colors(adjacency.size(), INVALID) {
+        : m_Adjacency(adjacency), m_Colors(adjacency.size(), INVALID) {
         ReportStart(progress, Message);
-        for (std::uint32_t v = 0; v < adjacency.size(); ++v)
-            for (const Link& link : adjacency[v]) ++m_FirstSource[link.id];
-        std::partial_sum(m_FirstSource.begin(), m_FirstSource.end(), m_FirstSource.begin());
-        m_Sources.resize(adjacency.linkCount());
-        for (std::uint32_t v = 0; v < adjacency.size(); ++v)
-            for (const Link& link : adjacency[v]) m_Sources[--m_FirstSource[link.id]] = v;
-        assert(AreOffsets(m_FirstSource, m_Sources.size()));
+        m_Sources = Sources(adjacency.size(), [&](const auto& add) {
+            for (std::uint32_t v = 0; v < adjacency.size(); ++v)
+                for (const Link& link : adjacency[v]) add(link.id, v);
+        });
     }
 
     // Most come twice.
     void GetNeighbors(std::uint32_t v, VectorXu& neighbours) const {
-        neighbours.assign(m_Sources.begin() + m_FirstSource[v], m_Sources.begin() + m_FirstSource[v + 1]);
+        neighbours.assign(m_Sources[v].begin(), m_Sources[v].end());
         for (const Link& link : m_Adjacency[v]) neighbours.push_back(link.id);
     }
 
@@ -63,8 +61,8 @@ public:
 private:
     LoggedStep m_Step{"    Coloring .. "};
     const AdjacencyMatrix& m_Adjacency;
-    VectorXu m_FirstSource, m_Sources;  // for each vertex, those that link to it
-    VectorXu m_Colors;                  // INVALID until it has one
+    Sources m_Sources;  // for each vertex, those that link to it
+    VectorXu m_Colors;  // INVALID until it has one
 };
 
 VectorXu AllBelow(std::uint32_t count) {

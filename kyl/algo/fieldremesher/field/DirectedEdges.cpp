@@ -4,49 +4,39 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cassert>
-#include <numeric>
 #include <stdexcept>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
-#include "kyl/foundation/Invariants_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
+struct OutgoingEdge {
+    std::uint32_t to, id;
+};
+
 class OutgoingEdges {
 public:
-    struct Edge {
-        std::uint32_t to, id;
-    };
-
-    OutgoingEdges(const MatrixXu& F, std::size_t vertexCount, const ProgressSink& progress) : m_First(vertexCount + 1) {
-        for (std::uint32_t e = 0; e < F.size(); ++e) {
-            if (F.from(e) >= vertexCount)
-                throw std::runtime_error("Mesh data contains an out-of-bounds vertex reference!");
-            if (F.from(e) != F.to(e)) ++m_First[F.from(e)];
-        }
-        // Each row is filled from its end, so its mark comes to rest at its beginning.
-        std::partial_sum(m_First.begin(), m_First.end(), m_First.begin());
-        m_Edges.resize(m_First.back());
-        for (std::uint32_t e = 0; e < F.size(); ++e)
-            if (F.from(e) != F.to(e)) m_Edges[--m_First[F.from(e)]] = {F.to(e), e};
-        assert(AreOffsets(m_First, m_Edges.size()));
-        ForEachIndex(vertexCount, progress, "Building directed edge data structure (1/3)", [&](std::uint32_t v) {
-            std::ranges::sort(m_Edges.begin() + m_First[v], m_Edges.begin() + m_First[v + 1], {}, &Edge::to);
-        });
+    OutgoingEdges(const MatrixXu& F, std::size_t vertexCount, const ProgressSink& progress)
+        : m_Edges(vertexCount, [&](const auto& add) {
+              for (std::uint32_t e = 0; e < F.size(); ++e) {
+                  if (F.from(e) >= vertexCount)
+                      throw std::runtime_error("Mesh data contains an out-of-bounds vertex reference!");
+                  if (F.from(e) != F.to(e)) add(F.from(e), OutgoingEdge{F.to(e), e});
+              }
+          }) {
+        ForEachIndex(vertexCount, progress, "Building directed edge data structure (1/3)",
+                     [&](std::uint32_t v) { std::ranges::sort(m_Edges[v], {}, &OutgoingEdge::to); });
     }
 
-    std::span<const Edge> From(std::uint32_t v) const {
-        return {m_Edges.data() + m_First[v], m_First[v + 1] - m_First[v]};
-    }
-    std::span<const Edge> Between(std::uint32_t from, std::uint32_t to) const {
-        return std::ranges::equal_range(From(from), to, {}, &Edge::to);
+    std::span<const OutgoingEdge> From(std::uint32_t v) const { return m_Edges[v]; }
+    std::span<const OutgoingEdge> Between(std::uint32_t from, std::uint32_t to) const {
+        return std::ranges::equal_range(From(from), to, {}, &OutgoingEdge::to);
     }
 
 private:
-    VectorXu m_First;
-    std::vector<Edge> m_Edges;
+    Collection::PackedLists<OutgoingEdge, std::uint32_t> m_Edges;
 };
 
 void PairEdges(const OutgoingEdges& outgoing, DirectedEdges& edges, const ProgressSink& progress) {
@@ -70,7 +60,7 @@ void FindFirstEdges(const MatrixXu& F, const OutgoingEdges& outgoing, DirectedEd
     const char* const message = "Building directed edge data structure (3/3)";
     ForEachIndex(edges.vertexToEdge.size(), progress, message, [&](std::uint32_t v) {
         if (edges.nonManifold[v] || outgoing.From(v).empty()) return;
-        const std::uint32_t smallest = std::ranges::min(outgoing.From(v), {}, &OutgoingEdges::Edge::id).id;
+        const std::uint32_t smallest = std::ranges::min(outgoing.From(v), {}, &OutgoingEdge::id).id;
         edges.vertexToEdge[v] = smallest;
         std::uint32_t e = smallest;
         do {

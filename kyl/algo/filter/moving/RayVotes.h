@@ -34,7 +34,7 @@ public:
         void Visit(const Partition::Octree3D::KNNResult& point) override;
 
         std::vector<std::pair<std::uint64_t, float>> Neighbours;  // point index and squared distance
-        Approximation::Details::CovarianceAccumulator Moments;    // about the place, in the frame of the tree
+        CovarianceAccumulator Moments;                            // about the place, in the frame of the tree
     };
     struct ThreadContext {
         ThreadContext() { Around.Neighbours.reserve(Around.Capacity); }

@@ -47,7 +47,7 @@ Plane PlaneAround(const GPointDouble& p, const std::vector<KNNResult>& neighbour
         neighbours.size() == wanted ? neighbours.back().SquareDistance : std::numeric_limits<double>::max();
     if (farthest == 0.0) return {};
 
-    Approximation::Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     sums.Reference = p;
     for (const KNNResult& neighbour : neighbours) {
         const double ratio = neighbour.SquareDistance / farthest;

@@ -52,10 +52,8 @@ struct Plane {
     GVector3 Normal;  // null when the points lie on a line, or in one place
 };
 
-Plane PlaneThrough(const Details::CovarianceAccumulator& sums) {
-    const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
-    const Matrix3x3 scatter(xx, xy, xz, xy, yy, yz, xz, yz, zz);
-    return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, ComputeSymmetricEigenValues(scatter)[2])};
+Plane PlaneThrough(const CovarianceAccumulator& sums) {
+    return {sums.GetCentroid(), DirectionOfLeastSpread(SymmetricMatrixOf(sums.GetScatterMatrix()))};
 }
 
 // Falls from 1 to 0 at the reach, so that a surface doesn't jump where one neighbour takes the place of another.
@@ -101,7 +99,7 @@ SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directi
             neighbours.Find(i, found);
             const double squareReach = found.GetResults().empty() ? 0.0 : found.GetResults().back().SquareDistance;
             if (!(squareReach > 0.0)) continue;
-            Details::CovarianceAccumulator sums;
+            CovarianceAccumulator sums;
             sums.Reference = p;
             for (const KNNResult& n : found.GetResults())  // without the point: a stray would hold a plane of its own
                 if (n.Index != i) sums.Add(n.Point, Nearness(n.SquareDistance, squareReach));

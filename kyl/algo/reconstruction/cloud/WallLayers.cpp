@@ -6,11 +6,12 @@
 #include <cstdint>
 #include <unordered_set>
 
-#include "kyl/algo/extraction/Spread_internal.h"
 #include "kyl/data/primitive/tetra/GTetrah.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -77,17 +78,13 @@ std::vector<std::pair<TetraVertex*, GVector3>> PairUp(const GPolyVolum& volume,
 }
 
 GVector3 NormalOf(const Layers& layers) {
-    std::array<double, 6> products = {};
+    CovarianceAccumulator sums;
     for (const std::span<const GVector3> points : layers) {
         GVector3 sum;
         for (const GVector3& p : points) sum += p;
-        for (const GVector3& p : points) {
-            const GVector3 d = p - sum / double(points.size());
-            const std::array more = {d.x * d.x, d.x * d.y, d.x * d.z, d.y * d.y, d.y * d.z, d.z * d.z};
-            for (std::size_t i = 0; i < more.size(); ++i) products[i] += more[i];
-        }
+        for (const GVector3& p : points) sums.AddOffset(p - sum / double(points.size()), 1.0);
     }
-    return Extraction::DirectionOfLeastSpread(Extraction::SymmetricMatrixOf(products));
+    return DirectionOfLeastSpread(SymmetricMatrixOf(sums.SecondMoments));
 }
 
 // By linear regression of the heights, each layer with a mean of its own.

@@ -18,6 +18,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/platform/Progress.h"
 
@@ -28,7 +29,6 @@ using Data::ExtraData::LocalStructure;
 using ExitCode = CloudLocalStructureAnalysis::ExitCode;
 using Input = CloudLocalStructureAnalysis::Input;
 using Approximation::Details::BallTree;
-using Approximation::Details::CovarianceAccumulator;
 using Partition::Octree3D::LightRadiusResultSet;
 using Partition::Octree3D::RadiusResultSet;
 

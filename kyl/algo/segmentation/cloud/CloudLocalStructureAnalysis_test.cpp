@@ -69,7 +69,7 @@ TEST(CloudLocalStructureAnalysis, IsExactAmongThousandsOfNeighbours) {
     const std::vector<GPointDouble> points = Clouds::PointsOf(cloud);
     const std::vector<LocalStructure> shapes = ShapesOf(cloud);
     for (std::size_t i = 0; i < points.size(); i += 500) {
-        Approximation::Details::CovarianceAccumulator sums;
+        CovarianceAccumulator sums;
         sums.Reference = points[i];
         for (const GPointDouble& p : points) {
             const double share = (p - points[i]).SquareLength() / (Radius * Radius);

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Segmentation::Details {
@@ -148,11 +149,10 @@ CompatibilityScore JudgeByDistance(const Fitting& judge, const Fitting& other, d
 }
 
 // Their covariance.
-Matrix3x3 SpreadOf(const Approximation::Details::CovarianceAccumulator& normals) {
+Matrix3x3 SpreadOf(const CovarianceAccumulator& normals) {
     auto moments = normals.GetScatterMatrix();
     for (double& moment : moments) moment /= normals.TotalWeight;
-    const auto [xx, xy, xz, yy, yz, zz] = moments;
-    return {xx, xy, xz, xy, yy, yz, xz, yz, zz};
+    return SymmetricMatrixOf(moments);
 }
 
 double SquareBetween(const GPointDouble& a, const GPointDouble& b) { return (a - b).SquareLength(); }

@@ -118,7 +118,7 @@ public:
 
     // Sums over the triangles, by area. The height of a plane is that over the origin.
     GPointDouble Origin;
-    Approximation::Details::CovarianceAccumulator Normals;
+    CovarianceAccumulator Normals;
     GVector3 HeightsAlongNormals;
     double SquareHeights = 0.0;
     // What follows from them: mean squares.

@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Segmentation::Details {
@@ -52,14 +53,9 @@ GVector3 FindConeAxis(const std::vector<const Triangle*>& triangles) {
     double area = 0.0;
     for (const Triangle* const t : triangles) sum += t->GetNormal(0), area += 2.0 * t->GetArea();
     const GVector3 mean = area > 0.0 ? sum / area : GVector3();
-    Matrix3x3 spread;
-    spread.InitNull();
-    for (const Triangle* const t : triangles) {
-        const GVector3 difference = t->GetNormal(1) - mean, weighted = t->GetArea() * difference;
-        for (int row = 0; row < 3; ++row)
-            for (int column = 0; column < 3; ++column) spread.m[row][column] += weighted[row] * difference[column];
-    }
-    return ComputeSymmetricEigenVector(spread, ComputeSymmetricEigenValues(spread)[2]);
+    CovarianceAccumulator spread;
+    for (const Triangle* const t : triangles) spread.AddOffset(t->GetNormal(1) - mean, t->GetArea());
+    return DirectionOfLeastSpread(SymmetricMatrixOf(spread.SecondMoments));
 }
 
 // Few triangles may tell a wrong axis.

@@ -159,10 +159,9 @@ GVector3 AxisByNormals(const GCloud& cloud) {
     GCloud thinned;
     if (cloud.Reduce(MaxNormals, thinned, nullptr) != 0) thinned = cloud;
     EstimateNormals(thinned);
-    Approximation::Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     for (const GVector3& normal : thinned.BuildNormalTable()) sums.AddOffset(normal, 1.0);
-    const auto [xx, xy, xz, yy, yz, zz] = sums.SecondMoments;
-    const Matrix3x3 moments(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const Matrix3x3 moments = SymmetricMatrixOf(sums.SecondMoments);
     const std::array<double, 3> shares = ComputeSymmetricEigenValues(moments);
     if (!(shares[1] > 0.1 * shares[0] && shares[2] < 0.25 * shares[1])) return {};
     return ComputeSymmetricEigenVectors(moments, shares).Transpose().Row(2);

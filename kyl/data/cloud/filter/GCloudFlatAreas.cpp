@@ -26,6 +26,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/platform/Progress.h"
 
@@ -237,22 +238,14 @@ private:
 
     float GetLeastSpread(std::span<const std::uint32_t> chosen, const GVector3& direction) const {
         const bool hasDirection = direction.IsValid();
-        GVector3 sum, squares, products;  // of x, y, z; x², y², z²; xy, yz, zx
-        double weights = 0.0;
+        CovarianceAccumulator sums;
         for (const std::uint32_t i : chosen) {
-            const auto& [d, otherDirection, stripe] = m_Candidates[i];
-            const double weight = hasDirection && otherDirection.IsValid() ? Dot(direction, otherDirection) : 1.0;
-            const GVector3 weighted = d * weight;
-            sum += weighted;
-            squares += GVector3(weighted.x * d.x, weighted.y * d.y, weighted.z * d.z);
-            products += GVector3(weighted.x * d.y, weighted.y * d.z, weighted.z * d.x);
-            weights += weight;
+            const auto& [offset, otherDirection, stripe] = m_Candidates[i];
+            sums.AddOffset(offset, hasDirection && otherDirection.IsValid() ? Dot(direction, otherDirection) : 1.0);
         }
+        const auto [xx, xy, xz, yy, yz, zz] = sums.GetScatterMatrix();
         Eigen::Matrix3d scatter;
-        scatter << squares.x, products.x, products.z, products.x, squares.y, products.y, products.z, products.y,
-            squares.z;
-        const Eigen::Vector3d total(sum.x, sum.y, sum.z);
-        if (weights != 0.0) scatter -= total * total.transpose() / weights;
+        scatter << xx, xy, xz, xy, yy, yz, xz, yz, zz;
         Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver;
         return float(m_BaseWeight * std::abs(solver.computeDirect(scatter, Eigen::EigenvaluesOnly).eigenvalues()[0]));
     }

@@ -161,7 +161,7 @@ enum class Falloff { Sharp, Even };
 // The points around one point.
 class Neighborhood final : public KDTree::Visitor {
 public:
-    using Sums = Algo::Approximation::Details::CovarianceAccumulator;
+    using Sums = CovarianceAccumulator;
 
     Neighborhood(const KDTree& tree, const ScannerTables& scanner, std::uint64_t firstIndex)
         : m_Tree(tree), m_Scanner(scanner), m_FirstIndex(firstIndex) {}

@@ -46,7 +46,7 @@ Residuals ResidualsOf(std::span<const KNNResult> points) {
     // So few points don't tell: all that they spread may be noise.
     if (points.size() < 2 * Coefficients) return {std::numeric_limits<double>::infinity()};
     if (!(reach > 0.0)) return {};
-    Algo::Approximation::Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     sums.Reference = points.front().Point;
     for (const KNNResult& point : points) sums.Add(point.Point, 1.0);
     const GVector3 up = Math::Utility::FindLeastSpread(sums.GetScatterMatrix()).Direction;

@@ -13,7 +13,6 @@ namespace kyl::Algo::Approximation {
 using Data::Cloud::CloudRange;
 using Data::Cloud::Component::Coordinate;
 using Data::Feature::FPlane;
-using Details::CovarianceAccumulator;
 using Output = ApproxPlaneFromCloud::Output;
 using ExitCode = ApproxPlaneFromCloud::ExitCode;
 namespace TBBHelper = Multithread::TBBHelper;
@@ -36,9 +35,8 @@ Result<Output, ExitCode> Fit(const Range& range, General::Thermometer* progress)
         },
         [](CovarianceAccumulator a, const CovarianceAccumulator& b) { return a += b; }, progress);
 
-    const auto [xx, xy, xz, yy, yz, zz] = moments.GetScatterMatrix();
     GVector3 normal;
-    if (!Math::Utility::MeanPlane(range.size(), 0.0, 0.0, 0.0, xx, yy, zz, xy, yz, xz, normal)) {
+    if (!Math::Utility::MeanPlane(range.size(), moments.GetScatterMatrix(), normal)) {
         return {{}, ExitCode::DegeneratePoints};
     }
     return {{FPlane(moments.GetCentroid(), normal)}, ExitCode::Success};

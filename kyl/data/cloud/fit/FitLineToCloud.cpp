@@ -30,7 +30,7 @@ Axis FindAxis(const FitLineToCloud::Input& iParam) {
     const PointCloud& cloud = *iParam.Cloud;
     const std::optional<GPointDouble>& point = iParam.Point;
     const bool hasDirection = !iParam.Direction.equals({});
-    Details::CovarianceAccumulator sums;
+    CovarianceAccumulator sums;
     sums.Reference = point ? *point : cloud.GetPoint(0);
     for (const GPointDouble& p : cloud) sums.Add(p, 1.0);
     if (!sums.GetCentroid().IsValid()) return {};
@@ -41,9 +41,8 @@ Axis FindAxis(const FitLineToCloud::Input& iParam) {
         if (!toLast.equals({})) return {sums.Reference, toLast.Normalized()};
     }
 
-    const auto [xx, xy, xz, yy, yz, zz] = point ? sums.SecondMoments : sums.GetScatterMatrix();
-    if (!(xx + yy + zz > 0.0)) return {};
-    const Matrix3x3 moments(xx, xy, xz, xy, yy, yz, xz, yz, zz);
+    const Matrix3x3 moments = SymmetricMatrixOf(point ? sums.SecondMoments : sums.GetScatterMatrix());
+    if (!(moments.m[0][0] + moments.m[1][1] + moments.m[2][2] > 0.0)) return {};
     const Matrix3x3 axes = ComputeSymmetricEigenVectors(moments, ComputeSymmetricEigenValues(moments));
     return {point ? *point : sums.GetCentroid(), axes * GVector3::XDir};
 }

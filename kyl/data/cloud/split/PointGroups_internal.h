@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "kyl/data/cloud/split/PointMarks_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Data::Cloud {
 
@@ -84,7 +85,7 @@ public:
     // Points whose numbers aren't below the count are in no group.
     PointGroups(const GCloud& cloud, std::span<const std::uint32_t> groupOfPoint, std::size_t count);
 
-    std::size_t CountPoints(std::size_t group) const { return m_First[group + 1] - m_First[group]; }
+    std::size_t CountPoints(std::size_t group) const { return m_Places[group].size(); }
     GPointDouble GetFirstPoint(std::size_t group) const;         // of one that isn't empty
     std::unique_ptr<GCloud> MakeCloud(std::size_t group) const;  // a clone with all subsets, which isn't compacted
 
@@ -94,9 +95,7 @@ private:
     };
 
     const GCloud& m_Cloud;
-    // The points of group g are m_Places[m_First[g]] up to, not including, m_Places[m_First[g + 1]].
-    std::vector<std::size_t> m_First;
-    std::vector<Place> m_Places;
+    Collection::PackedLists<Place> m_Places;  // of the points of each group, in the order of the cloud
 };
 
 }  // namespace kyl::Data::Cloud

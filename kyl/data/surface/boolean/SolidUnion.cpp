@@ -12,8 +12,6 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
-#include <numeric>
-#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -31,6 +29,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/table/DisjointSets.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -272,26 +271,19 @@ private:
             placeOf[face] = std::uint32_t(cut.size());
             if (m_IsCut[face]) cut.push_back(face);
         }
-        std::vector<std::uint32_t> firstOf(cut.size() + 1);
-        const auto forEachSide = [&](const auto& visit) {
+        const Collection::PackedLists<RegionSide> sides(cut.size(), [&](const auto& add) {
             for (std::uint32_t i = 0; i < m_Strands.size(); ++i) {
                 const Strand& s = m_Strands[i];
-                if (m_IsCut[s.Left]) visit(placeOf[s.Left], RegionSide{s.Start, s.End, 2 * i});
-                if (m_IsCut[s.Right]) visit(placeOf[s.Right], RegionSide{s.End, s.Start, 2 * i + 1});
+                if (m_IsCut[s.Left]) add(placeOf[s.Left], RegionSide{s.Start, s.End, 2 * i});
+                if (m_IsCut[s.Right]) add(placeOf[s.Right], RegionSide{s.End, s.Start, 2 * i + 1});
             }
-        };
-        forEachSide([&](std::uint32_t place, const RegionSide&) { ++firstOf[place + 1]; });
-        std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
-        std::vector<RegionSide> sides(firstOf.back());
-        std::vector<std::uint32_t> next(firstOf.begin(), firstOf.end() - 1);
-        forEachSide([&](std::uint32_t place, const RegionSide& side) { sides[next[place]++] = side; });
-        assert(std::ranges::equal(next, firstOf | std::views::drop(1)));  // each list is full
+        });
 
         m_Regions.resize(cut.size());
         TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, cut.size(), 64), [&](std::size_t i) {
-            if (firstOf[i] == firstOf[i + 1]) return;
-            m_Regions[i] = TriangulateRegion({sides.begin() + firstOf[i], sides.begin() + firstOf[i + 1]}, m_Places,
-                                             NormalOf(cut[i]), m_Tolerance);
+            if (sides[i].empty()) return;
+            m_Regions[i] =
+                TriangulateRegion({sides[i].begin(), sides[i].end()}, m_Places, NormalOf(cut[i]), m_Tolerance);
         });
         if (std::ranges::any_of(m_Regions, &Region::IsFolded)) throw Exception::TopologyError();
         m_CutFaces = std::move(cut);

@@ -12,13 +12,11 @@
 #include <atomic>
 #include <cassert>
 #include <cmath>
-#include <numeric>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -46,7 +44,10 @@ SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength, Gene
     : m_Volume(volume) {
     ProgressStages stages(progress, {6, 1, 1});
     FindCandidates(stages.Next());
-    FileCandidates();
+    m_Around = {volume.Vertices.size(), [this](const auto& add) {
+                    for (std::uint32_t i = 0; i < m_Faces.size(); ++i)
+                        for (const std::uint32_t v : m_Faces[i].Corners) add(v, i);
+                }};
     m_FanSizes.resize(volume.Vertices.size());
     const auto find = [&](std::size_t v) { m_FanSizes[v] = std::uint8_t(FindFan(std::uint32_t(v), maxSquaredLength)); };
     TBBHelper::ParallelForEach(Indices(m_FanSizes), find, stages.Next());
@@ -81,17 +82,6 @@ void SurePatches::FindCandidates(General::Thermometer* progress) {
     });
 }
 
-void SurePatches::FileCandidates() {
-    m_Starts.resize(m_Volume.Vertices.size() + 1);
-    for (const Face& face : m_Faces)
-        for (const std::uint32_t v : face.Corners) ++m_Starts[v];
-    std::inclusive_scan(m_Starts.begin(), m_Starts.end(), m_Starts.begin());
-    m_Around.resize(m_Starts.back());
-    for (std::size_t i = m_Faces.size(); i-- > 0;)
-        for (const std::uint32_t v : m_Faces[i].Corners) m_Around[--m_Starts[v]] = std::uint32_t(i);
-    assert(AreOffsets(m_Starts, m_Around.size()));
-}
-
 // ---- Fans
 
 // By reverse delete: while the candidates make more than one closed fan, the one with the largest overlap goes. What is
@@ -104,7 +94,7 @@ std::size_t SurePatches::FindFan(std::uint32_t v, double maxSquaredLength) {
         bool Has(std::uint32_t w) const { return A == w || B == w; }
         std::uint32_t Other(std::uint32_t w) const { return A == w ? B : A; }
     };
-    const std::span<std::uint32_t> candidates = CandidatesAt(v);
+    const std::span<std::uint32_t> candidates = m_Around[v];
     if (candidates.size() > MostCandidates) return 0;
     std::array<Leaf, MostCandidates> buffer{};
     std::span<Leaf> leaves(buffer.data(), candidates.size());

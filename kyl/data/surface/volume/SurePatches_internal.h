@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "kyl/data/surface/volume/FindSurface_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -44,14 +45,9 @@ private:
                                      : std::pair(Corners[0], Corners[1]);
         }
     };
-    // Positions of faces. Vertex v has its candidates from m_Starts[v] on.
-    std::span<std::uint32_t> CandidatesAt(std::uint32_t v) {
-        return {m_Around.data() + m_Starts[v], m_Around.data() + m_Starts[v + 1]};
-    }
-    std::span<std::uint32_t> FanAt(std::uint32_t v) { return CandidatesAt(v).first(m_FanSizes[v]); }
+    std::span<std::uint32_t> FanAt(std::uint32_t v) { return m_Around[v].first(m_FanSizes[v]); }
 
     void FindCandidates(General::Thermometer* progress);
-    void FileCandidates();
     std::size_t FindFan(std::uint32_t v, double maxSquaredLength);
     bool IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, double maxSquaredLength) const;
     void FindPatches(General::Thermometer* progress);
@@ -66,7 +62,8 @@ private:
 
     const GPolyVolum& m_Volume;
     std::vector<Face> m_Faces;
-    std::vector<std::uint32_t> m_Starts, m_Around;
+    // At each vertex: the candidates, as positions of faces, with those of its fan in front.
+    Collection::PackedLists<std::uint32_t, std::uint32_t> m_Around;
     std::vector<std::uint8_t> m_FanSizes;               // of vertices; 0: no fan
     std::vector<std::uint32_t> m_PatchOf;               // of faces
     std::vector<bool> m_IsBack;                         // of faces: the first one of the patch shows its other side
