@@ -12,6 +12,7 @@
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Registration {
@@ -23,18 +24,13 @@ constexpr std::size_t FewestForNormals = 400;  // the normals of sparser clouds 
 // Towards partners: how many times the mean distance must exceed a step, for more samples, and for the end.
 constexpr double StalledRatio = 5.0, SettledRatio = 50.0;
 
-struct Box {
-    GPointDouble Low, High;
-};
-
 // Only a measure for the steps, so two corners of each member do.
-Box ProbeBoxOf(const BestFitGroup& group) {
-    Box box;
-    GPointDouble::BoundingBox_Init(box.Low, box.High);
+GBBox ProbeBoxOf(const BestFitGroup& group) {
+    GBBox box;
     for (const BestFitComponent* member : group.m_Members) {
         if (member->m_PointCount == 0) continue;
         for (const GPointDouble& corner : {member->m_pCloud->GetLowerPoint(), member->m_pCloud->GetUpperPoint()})
-            (member->Placement() * corner).BoundingBox_Update(box.Low, box.High);
+            box.Update(member->Placement() * corner);
     }
     return box;
 }
@@ -160,8 +156,8 @@ void HoldCenter(const BestFitContext& context, const BestFitGroup& side, const M
 
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer) {
-    const Box box = ProbeBoxOf(iMoving);
-    BestFitAccelerator accelerator((box.Low + box.High) * 0.5, (box.High - box.Low).Length() * 0.5);
+    const GBBox box = ProbeBoxOf(iMoving);
+    BestFitAccelerator accelerator(box.GetCenter(), box.GetDiagonalLength() * 0.5);
     PairCounts counts;
     General::ThermProgress progress(iThermometer, PassLimit);
     const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::HasNormals);
@@ -211,7 +207,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         progress.Progress(1.0, ProgressMode::Increment);
         if (isJump) continue;
 
-        const double move = LargestMove(step, box.Low, box.High);
+        const double move = LargestMove(step, box.GetLowerPt(), box.GetUpperPt());
         const bool isSettled =
             slides ? settling.IsSettled(reach) : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
         const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;

@@ -9,12 +9,6 @@
 
 namespace kyl::Partition::Segment {
 
-PolylineTree::Box PolylineTree::Box::Around(const GPointDouble& a, const GPointDouble& b) {
-    Box box{a, a};
-    b.BoundingBox_Update(box.Low, box.High);
-    return box;
-}
-
 PolylineTree::PolylineTree(std::vector<GPointDouble> points) : m_Points(std::move(points)) {
     std::erase_if(m_Points, [](const GPointDouble& p) { return !p.IsValid(); });
     if (GetSegmentCount() > 0) MakeBoxes(Root());
@@ -22,11 +16,10 @@ PolylineTree::PolylineTree(std::vector<GPointDouble> points) : m_Points(std::mov
 
 PolylineTree::Box PolylineTree::MakeBoxes(const Run& run) {
     Box box{m_Points[run.First], m_Points[run.First]};
-    const auto add = [&box](const GPointDouble& p) { p.BoundingBox_Update(box.Low, box.High); };
     if (run.IsLeaf()) {
-        for (std::uint32_t i = run.First; i < run.End; ++i) add(m_Points[i + 1]);
+        for (std::uint32_t i = run.First; i < run.End; ++i) box.Add(m_Points[i + 1]);
     } else {
-        for (const Box& half : {MakeBoxes(run.Half(0)), MakeBoxes(run.Half(1))}) add(half.Low), add(half.High);
+        for (const Box& half : {MakeBoxes(run.Half(0)), MakeBoxes(run.Half(1))}) box.Add(half);
     }
     if (m_Boxes.size() <= run.Place) m_Boxes.resize(run.Place + 1);
     return m_Boxes[run.Place] = box;

@@ -9,22 +9,14 @@
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/PlainBox.h"
 #include "kyl/partition/segment/SegmentRun.h"
 
 namespace kyl::Partition::Segment {
 
 class PolylineTree {
 public:
-    struct Box {
-        GPointDouble Low, High;
-
-        static Box Around(const GPointDouble& a, const GPointDouble& b);
-        double SquareDistanceTo(const Box& other) const {
-            const auto gap = [&](int k) { return std::max({Low[k] - other.High[k], other.Low[k] - High[k], 0.0}); };
-            return GVector3(gap(0), gap(1), gap(2)).SquareLength();
-        }
-        double SquareDistanceTo(const GPointDouble& p) const { return SquareDistanceTo(Box{p, p}); }
-    };
+    using Box = PlainBox;
     struct Nearest {
         std::uint32_t Segment;
         double SquareDistance;

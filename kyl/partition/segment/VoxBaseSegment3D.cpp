@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/partition/PlainBox.h"
 #include "kyl/partition/segment/SegmentTree_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 
@@ -14,24 +15,20 @@ using Tree = SegmentTree<3, 10, VoxOctree3D, Segment3D>;
 
 namespace {
 
-struct Box {
-    GPointDouble low, high;
-    Box() { GPointDouble::BoundingBox_Init(low, high); }
-    void Add(const Segment3D& s) {
-        for (const GPointDouble& p : {s.P0, s.P1})
-            if (p.IsValid()) p.BoundingBox_Update(low, high);
-    }
-};
+void Add(const Segment3D& s, PlainBox& box) {
+    for (const GPointDouble& p : {s.P0, s.P1})
+        if (p.IsValid()) box.Add(p);
+}
 
 }  // namespace
 
 VoxBaseSegment3D::VoxBaseSegment3D(const std::vector<_Seg*>& segments) {
-    Box box;
+    PlainBox box;
     for (const _Seg* segment : segments) {
         m_Plain.push_back(*segment);
-        box.Add(*segment);
+        Add(*segment, box);
     }
-    Regen(box.low, box.high);
+    Regen(box.Low, box.High);
 }
 
 VoxBaseSegment3D::VoxBaseSegment3D(const Multiline& line, short mode) {
@@ -42,14 +39,14 @@ void VoxBaseSegment3D::Init(const std::vector<Multiline>& lines, short mode) { I
 
 void VoxBaseSegment3D::Init(const std::vector<PolylinePoints>& lines, short mode) {
     Clear();
-    Box box;
+    PlainBox box;
     for (const PolylinePoints& line : lines) {
         KylSeg3D *first = nullptr, *last = nullptr;
         for (std::size_t i = line.Points.size(); i-- > 1;) {
             const GPointDouble &p0 = line.Points[i], &p1 = line.Points[i - 1];
             if (mode == 0) {
                 m_Plain.emplace_back(p0, p1).Index = std::uint32_t(i - 1);
-                box.Add(m_Plain.back());
+                Add(m_Plain.back(), box);
                 continue;
             }
             KylSeg3D* const segment = NewSegment(p0, p1);
@@ -58,14 +55,14 @@ void VoxBaseSegment3D::Init(const std::vector<PolylinePoints>& lines, short mode
             segment->Prev = last;
             (last ? last->Next : first) = segment;
             last = segment;
-            box.Add(*segment);
+            Add(*segment, box);
         }
         if (first && line.IsClosed && lines.size() > 1) {
             last->Next = first;
             first->Prev = last;
         }
     }
-    Regen(box.low, box.high);
+    Regen(box.Low, box.High);
 }
 
 void VoxBaseSegment3D::Regen(const GPointDouble& low, const GPointDouble& high) {

@@ -18,6 +18,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/PlainBox.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Partition::Octree2D {
@@ -201,10 +202,6 @@ struct PlacedVertex {
     MeshVertex* vertex;
 };
 
-struct Box {
-    GPointDouble low, high;
-};
-
 using Counts = std::array<std::size_t, 4>;  // one for each child
 // For all cores to stay busy; points that are worth a task.
 constexpr std::size_t MostBlocks = 64, SmallestBlock = 16384;
@@ -284,25 +281,24 @@ short VoxBaseVertex2D::Insert(std::span<MeshVertex* const> vertices, Thermometer
     try {
         const std::size_t count = vertices.size();
         const auto placed = std::make_unique_for_overwrite<PlacedVertex[]>(2 * count);
-        const auto place = [&](const auto& indices, Box box) {
+        const auto place = [&](const auto& indices, PlainBox box) {
             for (const std::size_t i : indices) {
                 const GPointDouble p = PlanePosition(*vertices[i]);
                 placed[i] = {p.x, p.y, vertices[i]};
-                p.BoundingBox_Update(box.low, box.high);
+                box.Add(p);
             }
             return box;
         };
-        const auto join = [](const Box& a, const Box& b) {
-            return Box{{std::min(a.low.x, b.low.x), std::min(a.low.y, b.low.y), 0.0},
-                       {std::max(a.high.x, b.high.x), std::max(a.high.y, b.high.y), 0.0}};
+        const auto join = [](PlainBox a, const PlainBox& b) {
+            a.Add(b);
+            return a;
         };
-        Box box;
-        GPointDouble::BoundingBox_Init(box.low, box.high);
+        PlainBox box;
         {
             Thermometer stage(0.05, progress);
             box = TBBHelper::ParallelReduce(Indices(vertices), box, place, join, &stage);
         }
-        FitRootToBox(box.low, box.high);
+        FitRootToBox(box.Low, box.High);
 
         std::vector<Batch> large{{voxel, {centre, size / 4}, placed.get(), placed.get() + count, count}}, small;
         const std::size_t smallCount = std::max<std::size_t>(count / 64, 1000);

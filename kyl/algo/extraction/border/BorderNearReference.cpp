@@ -5,6 +5,7 @@
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/platform/Progress.h"
@@ -13,22 +14,19 @@ namespace kyl::Algo::Extraction::Details {
 
 namespace {
 
-struct Box {
-    GPointDouble Lower, Upper;
-};
-
-Box BoxOf(const MeshCore& mesh) {
-    Box box;
-    return mesh.GetBoundingBox(box.Lower, box.Upper) == 0 ? box : Box();
+GBBox BoxOf(const MeshCore& mesh) {
+    GBBox box;
+    return mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt()) == 0 ? box : GBBox({}, {});
 }
 
 // To the same place in the other box; along an axis on which its own is flat, to the middle.
-GPointDouble Stretch(const GPointDouble& point, const Box& from, const Box& to) {
-    const GVector3 size = from.Upper - from.Lower;
+GPointDouble Stretch(const GPointDouble& point, const GBBox& from, const GBBox& to) {
+    const GVector3 size = from.GetDiagonal();
     GPointDouble stretched;
     for (std::size_t a = 0; a < 3; ++a) {
-        const double part = std::abs(size[a]) > 1e-6 * size.Length() ? (point[a] - from.Lower[a]) / size[a] : 0.5;
-        stretched[a] = to.Lower[a] + part * (to.Upper[a] - to.Lower[a]);
+        const double part =
+            std::abs(size[a]) > 1e-6 * size.Length() ? (point[a] - from.GetLowerPt()[a]) / size[a] : 0.5;
+        stretched[a] = to.GetLowerPt()[a] + part * to.GetDiagonal()[a];
     }
     return stretched;
 }
@@ -42,7 +40,7 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
     if (reference.IsEmpty() || m_PointCount == 0) return nullptr;
     const auto start = TimeOutControler::Clock::now();
     const TimeOutControler timeOut(&start, &timeOutInMinutes);
-    const Box cloudBox{m_WorkingCloud->GetLowerPoint(), m_WorkingCloud->GetUpperPoint()};
+    const GBBox cloudBox{m_WorkingCloud->GetLowerPoint(), m_WorkingCloud->GetUpperPoint()};
     const double length = reference.GetLength();
     const Index count = reference.GetPointCount() - (reference.IsClosed() ? 1 : 0);
     const Index spread = count < 100 ? count : 32;  // vertices of a round, each round one further on
@@ -72,7 +70,7 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
 Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, const GPolyhedron& mesh,
                                                   double timeOutInMinutes, Thermometer* progress, IndexSet* flagged,
                                                   const DrawCallback* draw, double searchRadius) {
-    const auto [lower, upper] = BoxOf(CoreOf(mesh));
+    const auto [lower, upper] = BoxOf(CoreOf(mesh)).GetLowerAndUpperPoints();
     return ExtractNearestBorder(reference, lower, upper, timeOutInMinutes, progress, flagged, draw, searchRadius);
 }
 
@@ -82,12 +80,12 @@ bool Extractor::ExtractNearestBorders(const std::vector<const Multiline*>& refer
     ResetBorders();
     const double smallestHole = GetDistanceInWorkingScale(ComputeMinimalHoleRadiusInNominalMesh(mesh));
     const double radius = std::min(std::max(smallestHole, m_HoleThreshold), 15.0 * m_MeanDistance);
-    const Box box = BoxOf(CoreOf(mesh));
+    const GBBox box = BoxOf(CoreOf(mesh));
     if (flagged) flagged->assign(references.size(), {});
     borders.assign(references.size(), nullptr);
     TBBHelper::ParallelForEach(Indices(0, references.size(), 1), [&](std::size_t i) {
         Thermometer share(1.0 / double(references.size()), progress);
-        borders[i] = ExtractNearestBorder(*references[i], box.Lower, box.Upper, timeOutInMinutes, &share,
+        borders[i] = ExtractNearestBorder(*references[i], box.GetLowerPt(), box.GetUpperPt(), timeOutInMinutes, &share,
                                           flagged ? &(*flagged)[i] : nullptr, nullptr, radius);
         if (borders[i] && correctBorders) CorrectBorderLine(borders[i], nullptr);
     });

@@ -96,11 +96,8 @@ void RemainingCorners::Remove(std::uint32_t ear) {
 }
 
 void RemainingCorners::Unite(std::size_t node) {
-    const Box &a = m_Boxes[2 * node], &b = m_Boxes[2 * node + 1];
-    for (int axis = 0; axis < 3; ++axis) {
-        m_Boxes[node].Low[axis] = std::min(a.Low[axis], b.Low[axis]);
-        m_Boxes[node].High[axis] = std::max(a.High[axis], b.High[axis]);
-    }
+    m_Boxes[node] = m_Boxes[2 * node];
+    m_Boxes[node].Add(m_Boxes[2 * node + 1]);
 }
 
 bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker,

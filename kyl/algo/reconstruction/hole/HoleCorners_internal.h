@@ -9,6 +9,7 @@
 #include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/KylContTriExtList.h"
+#include "kyl/partition/PlainBox.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 
@@ -19,9 +20,7 @@ using Data::Surface::KylContTriExtCell;
 class RemainingCorners {
 public:
     using GPointDouble = Math::Algebra::GPointDouble;
-    struct Box {
-        GPointDouble Low{1e300, 1e300, 1e300}, High{-1e300, -1e300, -1e300};  // nothing
-    };
+    using Box = Partition::PlainBox;
 
     RemainingCorners(const HoleEars& ears, std::uint32_t count);
     void Remove(std::uint32_t ear);  // the vertex of its cell

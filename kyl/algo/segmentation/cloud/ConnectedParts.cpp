@@ -171,8 +171,8 @@ private:
 
     // Whether a point that is left lies within the distance of the box around the batch.
     bool IsAnyPointNear(const Batch& batch) {
-        Box box{batch.Points[0].Place, batch.Points[0].Place};
-        for (const Point& point : batch.Points) point.Place.BoundingBox_Update(box.Low, box.High);
+        Box box;
+        for (const Point& point : batch.Points) box.Add(point.Place);
         const auto isNear = [&](const Box& other) { return other.SquareDistanceTo(box) < m_SquareDistance; };
         return m_Octree.AnyLeafAround(*batch.Leaf, box, m_Distance, isNear, [&](Voxel& other) {
             return std::ranges::any_of(m_Octree.PointsOf(other), [&](const Point& p) {

@@ -37,9 +37,8 @@ ShrinkingOctree::ShrinkingOctree(const GCloud& cloud, double smallestSide, Therm
     std::erase_if(m_Points, [](const Point& point) { return !point.Place.IsValid(); });
 
     Box root;
-    GPointDouble::BoundingBox_Init(root.Low, root.High);
-    for (const Point& point : m_Points) point.Place.BoundingBox_Update(root.Low, root.High);
-    (root.Low + GVector3(1.0, 1.0, 1.0) * root.GetSide()).BoundingBox_Update(root.Low, root.High);
+    for (const Point& point : m_Points) root.Add(point.Place);
+    root.Add(root.Low + GVector3(1.0, 1.0, 1.0) * root.GetSide());
     m_Voxels.push_back({.Cell = root, .Left = std::uint32_t(m_Points.size())});
     General::ThermProgress sorted(stages.Next(), double(m_Points.size()));
     Split(0, smallestSide, sorted);

@@ -8,6 +8,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/PlainBox.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Segmentation {
@@ -18,21 +19,7 @@ public:
         GPointDouble Place;
         std::uint32_t Index = 0;  // in the cloud
     };
-    struct Box {
-        GPointDouble Low, High;
-
-        double GetSide() const { return (High - Low).MaxAbs(); }
-        double SquareDistanceTo(const Box& other) const {
-            const auto gap = [&](std::size_t a) {
-                return std::max({Low[a] - other.High[a], other.Low[a] - High[a], 0.0});
-            };
-            return GVector3(gap(0), gap(1), gap(2)).SquareLength();
-        }
-        bool Surrounds(const Box& other, double margin) const {
-            const GVector3 below = other.Low - Low, above = High - other.High;
-            return std::min({below.x, below.y, below.z, above.x, above.y, above.z}) > margin;
-        }
-    };
+    using Box = Partition::PlainBox;
     struct Voxel {
         Box Cell;  // a cube, but for rounding
         std::uint32_t Parent = 0;
