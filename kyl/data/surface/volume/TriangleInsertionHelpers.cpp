@@ -41,41 +41,19 @@ int FindCorner(const Corners& t, const GPointDouble& p) {
     return IsIdentical(t[0], p) ? 0 : IsIdentical(t[1], p) ? 1 : IsIdentical(t[2], p) ? 2 : -1;
 }
 
-// A point off the plane of a triangle, from which its corners turn clockwise or anticlockwise.
-GPointDouble PointBeside(const Corners& t) {
-    const double reach = 1.0 + GVector3(t[0]).MaxAbs();
-    for (const GVector3& step : {GVector3(reach, 0.0, 0.0), GVector3(0.0, reach, 0.0)})
-        if (Orient(t[0], t[1], t[2], t[0] + step) != 0) return t[0] + step;
-    return t[0] + GVector3(0.0, 0.0, reach);
-}
-
 // Whether a segment meets a triangle elsewhere than in common corners and edges.
 bool SegmentCuts(const GPointDouble& p, const GPointDouble& q, const Corners& t) {
+    using namespace Math::Utility::Predicates;
+    constexpr auto Apart = IntersectionType::NoIntersection;
+    const double exactly = Math::Utility::ZERO_DBLE;
     const int cornerP = FindCorner(t, p), cornerQ = FindCorner(t, q);
     if (cornerP >= 0 && cornerQ >= 0) return false;
-    const int sideP = cornerP >= 0 ? 0 : Orient(t[0], t[1], t[2], p);
-    const int sideQ = cornerQ >= 0 ? 0 : Orient(t[0], t[1], t[2], q);
-    const int common = std::max(cornerP, cornerQ);
-    if (sideP != 0 || sideQ != 0) {
-        if (sideP == sideQ || common >= 0) return false;
-        const auto [least, most] =
-            std::minmax({Orient(p, q, t[0], t[1]), Orient(p, q, t[1], t[2]), Orient(p, q, t[2], t[0])});
-        return least >= 0 || most <= 0;
-    }
+    if (cornerP < 0 && cornerQ < 0) return SegmentTriangleIntersection(t[0], t[1], t[2], p, q, exactly) != Apart;
 
-    // All in one plane: they are apart if an edge, or the segment, has the other wholly on its far side.
-    const GPointDouble eye = PointBeside(t);
-    const int inner = Orient(t[0], t[1], t[2], eye);
-    const auto isBeyond = [&](int edge, const GPointDouble& x) {
-        return Orient(t[edge], t[(edge + 1) % 3], x, eye) == -inner;
-    };
-    if (common >= 0) {
-        const GPointDouble& far = cornerP >= 0 ? q : p;
-        return !isBeyond(common, far) && !isBeyond((common + 2) % 3, far);
-    }
-    for (int edge = 0; edge < 3; ++edge)
-        if (isBeyond(edge, p) && isBeyond(edge, q)) return false;
-    return std::abs(Orient(p, q, t[0], eye) + Orient(p, q, t[1], eye) + Orient(p, q, t[2], eye)) < 3;
+    // From a corner: the segment ends in the triangle, or leaves it through the opposite edge.
+    const int corner = std::max(cornerP, cornerQ);
+    return PointInTriangle(t[0], t[1], t[2], cornerP >= 0 ? q : p, exactly) != Apart ||
+           SegmentSegmentIntersection(t[(corner + 1) % 3], t[(corner + 2) % 3], p, q, exactly) != Apart;
 }
 
 // Whether a face has the triangle on its outer side, but for common corners. Most pairs end here.
