@@ -124,7 +124,7 @@ PointCloud SelectSlab(const InputParameter& params, const PointCloud& panel, con
 Mesh GenerateMeshFromCloudPart(const InputParameter& params, const PointCloud& part, double meanDistance,
                                double smoothing) {
     using Algo::Reconstruction::Mesh3D;
-    constexpr double LeastCoverage = 0.8;     // of a panel's diagonal, by its longest line
+    constexpr double LeastCoverage = 0.8;     // of the diagonal of the part, by that of its mesh
     constexpr double SpacingShare = 0.77777;  // below the mean distance, so that hardly a point is left out
     Mesh3D::Input input{.CloudOfPoints = part,
                         .SizeTriHole = -1.0,

@@ -83,7 +83,7 @@ int DirectionFromBend(const CaseRun& run, unsigned rep1) {
 }
 
 bool LiesBetween(const GPointDouble& p, const GPointDouble& a, const GPointDouble& b) {
-    constexpr double Collinear = 0.001;  // a sine
+    constexpr double Collinear = 0.001;  // mm²: twice the area of the triangle between the three
     return Dot(a - p, p - b) > 0.0 && Cross(p - b, a - p).Length() < Collinear;
 }
 

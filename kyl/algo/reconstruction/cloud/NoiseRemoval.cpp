@@ -103,6 +103,7 @@ SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directi
             sums.Reference = p;
             for (const KNNResult& n : found.GetResults())  // without the point: a stray would hold a plane of its own
                 if (n.Index != i) sums.Add(n.Point, Nearness(n.SquareDistance, squareReach));
+            if (!(sums.TotalWeight > 0.0)) continue;  // all others lie equally far, and tell no plane
             const Plane plane = PlaneThrough(sums);
             result.Normals[i] = plane.Normal;
             result.Positions[i] = p + plane.Normal * Dot(plane.Centroid - p, plane.Normal);

@@ -121,7 +121,7 @@ int GCloud::BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPoint
         .EndsOf =
             [&](const Points& points) {
                 return PointsAtEnds(OutlineKind::RoundSlot, {centre, normal, direction, length, width},
-                                    Forced(unsigned(flags)), points);
+                                    Forced(unsigned(flags) & ~unsigned(BestRoundSlotForce::ForceSquare)), points);
             }};
     return FitWithRejection(*this, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
 }

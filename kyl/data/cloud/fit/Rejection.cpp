@@ -275,7 +275,7 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
 
     const std::vector<Points> ends = fit.EndsOf(kept);
     if (std::ranges::any_of(ends, &Points::empty)) return false;
-    bool isSure = true, hasTried = false;
+    bool hasTried = false;
     for (const Points& end : ends) {
         if (end.size() > 1) continue;
         for (const GPointDouble& stray : rejected) {
@@ -284,11 +284,10 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
                 others, [&](const GPointDouble& p) { return p.IsEqual(end[0]); }, stray);
             fit.Restart();
             hasTried = true;
-            if (fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0 && squaresOf(others) <= limit)
-                isSure = false;
+            if (fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0 && squaresOf(others) <= limit) return false;
         }
     }
-    if (!hasTried || !isSure) return isSure;
+    if (!hasTried) return true;
     fit.Restart();
     return fit.FitOnce(CloudOf(kept).Convert(), false, nullptr) == 0;
 }

@@ -29,7 +29,7 @@ using std::numbers::pi;
 
 // In split distances.
 constexpr double FarDistance = 4.0;
-constexpr double CloseDistance = 5.0;      // times the spacing
+constexpr double CloseDistance = 5.0;      // from the mesh: what lies nearer is taken leaf by leaf
 constexpr double InfluenceRadius = 500.0;  // of a normal on the mesh
 
 constexpr double LeastAngularStep = 5.0;            // in degrees
