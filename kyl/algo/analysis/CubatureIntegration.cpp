@@ -179,7 +179,7 @@ Cubature IntegratePrisms(const Mesh& base, const Mesh& target, const GVector3& u
             });
         return sum;
     };
-    const Overlap sum = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(ofBase, 512), Overlap(),
+    const Overlap sum = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(ofBase, 64), Overlap(),
                                                                addOverlaps, std::plus<>(), progress);
 
     const Areas baseAreas = AreasOf(ofBase), targetAreas = AreasOf(ofTarget);

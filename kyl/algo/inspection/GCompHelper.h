@@ -53,6 +53,7 @@ public:
     // no point is near, there is no value. Below 40 points, long edges stay, and their ends have means only.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
+    //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points
     //   oMessage          is not written
     //   oProjectionCloud  gets the feet, valued 0, on a free edge 1, on a vertex 2, and 3 for what got no deviation
     //   oDeviationCloud   gets the measured points, moved by the offset, with their deviations
