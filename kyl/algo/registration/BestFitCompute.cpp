@@ -252,13 +252,23 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     const bool isFirstOnlySearched = !areTogether && std::ranges::count(isBetterReference, true) == 0;
     ComponentTable sampled = components;
     if (isFirstOnlySearched && KindOf(components[0]) == ComponentKind::Cloud) sampled[0] = nullptr;  // needs no octree
-    InitComponents(sampled, settings.m_MaxDistance, scale, settings.m_Mode, progress.Next());
+    // But a surface, which can be made beside the octrees of the others.
+    const bool needsSurface = !sampled[0] && !IsPrepared(components[0]);
+    std::shared_ptr<const CloudSurface> surface;
+    Thermometer* const progressOfOctrees = progress.Next();
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(0, 1 + needsSurface, 1), [&](int task) {
+        if (task == 0)
+            InitComponents(sampled, settings.m_MaxDistance, scale, settings.m_Mode, progressOfOctrees);
+        else
+            surface = std::make_shared<CloudSurface>(static_cast<const GCloud&>(*components[0]));
+    });
     assert(std::ranges::all_of(sampled, [](const GComp* c) { return !c || IsPrepared(c) || IsAlwaysReady(c); }));
 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};
     for (std::size_t k = 0; k < components.size(); ++k)
         context.m_Records.emplace_back(*components[k], k, placements[k]);
+    context.m_Records[0].m_pSurface = surface;
     for (std::size_t k = 1; k < components.size(); ++k) {
         if (areTogether || isBetterReference[k]) context.m_Records[k].PrepareSearch();
         if (areTogether || !isBetterReference[k]) context.m_Records[0].PrepareSearch();

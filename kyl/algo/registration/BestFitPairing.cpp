@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Algo::Registration {
 
@@ -79,7 +80,7 @@ OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitConte
 
     OwnSamples samples;
     samples.IsComplete = isLast;
-    samples.Points.reserve(countSamples(most));
+    ReserveLarge(samples.Points, countSamples(most));
     for (const VoxOctree3D* const leaf : leaves) {
         GVector3 normal;
         component.m_pOctree->GetRepresentativPoint(leaf, &normal, nullptr);

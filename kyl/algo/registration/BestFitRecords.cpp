@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <numeric>
 
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Algo::Registration {
 
@@ -86,27 +88,71 @@ double LargestMove(const Matrix3x4& motion, const GPointDouble& a, const GPointD
 
 // ---- Pairs
 
+BestFitPair::BestFitPair(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
+                         const GVector3& normal)
+    : Source(point), SourceNormal(normal), Index(index) {
+    assert(!partners.empty());
+    GVector3 way;
+    for (const Partner& partner : partners) {
+        way += partner.Point - point;
+        HasNormal &= partner.Normal.has_value();
+        if (HasNormal) Normal += Dot(Normal, *partner.Normal) < 0.0 ? -*partner.Normal : *partner.Normal;
+    }
+    way /= double(partners.size());
+    Target = point + way;
+    if (HasNormal) Normal = Normal.Normalized();
+    SquareLength = way.SquareLength();
+}
+
+BestFitPairs::BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find) {
+    LargeArray<BestFitPair> pairs(pointCount);          // some stay empty
+    std::vector<std::uint32_t> places(pointCount + 1);  // of each one among those found, and behind it
+    ForEachSample(pointCount, [&](std::size_t i) {
+        const std::optional<BestFitPair> pair = find(i);
+        if (pair) pairs[i] = *pair, places[i + 1] = 1;
+    });
+    std::partial_sum(places.begin(), places.end(), places.begin());
+
+    const std::size_t count = places.back();
+    if (count == 0) return;
+    const auto first = std::ranges::upper_bound(places, 0u) - places.begin() - 1;
+    const bool haveNormals = pairs[std::size_t(first)].HasNormal;
+    m_Sources = MakeLarge<GPointDouble>(count);
+    m_Targets = MakeLarge<GPointDouble>(count);
+    m_SourceNormals = MakeLarge<GVector3>(count);
+    if (haveNormals) m_Normals = MakeLarge<GVector3>(count);
+    std::vector<double> squares(count);
+    std::vector<std::size_t> indices(count);
+    ForEachSample(pointCount, [&](std::size_t i) {
+        const std::size_t place = places[i];
+        if (place == places[i + 1]) return;
+        const BestFitPair& pair = pairs[i];
+        assert(pair.HasNormal == haveNormals);
+        m_Sources[place] = pair.Source;
+        m_Targets[place] = pair.Target;
+        m_SourceNormals[place] = pair.SourceNormal;
+        if (haveNormals) m_Normals[place] = pair.Normal;
+        squares[place] = pair.SquareLength;
+        indices[place] = pair.Index;
+    });
+    for (std::size_t k = 0; k < count; ++k) Measure(squares[k], indices[k]);
+}
+
 void BestFitPairs::Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
                        const GVector3& normal) {
     if (partners.empty()) return;
-    GVector3 way, partnerNormal;
-    bool areSurfaces = true;
-    for (const Partner& partner : partners) {
-        way += partner.Point - point;
-        areSurfaces &= partner.Normal.has_value();
-        if (areSurfaces)
-            partnerNormal += Dot(partnerNormal, *partner.Normal) < 0.0 ? -*partner.Normal : *partner.Normal;
-    }
-    way /= double(partners.size());
-    m_Sources.push_back(point);
-    m_SourceNormals.push_back(normal);
-    m_Targets.push_back(point + way);
-    if (areSurfaces) m_Normals.push_back(partnerNormal.Normalized());
+    const BestFitPair pair(point, partners, index, normal);
+    m_Sources.push_back(pair.Source);
+    m_SourceNormals.push_back(pair.SourceNormal);
+    m_Targets.push_back(pair.Target);
+    if (pair.HasNormal) m_Normals.push_back(pair.Normal);
+    Measure(pair.SquareLength, index);
+}
 
-    const double square = way.SquareLength();
-    m_Sum += std::sqrt(square);
-    m_SquareSum += square;
-    if (square > m_LargestSquare || Count() == 1) m_LargestSquare = square, m_LargestIndex = index;
+void BestFitPairs::Measure(double squareLength, std::size_t index) {
+    m_Sum += std::sqrt(squareLength);
+    m_SquareSum += squareLength;
+    if (squareLength > m_LargestSquare) m_LargestSquare = squareLength, m_LargestIndex = index;
 }
 
 BestFitStatistics BestFitPairs::Statistics() const {

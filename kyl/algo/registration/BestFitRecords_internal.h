@@ -118,9 +118,27 @@ struct Partner {
     std::optional<GVector3> Normal = {};  // of the surface there, of length 1; none on a polyline
 };
 
+// A point and the mean of its partners, of which there must be one.
+struct BestFitPair {
+    BestFitPair(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
+                const GVector3& normal);
+
+    GPointDouble Source, Target;
+    GVector3 SourceNormal;  // of its own surface; null if not known
+    GVector3 Normal;        // of the surfaces that the partners lie on
+    bool HasNormal = true;  // unless one lies on a line
+    std::size_t Index;
+    double SquareLength;
+};
+
 // The pairs of one pass, in the world.
 class BestFitPairs {
 public:
+    BestFitPairs() = default;
+    // Asks for the pair of each point, on all cores, and keeps those found in the order of the points. Their partners
+    // all lie on surfaces, or none does.
+    BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find);
+
     // Pairs a point with the mean of its partners, if it has any. The normal is that of its own surface, if known.
     void Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
              const GVector3& normal = {});
@@ -132,9 +150,11 @@ public:
     Matrix3x4 MotionOntoSurfaces(const Matrix3x4& sinceStart, Reach& reach) const;
 
 private:
+    void Measure(double squareLength, std::size_t index);
+
     std::vector<GPointDouble> m_Targets, m_Sources;
     std::vector<GVector3> m_Normals, m_SourceNormals;
-    double m_Sum = 0.0, m_SquareSum = 0.0, m_LargestSquare = 0.0;
+    double m_Sum = 0.0, m_SquareSum = 0.0, m_LargestSquare = -1.0;
     std::size_t m_LargestIndex = 0;
 };
 

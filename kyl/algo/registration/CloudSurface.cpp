@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Algo::Registration {
 
@@ -48,7 +49,7 @@ std::size_t StepFor(const GCloud& cloud, std::size_t most) { return (cloud.GetNu
 
 std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step) {
     std::vector<GPointDouble> points;
-    points.reserve(cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
+    ReserveLarge(points, cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
     std::size_t i = 0;
     for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
         if (i++ % step == 0) points.push_back(p);
@@ -75,8 +76,8 @@ Neighborhood Measure(const std::vector<KNNResult>& points) {
 
 }  // namespace
 
-// A line of the cache. All is relative to the point, so floats are exact enough. There are no constructors: the memory
-// of patches that nobody asks for is never touched.
+// A line of the cache. All is relative to the point, so floats are exact enough. There are no constructors: patches
+// that nobody asks for are never written.
 struct alignas(64) CloudSurface::Patch {
     struct Vector {
         float x, y, z;
@@ -98,6 +99,7 @@ CloudSurface::CloudSurface(const GCloud& cloud)
     m_PointCount = points.size();
     m_States = std::make_unique<std::atomic<State>[]>(points.size());
     m_Patches = std::make_unique_for_overwrite<Patch[]>(points.size());
+    AdviseLargePages(m_Patches.get(), points.size() * sizeof(Patch));
 
     if (!cloud.IsScanningDirectionDefinedOnAllPoints()) return;
     std::size_t i = 0;
@@ -163,7 +165,7 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
         const GVector3 off = (neighbour.Point - around.Centre) / radius;
         const double x = Dot(off, along), y = Dot(off, across);
         const Vector6 row{1.0, x, y, x * x, x * y, y * y};
-        products += row * row.transpose();
+        products.noalias() += row * row.transpose();
         right += row * Dot(off, up);
     }
     const Vector6 shape = products.ldlt().solve(right);

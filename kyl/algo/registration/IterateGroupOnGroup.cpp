@@ -54,20 +54,16 @@ private:
 };
 
 // The usual case, on all cores.
-void PairWithOneSurface(const BestFitContext& context, const BestFitComponent& member,
-                        const std::vector<SamplePoint>& samples, const BestFitComponent& target, BestFitPairs& pairs) {
+BestFitPairs PairWithOneSurface(const BestFitContext& context, const BestFitComponent& member,
+                                const std::vector<SamplePoint>& samples, const BestFitComponent& target) {
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
-    std::vector<GPointDouble> points(samples.size());
-    std::vector<GVector3> normals(samples.size());
-    std::vector<std::optional<Partner>> partners(samples.size());
-    ForEachSample(samples.size(), [&](std::size_t i) {
-        const SamplePoint sample = InWorld({samples[i].Point, hasNormals ? samples[i].Normal : std::nullopt}, member);
-        points[i] = sample.Point;
-        if (sample.Normal) normals[i] = *sample.Normal;
-        partners[i] = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
+    return BestFitPairs(samples.size(), [&](std::size_t i) -> std::optional<BestFitPair> {
+        const auto& [point, normal, index] = samples[i];
+        const SamplePoint sample = InWorld({point, hasNormals ? normal : std::nullopt, index}, member);
+        const auto partner = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
+        if (!partner) return {};
+        return BestFitPair(sample.Point, std::span(&*partner, 1), index, sample.Normal.value_or(GVector3()));
     });
-    for (std::size_t i = 0; i < samples.size(); ++i)
-        if (partners[i]) pairs.Add(points[i], std::span(&*partners[i], 1), samples[i].Index, normals[i]);
 }
 
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
@@ -78,7 +74,7 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
     const bool isComplete = std::ranges::all_of(samples, &OwnSamples::IsComplete);
     if (overlaps.empty() && samples.size() == 1 && reference.m_Members.size() == 1 &&
         reference.m_Members[0]->m_Type != ComponentKind::Polyline) {
-        PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], pairs);
+        pairs = PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0]);
         return isComplete;
     }
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {

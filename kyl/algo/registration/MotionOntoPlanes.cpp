@@ -56,6 +56,12 @@ constexpr double LargestNoise = 3.0;
 // share their points, so they count less than as many single ones.
 constexpr double ChanceOfOne = 5.0, LargestChance = 0.5;
 
+// On all cores.
+template <class F>
+void ForEachPoint(const PointsOnPlanes& contact, const F& f) {
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(contact.Points), f);
+}
+
 // A relative motion of two bodies by the turn w and the move t takes a point at the arm a by w x a + t. Multiplied by
 // its row, that is the way along the normal.
 Vector6 RowOf(const GVector3& arm, const GVector3& normal) {
@@ -75,9 +81,9 @@ struct Equations {
 
     void Add(const GVector3& arm, const GVector3& normal, const GVector3& ownNormal, double height, double weight) {
         const Vector6 row = RowOf(arm, normal), ownRow = RowOf(arm, ownNormal);
-        AcrossPlanes += weight * row * row.transpose();
-        AcrossOwn += weight * ownRow * ownRow.transpose();
-        AcrossBoth += 0.5 * weight * (row * ownRow.transpose() + ownRow * row.transpose());
+        AcrossPlanes.noalias() += weight * row * row.transpose();
+        AcrossOwn.noalias() += weight * ownRow * ownRow.transpose();
+        AcrossBoth += 0.5 * weight * (row.lazyProduct(ownRow.transpose()) + ownRow.lazyProduct(row.transpose()));
         Right += weight * height * row;
         ++Count;
         const Eigen::Vector3d a{arm.x, arm.y, arm.z};
@@ -111,8 +117,9 @@ double NoiseOfNormals(const PointsOnPlanes& contact) {
     constexpr double MedianOfSquares = 2.0 * std::numbers::ln2;  // of two normal distributions, added
     if (contact.PointNormals.empty()) return 0.0;
     std::vector<double> squares(contact.Normals.size());
-    for (std::size_t i = 0; i < squares.size(); ++i)
+    ForEachPoint(contact, [&](std::size_t i) {
         squares[i] = Cross(contact.PointNormals[i], contact.Normals[i]).SquareLength();
+    });
     const auto median = squares.begin() + std::ptrdiff_t(squares.size() / 2);
     std::ranges::nth_element(squares, median);
     return *median / MedianOfSquares;
@@ -263,12 +270,13 @@ using Heights = std::vector<std::vector<double>>;  // of each contact: how far e
 
 Heights MeasureHeights(Contacts contacts, const Motions& motions) {
     Heights heights;
-    for (const auto& [pointBody, planeBody, points, places, normals, ownNormals] : contacts) {
-        assert(places.size() == points.size() && normals.size() == points.size());
-        const Matrix3x4 toPlanes = motions[planeBody].Inverse() * motions[pointBody];
-        std::vector<double>& ofContact = heights.emplace_back(points.size());
-        for (std::size_t i = 0; i < points.size(); ++i)
-            ofContact[i] = Dot(places[i] - toPlanes * points[i], normals[i]);
+    for (const PointsOnPlanes& contact : contacts) {
+        assert(contact.Places.size() == contact.Points.size() && contact.Normals.size() == contact.Points.size());
+        const Matrix3x4 toPlanes = motions[contact.PlaneBody].Inverse() * motions[contact.PointBody];
+        std::vector<double>& ofContact = heights.emplace_back(contact.Points.size());
+        ForEachPoint(contact, [&](std::size_t i) {
+            ofContact[i] = Dot(contact.Places[i] - toPlanes * contact.Points[i], contact.Normals[i]);
+        });
     }
     return heights;
 }
@@ -331,8 +339,12 @@ Moved MeasureMoves(Contacts contacts, const Motions& motions, std::size_t count)
     double sum = 0.0;
     for (const PointsOnPlanes& contact : contacts) {
         const Matrix3x4 &ofPoints = motions[contact.PointBody], &ofPlanes = motions[contact.PlaneBody];
-        for (const GPointDouble& p : contact.Points) {
-            const double square = (ofPoints * p - ofPlanes * p).SquareLength();
+        std::vector<double> squares(contact.Points.size());
+        ForEachPoint(contact, [&](std::size_t i) {
+            const GPointDouble& p = contact.Points[i];
+            squares[i] = (ofPoints * p - ofPlanes * p).SquareLength();
+        });
+        for (const double square : squares) {
             moved.Largest = std::max(moved.Largest, square);
             sum += square;
         }
