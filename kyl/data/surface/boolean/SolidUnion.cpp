@@ -28,6 +28,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/table/DisjointSets.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
@@ -75,6 +76,8 @@ public:
           m_CarriesData(carriesData),
           m_FacesOfA(a.CountTriangles()),
           m_IsCut(m_FacesOfA + b.CountTriangles()) {
+        for (std::vector<GPointDouble>* const places : {&m_Places, &m_Result.Places})
+            ReserveLarge(*places, a.Places.size() + b.Places.size());
         MarkCutFaces(a, crossings.ByA, 0, m_FacesOfA);
         MarkCutFaces(b, crossings.ByB, m_FacesOfA, 0);
         KeepOutside(a, crossings.AroundA, isBInverted, LinkedTriangles::OfA, m_NumbersOfA);
@@ -303,8 +306,8 @@ private:
             count += std::uint32_t(m_Regions[i].Triangles.size());
             if (m_CutFaces[i] < m_FacesOfA) m_FirstCutOfB = count;
         }
-        m_Result.Corners.resize(3 * std::size_t{count});
-        m_Result.Twins.resize(m_Result.Corners.size());
+        m_Result.Corners = MakeLarge<std::uint32_t>(3 * std::size_t{count});
+        m_Result.Twins = MakeLarge<std::uint32_t>(m_Result.Corners.size());
         if (m_CarriesData) m_Result.Origins.resize(count);
         TBBHelper::ParallelForEach(Multithread::Indices(m_IsCut), [&](std::size_t i) {
             const Face face = FaceAt(std::uint32_t(i));
