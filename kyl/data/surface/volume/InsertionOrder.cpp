@@ -11,7 +11,7 @@
 #include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Vectors_internal.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Data::Surface {
 
@@ -38,7 +38,7 @@ InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
     const double scale = last / std::max((high - low).MaxAbs(), 1e-300);
     const auto cell = [&](double d) { return std::uint32_t(std::clamp(d * scale, 0.0, last)); };
 
-    std::vector<Entry> entries = MakeLarge<Entry>(points.size());
+    LargeArray<Entry> entries(points.size());
     ParallelForEach(Indices(points), [&](std::size_t i) {
         const GVector3 d = IsFinite(points[i]) ? points[i] - low : GVector3();
         // The steps of SplitMix64 make a random number of the index. Each three leading zeros, with a chance of an
@@ -51,7 +51,7 @@ InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
         return a.Round != b.Round ? a.Round > b.Round : a.Place != b.Place ? a.Place < b.Place : a.Point < b.Point;
     });
 
-    Points.reserve(points.size());
+    ReserveLarge(Points, points.size());
     for (std::size_t i = 0; i < entries.size(); ++i) {
         Points.push_back(entries[i].Point);
         if (i + 1 == entries.size() || entries[i].Round != entries[i + 1].Round)
