@@ -16,6 +16,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Approximation {
@@ -50,9 +51,11 @@ std::optional<SegmentFit> FitSegmentInSphere(const PointCloud& cloud, const GPoi
     return FitSegmentIn(cloud, Data::Feature::FSphere(centre, radius), 2);
 }
 
-std::optional<SegmentFit> FitSegmentInCone(const PointCloud& cloud, const SegmentFit& last, double step) {
+// Exact points have no scatter, but the cone needs a radius: the accuracy is the least.
+std::optional<SegmentFit> FitSegmentInCone(const PointCloud& cloud, const SegmentFit& last, double step,
+                                           double accuracy) {
     const GVector3 axis = last.Direction();
-    const double radius = std::max(last.Deviation, Math::Utility::s_AbsoluteAccuracy);  // exact points have no scatter
+    const double radius = std::max(last.Deviation, accuracy);
     if (!axis.IsValid()) return {};
     const auto next =
         FitSegmentIn(cloud, Data::Feature::FCone(last.End, axis, radius, 2.0 * radius, step), FewestAhead);
@@ -108,11 +111,12 @@ Result<Self::Output, Self::ExitCode> Run(const Self::Input& iParam) {
 
     General::ThermProgress progress(iParam.ProgressBar,
                                     std::max(iParam.Cloud.ComputeBoundingBox().GetDiagonalLength() / step, 1.0));
+    const double accuracy = Math::Utility::AccuracyWithin(iParam.Cloud.ComputeMaxDimension(), iParam.SeedPoint);
     Trail trail(*seed);
     for (const bool isForward : {true, false}) {
         std::optional<SegmentFit> segment = isForward ? *seed : seed->Reversed();
         for (std::size_t stepsLeft = iParam.Cloud.GetPointCount(); stepsLeft > 0; --stepsLeft) {
-            segment = FitSegmentInCone(iParam.Cloud, *segment, step);
+            segment = FitSegmentInCone(iParam.Cloud, *segment, step, accuracy);
             if (!segment || !trail.Add(*segment)) break;
             line.InsertAt(segment->Middle(), isForward ? line.GetPointCount() : 0, 0.0);
             progress.Progress(1.0, ProgressMode::Increment);

@@ -5,11 +5,10 @@
 #include <cmath>
 
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/math/GPointDouble.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Approximation {
 
-using Math::Utility::s_AbsoluteAccuracy;
 using Self = MedianLineBetweenMultilines;
 
 namespace {
@@ -39,35 +38,35 @@ private:
 };
 
 template <class Items, class PointOf>
-void AppendMean(Multiline& median, Items& items, const PointOf& pointOf) {
+void AppendMean(Multiline& median, double accuracy, Items& items, const PointOf& pointOf) {
     const GPointDouble first = pointOf(items.front());
     GVector3 sum;
     for (std::size_t i = 1; i < items.size(); ++i) sum += pointOf(items[i]) - first;
-    median.InsertBack(first + sum / double(items.size()), 0.0);
+    median.InsertBack(first + sum / double(items.size()), accuracy);
 }
 
-void AppendAtEvenFractions(Multiline& median, std::vector<Walker>& walkers, std::uint32_t count) {
+void AppendAtEvenFractions(Multiline& median, double accuracy, std::vector<Walker>& walkers, std::uint32_t count) {
     if (std::ranges::all_of(walkers, &Walker::IsAtEnd)) return;
     for (std::uint32_t i = 1; i + 1 < count; ++i) {
         const double fraction = i / (count - 1.0);
-        AppendMean(median, walkers, [&](Walker& walker) {
+        AppendMean(median, accuracy, walkers, [&](Walker& walker) {
             while (walker.Fraction() < fraction && !walker.IsAtEnd()) walker.Advance();
             return walker.PointAt(fraction);
         });
     }
 }
 
-void AppendAtVertices(Multiline& median, std::vector<Walker>& walkers) {
+// Vertices whose fractions lie within the accuracy count as one.
+void AppendAtVertices(Multiline& median, double accuracy, std::vector<Walker>& walkers) {
     for (;;) {
         const Walker* leader = nullptr;  // whose vertex comes first
         for (const Walker& walker : walkers)
-            if (!walker.IsAtEnd() && (!leader || walker.LeadOver(leader->Fraction()) < -s_AbsoluteAccuracy))
-                leader = &walker;
+            if (!walker.IsAtEnd() && (!leader || walker.LeadOver(leader->Fraction()) < -accuracy)) leader = &walker;
         if (!leader) return;
 
         const double fraction = leader->Fraction();
-        AppendMean(median, walkers, [&](Walker& walker) {
-            if (&walker != leader && walker.LeadOver(fraction) >= s_AbsoluteAccuracy) return walker.PointAt(fraction);
+        AppendMean(median, accuracy, walkers, [&](Walker& walker) {
+            if (&walker != leader && walker.LeadOver(fraction) >= accuracy) return walker.PointAt(fraction);
             const GPointDouble vertex = walker.Vertex();
             walker.Advance();
             return vertex;
@@ -75,26 +74,32 @@ void AppendAtVertices(Multiline& median, std::vector<Walker>& walkers) {
     }
 }
 
+double AccuracyFor(const std::vector<Multiline>& lines) {
+    const auto shortest = std::ranges::min_element(lines, {}, &Multiline::GetLength);
+    return Math::Utility::AccuracyWithin(shortest->GetLength(), shortest->GetFirstPoint());
+}
+
 Result<Self::Output, Self::ExitCode> Run(const Self::Input& iParam) {
     const std::vector<Multiline>& lines = iParam.Multilines;
     DebugTool::Dump().ListOfMultilines("MedianLineBetweenMultilines_BaseMultilines", lines);
     const auto hasSegment = [](const Multiline& line) { return line.GetPointCount() >= 2; };
     const auto hasLength = [](const Multiline& line) {
-        return line.GetLength() >= s_AbsoluteAccuracy && std::isfinite(line.GetLength());
+        return line.GetLength() >= Math::Utility::s_AbsoluteAccuracy && std::isfinite(line.GetLength());
     };
     if (lines.size() < 2) return {{}, Self::ExitCode::NotEnoughMultilines};
     if (!std::ranges::all_of(lines, hasSegment)) return {{}, Self::ExitCode::NotEnoughPoints};
     if (!std::ranges::all_of(lines, hasLength)) return {{}, Self::ExitCode::ZeroLengthMultiline};
     if (iParam.PointCount == 1) return {{}, Self::ExitCode::InvalidPointCount};
 
+    const double accuracy = AccuracyFor(lines);
     Multiline median;
     std::vector<Walker> walkers(lines.begin(), lines.end());
-    AppendMean(median, lines, [](const Multiline& line) { return line.GetFirstPoint(); });
+    AppendMean(median, accuracy, lines, [](const Multiline& line) { return line.GetFirstPoint(); });
     if (iParam.PointCount == 0)
-        AppendAtVertices(median, walkers);
+        AppendAtVertices(median, accuracy, walkers);
     else
-        AppendAtEvenFractions(median, walkers, iParam.PointCount);
-    AppendMean(median, lines, [](const Multiline& line) { return line.GetLastPoint(); });
+        AppendAtEvenFractions(median, accuracy, walkers, iParam.PointCount);
+    AppendMean(median, accuracy, lines, [](const Multiline& line) { return line.GetLastPoint(); });
     return {{median}, Self::ExitCode::Success};
 }
 

@@ -8,6 +8,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/platform/Progress.h"
 
@@ -20,6 +21,10 @@ namespace {
 // A cloud that is so much narrower along one axis than along the other may be a line across it. Its outermost points
 // along that axis are then chosen by noise, and needn't be the ends of the line.
 constexpr double NarrowRatio = 1e-3;
+
+double AccuracyIn(const GCloud& cloud) {
+    return Math::Utility::AccuracyWithin(cloud.GetMaxDimension(), cloud.GetUpperPoint());
+}
 
 bool FindOutermost(const GCloud& cloud, const GVector3& axis, HullEdge& ends) {
     return cloud.GetHighestPoint(-axis, ends.first) == 0 && cloud.GetHighestPoint(axis, ends.second) == 0;
@@ -34,8 +39,7 @@ bool FindPoint(const GCloud& cloud, const HullEdge& edge, const GVector3& normal
     // From the nearer end, so that rounding can't put an end of a long edge outside that edge.
     const GVector3 fromStart = farthest - start, fromEnd = farthest - end;
     const double height = Dot(fromStart.SquareLength() < fromEnd.SquareLength() ? fromStart : fromEnd, outwards);
-    const double square = Math::Utility::s_AbsoluteAccuracySquare;
-    return height > 0.0 && height * height > (square != 0.0 ? square : Math::Utility::s_AbsoluteAccuracy);
+    return height > AccuracyIn(cloud);
 }
 
 void QuickHull(const GCloud& cloud, const HullEdge& edge, const GVector3& normal, std::vector<ConvexHullLine>& lines,
@@ -67,9 +71,8 @@ bool ComputeConvexHullLines(const GCloud& cloud, const GVector3& normal, std::ve
     const GVector3 u = GVector3::FindOrthogonal(normal), v = Cross(unitNormal, u);
     HullEdge alongU, alongV;
     if (!FindOutermost(cloud, u, alongU) || !FindOutermost(cloud, v, alongV)) return false;
-    const bool isNarrow =
-        Dot(alongU.second - alongU.first, u) <
-        std::max(Math::Utility::s_AbsoluteAccuracy, NarrowRatio * Dot(alongV.second - alongV.first, v));
+    const bool isNarrow = Dot(alongU.second - alongU.first, u) <
+                          std::max(AccuracyIn(cloud), NarrowRatio * Dot(alongV.second - alongV.first, v));
     const auto& [a, b] = isNarrow ? alongV : alongU;
     QuickHull(cloud, {a, b}, unitNormal, lines, progress);
     QuickHull(cloud, {b, a}, unitNormal, lines, progress);

@@ -3,8 +3,8 @@
 //     const auto [output, code] = ConvexHull2D::Compute({cloud, GVector3::ZDir, origin});
 //
 // It runs clockwise, seen from the tip of the normal, and is closed from three vertices on: points on a line give its
-// two ends, and points that coincide give one. A point that lies outside an edge by no more than the absolute accuracy
-// makes no vertex; one in the middle of a straight edge may. Points that aren't finite are left out.
+// two ends, and points that coincide give one. A point that lies outside an edge by no more than the accuracy
+// (AccuracyWithin.h) makes no vertex; one in the middle of a straight edge may. Points that aren't finite are left out.
 //
 // Each vertex costs two searches for a highest point. For a large cloud with a round outline, give it a search octree.
 #pragma once
@@ -48,7 +48,7 @@ struct ConvexHullLine {
 };
 using HullEdge = std::pair<GPointDouble, GPointDouble>;  // start and end; the outside is towards normal x (end - start)
 
-// The point farthest outside an edge; false when that is within the absolute accuracy of it.
+// The point farthest outside an edge; false when that is within the accuracy of it.
 bool FindPoint(const GCloud& cloud, const HullEdge& edge, const GVector3& normal, GPointDouble& farthest);
 // Appends the edges of the hull that replace an edge on its outside, in walking order.
 void QuickHull(const GCloud& cloud, const HullEdge& edge, const GVector3& normal, std::vector<ConvexHullLine>& lines,

@@ -71,7 +71,7 @@ int CircleSample(const Algebra::GPointDouble& centre, const Algebra::GVector3& n
 struct TangentCircles {
     enum : short {
         Found = 0,
-        AtCrossing = 2,    // p lies where the lines cross
+        AtCrossing = 2,    // p lies where the lines cross, within 0.001 in the unit of the data
         NotBetween = 3,    // p doesn't lie between parallel lines, or the lines are the same
         BadDirection = 4,  // it hasn't length 1 in x and y
     };

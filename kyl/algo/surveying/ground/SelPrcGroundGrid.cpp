@@ -19,18 +19,18 @@ using namespace Partition::Selection;
 
 namespace {
 
-constexpr double Slack = 1e-5;                   // keeps the sides of the box off the outermost nodes
+constexpr double Slack = 1e-5;                   // in steps; keeps the sides of the box off the outermost nodes
 constexpr double MaxNodeCount = 1 << 28;         // they take some 25 GB
 constexpr std::uint32_t MaxRankedCells = 20000;  // by then the grid is about down, and depth first is cheaper
 constexpr double ProgressDecay = 0.1;            // the last point costs about a tenth of the first
 
 // A node that has no record is only averaged when its cells hold so many points, and so much weight.
 constexpr std::size_t LeastPoints = 6;
-constexpr double LeastWeight = 5.0;  // the sum of how far they lie within its reach, in the unit of the cloud
+constexpr double LeastWeight = 2.0;  // the sum of how far they lie within its reach, in steps of the grid
 
 double OriginBelow(double least, double step) {
     const double origin = std::floor(least / step) * step;
-    return origin > least - Slack ? origin - step : origin;
+    return origin > least - Slack * step ? origin - step : origin;
 }
 
 double HorizontalDistance(const GVector3& d) { return std::sqrt(d.x * d.x + d.y * d.y); }
@@ -51,8 +51,8 @@ SelPrcGroundGrid::SelPrcGroundGrid(const GCloud* cloud, double step, double angl
 
     m_OriginX = OriginBelow(m_BoxMin.x, m_Step);
     m_OriginY = OriginBelow(m_BoxMin.y, m_Step);
-    const double lastColumn = std::trunc((Slack + m_BoxMax.x - m_OriginX) / m_Step);
-    const double lastRow = std::trunc((Slack + m_BoxMax.y - m_OriginY) / m_Step);
+    const double lastColumn = std::trunc((m_BoxMax.x - m_OriginX) / m_Step + Slack);
+    const double lastRow = std::trunc((m_BoxMax.y - m_OriginY) / m_Step + Slack);
     if (!(lastColumn >= 0.0 && lastRow >= 0.0 && (lastColumn + 2.0) * (lastRow + 2.0) <= MaxNodeCount)) return;
     m_LastColumn = int(lastColumn), m_ColumnCount = m_LastColumn + 2;
     m_LastRow = int(lastRow), m_RowCount = m_LastRow + 2;
@@ -84,7 +84,7 @@ bool SelPrcGroundGrid::TouchesBox(const VoxOcExplo3D& cell) const {
     const GPointDouble& c = cell.centre;
     const double h = cell.size / 2.0;
     return c.x + h >= m_BoxMin.x && c.x - h <= m_BoxMax.x && c.y + h >= m_BoxMin.y && c.y - h <= m_BoxMax.y &&
-           c.z + h - m_BoxMin.z >= -Slack && c.z - h - m_BoxMax.z <= Slack;
+           c.z + h - m_BoxMin.z >= -Slack * m_Step && c.z - h - m_BoxMax.z <= Slack * m_Step;
 }
 
 GridIndex SelPrcGroundGrid::NearestCell(double x, double y) const {
@@ -256,7 +256,7 @@ void SelPrcGroundGrid::AverageNode(GridIndex at) {
         rises += weight * (p.z - base);
     });
     if (weights == 0.0) node.Record = nullptr;
-    if (!node.Record && weights < LeastWeight) return;
+    if (!node.Record && weights < LeastWeight * m_Step) return;
 
     node.Position.z = base + rises / weights;
     GroundCellRecord& record = Link(at);

@@ -21,7 +21,8 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
     using GPointDouble = Math::Algebra::GPointDouble;
     using GVector3 = Math::Algebra::GVector3;
 
-    static constexpr double NoLimit = 1e18f;  // from this m_MaxSqDist on, only the cells at the point are looked at
+    // From this m_MaxSqDist on, only the cells at the point are looked at: within 0.003, in the unit of the cloud.
+    static constexpr double NoLimit = 1e18f;
 
     // ---- What is asked. Pointers are borrowed.
     const Data::Cloud::GCloud* m_Cloud;

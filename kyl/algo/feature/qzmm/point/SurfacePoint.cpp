@@ -30,7 +30,7 @@ using Steps = ProcessingSpecificities;
 namespace {
 
 constexpr double ApertureShare = 0.25;        // of the sphere's radius
-constexpr int RayAttempts = 4;                // no reason known: all attempts are alike
+constexpr int RayAttempts = 4;                // in the log; all are alike, so the search itself runs once
 constexpr int SphereGrowthLimit = 10;         // times its radius: the vertices of an accurate mesh may lie far apart
 constexpr double NormalFilterDegrees = 90.0;  // leaves out what faces the other way
 
@@ -67,12 +67,12 @@ GPointDouble FindSheet(const InputParameter& params, const PointCloud& cloud, co
     const double reach = params.GetDoubleValue(QZ_CLOUD_EXTRACTION_STRATEGY__SPHERE_SIZE);
     const double aperture = ApertureShare * reach;
     const double skinAhead = params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__NOISY_DATA) ? reach : 0.0;
+    const auto ahead = ProjectOnCloudAlongNormal(cloud, origin, direction, aperture);
+    const auto behind = ProjectOnCloudAlongNormal(cloud, origin, -direction, aperture);
+    const auto distance = [&](const GPointDouble& hit) { return (hit - origin).Length(); };
     for (int attempt = 0; attempt < RayAttempts; ++attempt) {
         LogStep(params, "project nominal point on the cloud along its associated normal, aperture: {:.3f}", aperture);
         LogStep(params, "its associated normal");
-        const auto ahead = ProjectOnCloudAlongNormal(cloud, origin, direction, aperture);
-        const auto behind = ProjectOnCloudAlongNormal(cloud, origin, -direction, aperture);
-        const auto distance = [&](const GPointDouble& hit) { return (hit - origin).Length(); };
         if (ahead && (!behind || distance(*ahead) <= std::max(distance(*behind), skinAhead))) return *ahead;
         if (!ahead) LogStep(params, "no point projected!");
         LogStep(params, "try to project using the opposite normal");
