@@ -714,6 +714,19 @@ TEST(Mesh3D, RoughLandHasNoUnderside) {
     EXPECT_LT(down, 0.05 * up);
 }
 
+// Somewhat more than a quarter of a ball with bumps. Seen from its front, it goes on behind the horizon.
+TEST(Mesh3D, SurfacesGoOnBehindTheirHorizon) {
+    for (const double reach : {2.0, 4.0}) {
+        SCOPED_TRACE(reach);
+        Points points;
+        for (const GPointDouble& p : SurfacePoints::BumpyBall(5000))
+            if (p.x > -reach && p.y > -reach) points.push_back(p);
+        const Mesh mesh = MeshOf(points, 0.0);
+        EXPECT_EQ(mesh.GetVertexCount(), points.size());
+        EXPECT_LT(CountFreeEdges(mesh), 100u);  // around the outside
+    }
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

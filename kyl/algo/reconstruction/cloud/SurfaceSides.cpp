@@ -359,7 +359,10 @@ double CoveredArea(const GPolyVolum& volume, const GVector3& front, double cellA
 GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     constexpr double mostLayers = 1.25;                       // the roughest land has 1.2, what was seen all around 2
     constexpr double mostTurned = 0.25, fewestTurned = 0.01;  // of the area. Beyond it, these are two sides of a wall
-    constexpr int steps = 5;                                  // of the mean normal
+    // A round surface goes on behind its horizon: it faces away there, steeply, and yet isn't turned. A ball gets no
+    // flatter than a cosine of 0.5 before there are 1.25 layers, and bumps add some.
+    constexpr double steepest = 0.75;
+    constexpr int steps = 5;  // of the mean normal
     const auto pieces = FindPieces(contour);
     assert(!pieces.empty());
     GVector3 front;
@@ -379,10 +382,11 @@ GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     for (const auto& piece : pieces) {
         double towards = 0.0, away = 0.0;
         for (const GContTri* const t : piece) {
-            const double area = Dot(AreaVectorOf(*t), front);
-            (area > 0.0 ? towards : away) += std::abs(area);
+            const GVector3 areaVector = AreaVectorOf(*t);
+            const double area = Dot(areaVector, front);
+            seen += std::abs(area);
+            if (std::abs(area) > steepest * areaVector.Length()) (area > 0.0 ? towards : away) += std::abs(area);
         }
-        seen += towards + away;
         turned += std::min(towards, away);  // whole pieces are turned later
     }
     if (!(turned > fewestTurned * seen && turned < mostTurned * seen)) return {};
