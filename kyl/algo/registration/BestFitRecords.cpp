@@ -8,7 +8,6 @@
 #include <numeric>
 
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Algo::Registration {
 
@@ -117,12 +116,11 @@ BestFitPairs::BestFitPairs(std::size_t pointCount, const std::function<std::opti
     if (count == 0) return;
     const auto first = std::ranges::upper_bound(places, 0u) - places.begin() - 1;
     const bool haveNormals = pairs[std::size_t(first)].HasNormal;
-    m_Sources = MakeLarge<GPointDouble>(count);
-    m_Targets = MakeLarge<GPointDouble>(count);
-    m_SourceNormals = MakeLarge<GVector3>(count);
-    if (haveNormals) m_Normals = MakeLarge<GVector3>(count);
-    std::vector<double> squares(count);
-    std::vector<std::size_t> indices(count);
+    for (auto* const points : {&m_Sources, &m_Targets}) points->resize(count);
+    m_SourceNormals.resize(count);
+    if (haveNormals) m_Normals.resize(count);
+    LargeArray<double> squares(count);
+    LargeArray<std::size_t> indices(count);
     ForEachSample(pointCount, [&](std::size_t i) {
         const std::size_t place = places[i];
         if (place == places[i + 1]) return;
@@ -164,7 +162,8 @@ BestFitStatistics BestFitPairs::Statistics() const {
 Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
     const bool scales = context.m_Mode == MatrixFit::BestFitMode::EachOnFirstWithScale;
     Matrix3x4 motion;
-    MatrixFit::InitBestAlign(motion, m_Targets, m_Sources, scales ? MatrixFit::Similar : MatrixFit::Rigid,
+    const auto copy = [](const auto& points) { return std::vector<GPointDouble>(points.begin(), points.end()); };
+    MatrixFit::InitBestAlign(motion, copy(m_Targets), copy(m_Sources), scales ? MatrixFit::Similar : MatrixFit::Rigid,
                              context.m_Freedoms, context.m_pCenter, context.m_pAxis);
     return motion;
 }

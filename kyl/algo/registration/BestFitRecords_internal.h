@@ -15,6 +15,7 @@
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
 #include "kyl/data/line/PolylineFeet_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargeArray.h"
 
 namespace kyl::Algo::Registration {
 
@@ -152,8 +153,8 @@ public:
 private:
     void Measure(double squareLength, std::size_t index);
 
-    std::vector<GPointDouble> m_Targets, m_Sources;
-    std::vector<GVector3> m_Normals, m_SourceNormals;
+    LargeArray<GPointDouble> m_Targets, m_Sources;
+    LargeArray<GVector3> m_Normals, m_SourceNormals;
     double m_Sum = 0.0, m_SquareSum = 0.0, m_LargestSquare = -1.0;
     std::size_t m_LargestIndex = 0;
 };
