@@ -90,10 +90,18 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
 
 void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     if (Vertices.size() == 0) return;
+    // Each step of the preparation takes a good part of a second for a million triangles.
+    const auto leaveIfStopped = [progress] {
+        if (progress) progress->Progress(0.0, ProgressMode::Increment);
+    };
+    leaveIfStopped();
     GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
+    leaveIfStopped();
     const ScopeBase carried = KeepCarriedData(*this, DuringWork::SetAside);
     MeshEdit edit(*this, Collection::Span<Triangle* const>());
+    leaveIfStopped();
     const SearchDuringEdit octree(edit, *this);
+    leaveIfStopped();
     std::optional<GPCritere::Scope> records;
     if (!GPCritere::RecordOf(*Vertices[0])) records.emplace(*this, 0.0);  // else they are the caller's
     RemoveFlattest(*this, count, octree.Get(), progress);

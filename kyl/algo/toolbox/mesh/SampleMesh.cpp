@@ -12,6 +12,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/SurfaceSamples_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::MeshToolbox {
 
@@ -69,8 +70,12 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
 
     Collector collector(iParam.ComputeNormals);
     PointCloud vertices, samples;
-    if (iParam.IncludeVertices)
-        for (const MeshVertex* const v : mesh.Vertices) collector.Add(v->Position, v->GetCompressedNormal(), vertices);
+    if (iParam.IncludeVertices) {
+        for (const MeshVertex* const v : mesh.Vertices) {
+            ThrowIfStopped(iParam.ProgressBar);
+            collector.Add(v->Position, v->GetCompressedNormal(), vertices);
+        }
+    }
     if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
 
     constexpr unsigned Unlimited = std::numeric_limits<unsigned>::max();
@@ -82,6 +87,7 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     ForEachSample(mesh, iParam.SamplingStep, *options, iParam.MaxPointCount ? room : 0, iParam.ProgressBar,
                   [&](const GPointDouble& p, const GVector3& normal) { collector.Add(p, normal, samples); });
     if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
+    ThrowIfStopped(iParam.ProgressBar);
     if (samples.GetPointCount() > room) samples.Convert().Reduce(room, nullptr);
     if (samples.GetPointCount() > room) return {{}, ExitCode::InconsistentSampling};
 

@@ -10,6 +10,7 @@
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/SurfaceSamples_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -82,6 +83,7 @@ void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned m
     auto sample = samples.cbegin();
     std::size_t i = 0;
     for (const auto& [triangle, end] : sources) {
+        ThrowIfStopped(gauge);
         const GVector3 normal = triangle->GetNormal(1);
         for (; i < end; ++i, ++sample) take(*sample, normal);
     }
