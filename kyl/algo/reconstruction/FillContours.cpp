@@ -51,9 +51,13 @@ Outcome Fill(const FillContours::Input& iParam, const std::optional<GVector3>& v
     }
     if (!outcome.IsClosed && !outcome.BrokeOff && !iParam.DoConvexContour) {
         General::Thermometer part(double(hole.Size()) / allEdges, iParam.ProgressBar);
-        const FillHole3DExt::Input input{
-            iParam.MaxTriLength, iParam.ForceFilling, iParam.StopIfIntersection, iParam.Tension, &part,
-            iParam.WallThickness};
+        const FillHole3DExt::Input input{iParam.MaxTriLength,
+                                         iParam.ForceFilling,
+                                         iParam.StopIfIntersection,
+                                         iParam.Tension,
+                                         &part,
+                                         iParam.WallThickness,
+                                         /*StopIfCovering=*/iParam.StopIfIntersection};
         outcome.Add(FillHole3DExt::Compute(input, {&mesh, &hole}), hole);
     }
     return outcome;

@@ -28,8 +28,8 @@ public:
         bool ReturnUnfilledContours = false;
         bool IsFilling2D = false;  // tries to fill each hole in a plane first
         bool CreateMissingVertices =
-            false;  // for points that are no vertex of the mesh; else their contour is left out
-        bool StopIfIntersection = false;
+            false;                        // for points that are no vertex of the mesh; else their contour is left out
+        bool StopIfIntersection = false;  // no triangle that cuts the mesh; nor, in space, one that covers a part of it
         double Tension = 0.0;
         General::Thermometer* ProgressBar = nullptr;
         std::optional<Math::Algebra::GVector3> ViewDirection = {};  // for filling in a plane

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -22,6 +24,43 @@ GBBox BoxOf(const Triangle& t) {
     return {box.GetLowerPt() - corner, box.GetUpperPt() + corner};
 }
 
+// Whether one of the triangle's edges has the other triangle on its outer side, where it may touch.
+bool HasBesideAnEdge(const Triangle& t, const Triangle& other) {
+    const GVector3 normal = t.GetNormal(0);
+    for (int k = 0; k < 3; ++k) {
+        const GVector3 outwards = Cross(t.Corner(NextCorner(k)) - t.Corner(k), normal).Normalized();
+        if (std::ranges::all_of(other.Vertex, [&](const MeshVertex* v) {
+                return Dot(v->Position - t.Corner(k), outwards) > -Math::Utility::s_AbsoluteAccuracy;
+            }))
+            return true;
+    }
+    return false;
+}
+
+// The least and the greatest height of a triangle over the plane of another one.
+std::pair<double, double> HeightsOver(const Triangle& ground, const Triangle& t) {
+    const GVector3 normal = ground.GetNormal(1);
+    const auto height = [&](const MeshVertex* v) { return Dot(v->Position - ground.Corner(0), normal); };
+    return std::minmax({height(t.Vertex[0]), height(t.Vertex[1]), height(t.Vertex[2])});
+}
+
+enum class Relation {
+    Apart,        // but for common corners
+    Overlapping,  // in one plane
+    Close,        // they may cross
+};
+
+Relation Relate(const Triangle& a, const Triangle& b) {
+    const double accuracy = Math::Utility::s_AbsoluteAccuracy, clear = 10.0 * accuracy;
+    if (Data::Surface::Details::AreParted(a, b, clear)) return Relation::Apart;
+    bool areInOnePlane = false;
+    for (const auto& [lowest, highest] : {HeightsOver(a, b), HeightsOver(b, a)}) {
+        if (lowest > clear || highest < -clear) return Relation::Apart;
+        areInOnePlane |= lowest > -accuracy && highest < accuracy;
+    }
+    return areInOnePlane && !HasBesideAnEdge(a, b) && !HasBesideAnEdge(b, a) ? Relation::Overlapping : Relation::Close;
+}
+
 }  // namespace
 
 // Ears are often long and slanted, and their boxes mostly empty. So the planes around them count, too.
@@ -30,10 +69,11 @@ struct NearTriangles::Probe {
         GPointDouble Point;
         GVector3 Outwards;
     };
+    const Triangle& Candidate;
     GBBox Box;
     std::array<Plane, 5> Planes;
 
-    explicit Probe(const Triangle& t) : Box(BoxOf(t)) {
+    explicit Probe(const Triangle& t) : Candidate(t), Box(BoxOf(t)) {
         const GVector3 normal = t.GetNormal(0);
         for (int i = 0; i < 3; ++i)
             Planes[std::size_t(i)] = {t.Corner(i), Cross(t.Corner(NextCorner(i)) - t.Corner(i), normal)};
@@ -52,7 +92,7 @@ struct NearTriangles::Probe {
     }
 };
 
-NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles) {
+NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering) : m_Covering(covering) {
     for (Triangle* const t : triangles) Add(t);
 }
 
@@ -71,23 +111,24 @@ void NearTriangles::Add(Triangle* t) {
     m_Levels.push_back(std::move(top));
 }
 
-void NearTriangles::Gather(const Probe& probe, std::size_t level, std::size_t first,
-                           std::vector<Triangle*>& found) const {
+bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
     const std::vector<GBBox>& boxes = m_Levels[level];
+    std::vector<Triangle*> close;
     for (std::size_t i = first; i < std::min(first + RunLength, boxes.size()); ++i) {
         if (!probe.MayMeet(boxes[i])) continue;
-        if (level == 0) {
-            found.push_back(m_Triangles[i]);
-        } else {
-            Gather(probe, level - 1, i * RunLength, found);
+        if (level > 0) {
+            if (!HasRoom(probe, level - 1, i * RunLength)) return false;
+            continue;
         }
+        const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
+        if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
+        if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
     }
+    return close.empty() || Data::Surface::CheckTriangleInsertion(close, probe.Candidate);
 }
 
 bool NearTriangles::Admits(const Triangle& candidate) const {
-    std::vector<Triangle*> found;
-    Gather(Probe(candidate), m_Levels.size() - 1, 0, found);
-    return Data::Surface::CheckTriangleInsertion(found, candidate);
+    return HasRoom(Probe(candidate), m_Levels.size() - 1, 0);
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -13,14 +13,17 @@ class NearTriangles {
 public:
     using Triangle = Data::Primitive::Triangle;
 
-    explicit NearTriangles(const std::vector<Triangle*>& triangles);
+    enum class Covering { Allowed, Refused };  // of a part of a triangle, by a new one in its plane
+
+    explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed);
     void Add(Triangle* t);
-    bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list
+    bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
 
 private:
     struct Probe;
-    void Gather(const Probe& probe, std::size_t level, std::size_t first, std::vector<Triangle*>& found) const;
+    bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among a run of the level
 
+    Covering m_Covering;
     std::vector<Triangle*> m_Triangles;
     // Level 0 has a box for each triangle, each further one for each run of the level before; the last is one run.
     std::vector<std::vector<Data::Primitive::GBBox>> m_Levels{1};

@@ -32,7 +32,8 @@ public:
         : m_Input(input),
           m_Border(*inOut.Hole->GetContour()),
           m_Patch(*inOut.Mesh, m_Border, inOut.TriangleSearch,
-                  {.StopIfIntersection = input.StopIfIntersection, .Tension = input.Tension}),
+                  {.StopIfIntersection = input.StopIfIntersection, .Tension = input.Tension},
+                  input.StopIfCovering ? NearTriangles::Covering::Refused : NearTriangles::Covering::Allowed),
           m_Ears(m_Border),
           m_Front(FindFrontOfHole(m_Border)),
           m_Priorities(m_Border.Count, 0.0) {
@@ -165,7 +166,7 @@ ExitCode Run(const FillHole3DExt::Input& iParam, const FillHole3DExt::InOut& ioP
 
 ExitCode FillHole3DExt::Compute(const Input& iParam, const InOut& ioParam) {
     KYL_TRACE(iParam.WallThickness, iParam.MaxTriLength, iParam.ForceFilling, iParam.StopIfIntersection, iParam.Tension,
-              iParam.ProgressBar, ioParam.Mesh);
+              iParam.ProgressBar, iParam.StopIfCovering, ioParam.Mesh);
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam);
 }
 

@@ -322,6 +322,26 @@ TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
     EXPECT_TRUE(admitted > 50 && admitted < 550) << admitted;
 }
 
+TEST(NearTriangles, MayRefuseWhatCoversATriangleInItsPlane) {
+    GPolyhedron mesh = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}}, {{0, 1, 2}});
+    const Details::NearTriangles near({mesh.Triangles[0]}, Details::NearTriangles::Covering::Refused);
+    const struct {
+        Points Corners;
+        bool Fits;
+    } cases[] = {
+        {{{1, 1, 0}, {2, 1, 0}, {1, 2, 0}}, false},       // within it
+        {{{-9, -9, 0}, {19, -9, 0}, {0, 19, 0}}, false},  // around it
+        {{{4, 0, 0}, {0, 4, 0}, {-1, -1, 0}}, false},     // folded back at an edge
+        {{{4, 0, 0}, {0, 4, 0}, {4, 4, 0}}, true},        // across that edge
+        {{{1, 0, 0}, {3, 0, 0}, {2, -2, 0}}, true},       // beside the middle of an edge
+        {{{1, 1, 1}, {2, 1, 1}, {1, 2, 1}}, true},        // above it
+    };
+    for (const auto& [corners, fits] : cases) {
+        MeshVertex a(corners[0]), b(corners[1]), c(corners[2]);
+        EXPECT_EQ(near.Admits(Details::LooseTriangle(&a, &b, &c)), fits) << corners[2].x << ' ' << corners[2].y;
+    }
+}
+
 // A pole stands in a level hole. The planar attempt gets some way, and leaves nothing behind.
 TEST(FillHole, StopsAtIntersections) {
     const auto make = [] {

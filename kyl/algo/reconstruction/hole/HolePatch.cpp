@@ -66,11 +66,12 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
     return GetTrianglesAround(mesh, box);
 }
 
-HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options)
+HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options,
+                     NearTriangles::Covering covering)
     : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
     if (options.IsSimulation) return;
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
-    if (options.StopIfIntersection) m_Near.emplace(GetTrianglesInHoleBox(mesh, border));
+    if (options.StopIfIntersection) m_Near.emplace(GetTrianglesInHoleBox(mesh, border), covering);
     const KylContTriExtCell* cell = border.First;
     m_BorderVerticesDo = mesh.Convert().GetType() != GPolyhedron::NoValue;
     for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) {

@@ -42,7 +42,7 @@ public:
     using Options = TriangleCreation2D::Input;
     // The search, which may be null, learns of all new triangles.
     HolePatch(Data::Surface::Mesh& mesh, KylContTriExtList& border, Data::Primitive::TriangleSearch* search,
-              const Options& options);
+              const Options& options, NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
     ~HolePatch();  // empties a border that has simulated vertices
 
     // Close the ear after a cell; false, and nothing changes, when it would cut the mesh.
