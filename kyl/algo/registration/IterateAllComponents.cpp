@@ -14,6 +14,7 @@
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -267,6 +268,7 @@ struct Surroundings {
 
 Surroundings PairWithNeighbors(const BestFitContext& context, const BestFitComponent& component,
                                const OwnSamples& samples) {
+    ThrowIfStopped(context.m_pThermometer);  // a pass over all components may take seconds
     Surroundings found;
     const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
     for (const BestFitComponent& other : context.m_Records)
