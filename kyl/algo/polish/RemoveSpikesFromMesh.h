@@ -8,8 +8,8 @@
 // that no triangle uses; neither are counted. Vertices on a border stay, and those next to one can only be moved.
 // Triangles that are turned against their neighbours are turned over. Spikes are told by angles: a vertex is none where
 // sharp edges meet that run on beyond its neighbours, as in a corner of a machined part. The tip of a thin wedge may
-// count as one. None goes where the surface would cross itself behind it. A pass may miss one vertex for each that it
-// removes.
+// count as one. None goes where the surface would come to cross itself behind it. A pass may miss one vertex
+// for each that it removes.
 //
 // The types are meant for dense scans. On a coarse mesh the two higher ones take ordinary bends for spikes, and as each
 // removal makes its neighbours more pointed, further passes and the propagation can wear whole limbs away.

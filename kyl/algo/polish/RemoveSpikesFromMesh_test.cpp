@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/table/TableBits.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
@@ -22,6 +24,13 @@ using Type = RemoveSpikesFromMesh::Type;
 auto Clean(Mesh& mesh, const RemoveSpikesFromMesh::Input& input) {
     RemoveSpikesFromMesh::InOut inOut{mesh};
     return RemoveSpikesFromMesh::Compute(input, inOut);
+}
+
+std::size_t CountCrossings(const GPolyhedron& mesh) {
+    Collection::QuickTableOfBit isCrossing;
+    std::vector<Data::Surface::iS3_IntersectionTriTri> found;
+    Data::Surface::iS3_IntersectionTriTri::GetIntersections(mesh, isCrossing, found, nullptr);
+    return found.size();
 }
 
 // Of radius 1, with fifty vertices pulled out by five edge lengths.
@@ -128,6 +137,18 @@ TEST(RemoveSpikesFromMesh, FindsSpikesAmongTurnedTriangles) {  // as files have 
         {.NumberOfIterations = 3, .Type = RemoveSpikesFromMesh::Type::LowSuppression}, inOut);
     EXPECT_GE(result.Output.NumberOfRemovedSpikes, 45u);
     EXPECT_LT(DistanceBetween(ball, Shapes::Sphere(4)), 0.05);
+}
+
+TEST(RemoveSpikesFromMesh, UntanglesNoisyScans) {
+    Mesh ball = Shapes::Sphere(4);
+    const double edge = ball.Convert().AverageEdgeLength(true);
+    for (std::uint32_t i = 0; i < ball.GetVertexCount(); ++i) {
+        const double reach = (i % 20 == 0 ? 1.5 : 0.3) * edge;
+        ball.GetVertex(i).Position += reach * GVector3(std::sin(12.9 * i), std::sin(78.2 * i), std::sin(39.3 * i));
+    }
+    const std::size_t before = CountCrossings(ball.Convert());
+    Clean(ball, {.NumberOfIterations = 3, .Type = Type::LowSuppression});
+    EXPECT_LT(CountCrossings(ball.Convert()), before / 5);
 }
 
 }  // namespace

@@ -400,7 +400,10 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight))
         return 0;
     const auto* const octree = dynamic_cast<const Primitive::TriangleSearchOctree*>(search);
-    if (octree && iS3_IntersectionTriTri::DoesAnyCross(patch, patch.size(), *octree)) return 0;
+    const auto cross = [octree](const std::vector<Triangle*>& triangles) {
+        return octree && iS3_IntersectionTriTri::DoesAnyCross(triangles, triangles.size(), *octree);
+    };
+    if (cross(patch) && !cross(fan)) return 0;  // what is tangled already needs the removal most
 
     removed.push_back(v);
     gone.Commit();

@@ -97,12 +97,14 @@ double BendAt(const MeshVertex& v, const Triangle& t) {
 // Whether most of the bends at its edges go on beyond its neighbours.
 bool IsOnSharpEdges(const MeshVertex& v) {
     constexpr double LeastBend = 0.5;    // less is roughness
+    constexpr double MostBend = 2.5;     // more is a fold, as where a noisy scan is tangled: its neighbours bend too
     constexpr double NeedleAngle = 1.0;  // of the whole fan: no part has such a corner, however rough the ground is
     if (Record(v).TotalAngle < NeedleAngle) return false;
     double bends = 0.0, goingOn = 0.0;
     for (const Triangle* const t : Record(v).Fan) {
         const double bend = BendAt(v, *t);
         if (bend == 0.0) continue;
+        if (std::abs(bend) > MostBend) return false;
         const MeshVertex& w = *t->Vertex[NextCorner(t->FindVertexIndex(&v))];
         double beyond = 0.0;
         for (const Triangle* const u : Record(w).Fan)
