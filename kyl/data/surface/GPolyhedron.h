@@ -655,7 +655,7 @@ public:
     };
     // A copy that is subdivided, smoothed and pulled onto a cloud, in up to ten rounds, until its edges have about the
     // target length. Without a cloud it follows this mesh. Points beyond the maximum distance don't count; 0 takes the
-    // mean length of the edges. The copy has no colours or values, and its vertices without a point near them are
+    // mean length of the edges. Large triangles lose corners: Remesh them first. Vertices without a point near them are
     // unselected. Throws E_Escape when it is cancelled, and InvalidArgumentsException for a target that isn't above 0.
     // (GPolyhedronRemeshRefine.cpp)
     std::unique_ptr<GPolyhedron> RemeshRefine(double targetLength, RemeshRefineFreeBorderPolicy freeBorderPolicy,
