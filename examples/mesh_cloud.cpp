@@ -97,9 +97,7 @@ PointCloud WithoutStrays(const PointCloud& scan, double distance) {
 }
 
 // The settings that suit a real scan follow from the distance between its points.
-Mesh MakeMesh(const PointCloud& scan, double deviation) {
-    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
-    const PointCloud cloud = WithoutStrays(scan, distance);
+Mesh MakeMesh(const PointCloud& cloud, double distance, double deviation) {
     Mesh3D::Input input{cloud};
     if (deviation > 0.0) {
         // Between vertices where the surface is plain. Walls thinner than a spacing get torn, and above a fiftieth
@@ -143,7 +141,7 @@ void TakeColours(const PointCloud& cloud, Mesh& mesh) {
         throw std::runtime_error("the mesh couldn't be coloured; is there enough memory?");
 }
 
-// Meshing leaves out strays, small pieces, and points whose triangles would cut the mesh. So it pays to look.
+// Meshing leaves out small pieces, and points whose triangles would cut the mesh. So it pays to look.
 void TellDistances(const PointCloud& cloud, const Mesh& mesh, double deviation) {
     using namespace kyl::Multithread;
     kyl::Data::Primitive::TriangleSearchOctree search(mesh.Convert(), nullptr);
@@ -190,14 +188,16 @@ int main(int argc, char** argv) try {
     RequireOutput(output, MeshesWritten, "mesh");
 
     const auto start = std::chrono::steady_clock::now();
-    const PointCloud cloud = ReadCloud(input);
-    Mesh mesh = MakeMesh(cloud, deviation);
+    const PointCloud scan = ReadCloud(input);
+    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
+    const PointCloud cloud = WithoutStrays(scan, distance);
+    Mesh mesh = MakeMesh(cloud, distance, deviation);
     TakeColours(cloud, mesh);
     WriteMesh(mesh, output);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
 
     TellDistances(cloud, mesh, deviation);
-    std::cout << cloud.GetPointCount() << " points became " << mesh.GetTriangleCount() << " triangles in " << std::fixed
+    std::cout << scan.GetPointCount() << " points became " << mesh.GetTriangleCount() << " triangles in " << std::fixed
               << std::setprecision(2) << seconds.count() << " seconds: " << output << "\n";
     return 0;
 } catch (const std::exception& error) {

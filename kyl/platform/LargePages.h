@@ -1,4 +1,4 @@
-// Vectors of many megabytes. The system hands out their memory page by page when it is first written to, which takes
+// Vectors of 128 KB and more. The system hands out their memory page by page when it is first written to, which takes
 // longer than filling them, unless the pages are large ones. All of this is advice: no harm where there are none.
 #pragma once
 
