@@ -96,10 +96,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.CreatePolyCont(bool(edit));
     if (edit) edit(work);
     assert(work.Volume && work.Contour);
-    work.Volume.reset();  // more than half of all memory: the mesh can have it now
-    work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
-    work.Contour.reset();
-    work.PurgeMemoryAfterMany();
+    work.ConvertContour();
     finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
     assert(Data::Surface::IsSoundOrTellsWhy(mesh));

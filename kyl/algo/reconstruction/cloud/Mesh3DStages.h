@@ -62,7 +62,7 @@ public:
     void PostTreatment();
 
     void DropWhatInsertionNeeded();  // between the first two stages, to save memory
-    void PurgeMemoryAfterMany() const;
+    void ConvertContour();           // into the mesh, when the tetrahedra have served
 
     // ---- Steps of the first stage
     // The normal table of the cloud if it serves, or else a new octree, which belongs to this object.
@@ -78,6 +78,7 @@ public:
         SecondPass,
         Extraction,
         SidesStep,  // only without scanning directions
+        Conversion,
         SearchStep,
         Refinement,
         Orientation,
@@ -104,6 +105,7 @@ public:
     std::unique_ptr<Data::Surface::GPolyVolum> Volume;
 
 private:
+    void PurgeMemoryAfterMany() const;
     Thermometer* StartStep(unsigned step);  // null when nobody watches
     double EstimateWork(unsigned step, double vertexCount) const;
     double GetRefinementRounds() const;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <vector>
 
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
@@ -16,6 +17,7 @@
 #include "kyl/data/cloud/query/PointSelection.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/PointInsertion_internal.h"
@@ -147,6 +149,8 @@ double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
             return 10.0 * vertexCount;
         case SidesStep:
             return UsesScanningDirections ? 0.0 : 1.5 * vertexCount;  // land is extracted once more after it
+        case Conversion:
+            return 4.0 * vertexCount;
         case SearchStep:
             return refines ? 4.0 * vertexCount : 0.0;
         case Refinement:
@@ -256,6 +260,18 @@ void Mesh3D_internal::DropWhatInsertionNeeded() {
         m_OwnOctree.reset();
     }
     PurgeMemoryAfterMany();
+}
+
+void Mesh3D_internal::ConvertContour() {
+    General::ThermProgress steps(StartStep(Conversion), 3.0);
+    const auto finishStep = [&] { steps.Progress(1.0, General::ProgressMode::Increment); };
+    Volume.reset();  // more than half of all memory: the mesh can have it now
+    finishStep();
+    Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*Contour));
+    finishStep();
+    Contour.reset();
+    PurgeMemoryAfterMany();
+    finishStep();
 }
 
 void Mesh3D_internal::PurgeMemoryAfterMany() const {

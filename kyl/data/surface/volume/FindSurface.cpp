@@ -152,9 +152,8 @@ bool GrowPieces(GPolyVolum& volume, GPolyCont& contour, unsigned firstLevel, uns
         assert(seeds.empty());  // the last piece has grown to its end
         bool extended = false;
         SetLevel(firstLevel, options);
-        if (options.patches->Place(v, contour, seeds, options)) {
+        if (options.patches->Place(v, contour, seeds, options, &progress)) {
             extended = true;
-            progress.Progress(contour.Triangles.size(), ProgressMode::Position);
         } else {
             Block(v).FanQuality = First;
             seeds.insert(v);
@@ -189,7 +188,7 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     options.maxSquaredLength = maxSquaredLength < 0.0 || maxSquaredLength > 1e38 ? 1e38 : maxSquaredLength;
     options.normalsFromCells = true;
     volume.InitTables(options.maxSquaredLength);
-    ProgressStages stages(thermometer, {2, 1});
+    ProgressStages stages(thermometer, {1, 3});
     SurePatches patches(volume, options.maxSquaredLength, stages.Next());
     options.patches = &patches;
     ThermProgress progress(stages.Next(), 2.0 * volume.Vertices.size());
@@ -242,7 +241,8 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
             continue;
         }
         BlocInfoExtrSfr1& block = Block(v);
-        if (options.patches && block.Edge && options.patches->Place(v, *this, seeds, options)) extended = true;
+        if (options.patches && block.Edge && options.patches->Place(v, *this, seeds, options, &progress))
+            extended = true;
         if (options.normalsFromCells) TakeNormalFromCell(v);
         const GContElmChn* const hole = block.GetChainElm();
         const bool isSmallHole = hole && hole->GetSize(4) < 4;

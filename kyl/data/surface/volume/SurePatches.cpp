@@ -18,6 +18,7 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface::FindSurface_internal {
@@ -244,7 +245,8 @@ bool SurePatches::IsThere(const Face& face) const {
     return true;
 }
 
-bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options) {
+bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
+                        General::ThermProgress* progress) {
     if (v->TableIndex >= m_FanSizes.size()) return false;
     const std::span<const std::uint32_t> fan = FanAt(v->TableIndex);
     const auto found = std::ranges::find_if(fan, [&](std::uint32_t i) {
@@ -255,7 +257,13 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     if (!isTurned) return false;
     const std::vector<std::uint32_t> faces = TakeFreeFaces(m_PatchOf[*found]);
     if (faces.empty()) return false;
+    const std::size_t countBefore = contour.Triangles.size();
+    const auto tell = [&](double share) {  // a patch may be nearly all of the surface
+        if (progress)
+            progress->Progress(double(countBefore) + share * double(faces.size()), General::ProgressMode::Position);
+    };
     MakeTriangles(faces, *isTurned, contour);
+    tell(0.4);
 
     std::vector<std::uint8_t> isAtBorder(faces.size());  // a bit for each corner
     TBBHelper::ParallelForEach(Indices(faces), [&](std::size_t i) {
@@ -267,6 +275,7 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
             if (!std::ranges::all_of(FanAt(w), isMade)) isAtBorder[i] |= 1 << k;
         }
     });
+    tell(0.8);
     std::vector<std::uint32_t> border;
     for (std::size_t i = 0; i < faces.size(); ++i)
         for (std::size_t k = 0; k < 3; ++k)
@@ -274,6 +283,7 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     OpenHoles(border, seeds);
     if (contour.Observer)
         for (const std::uint32_t i : faces) contour.Observer->Inserted(*m_Made[i]);
+    tell(1.0);
     return true;
 }
 

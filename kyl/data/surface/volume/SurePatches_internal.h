@@ -29,8 +29,9 @@ public:
     // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
     // vertex itself is there, the triangles around it tell on which side the front is; else its normal does, and the
     // fan may be no larger than the options allow. The vertices along the border become seeds. False when there is no
-    // such patch, or it was placed before: then nothing changes.
-    bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options);
+    // such patch, or it was placed before: then nothing changes. The progress shows how many triangles there are.
+    bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
+               General::ThermProgress* progress = nullptr);
 
 private:
     struct Face {
