@@ -126,7 +126,7 @@ public:
     static void ComputeLookAt(const GPointDouble& eye, const GVector3& target, const GVector3& up, double* out);
 
     // ---- Navigation (CameraNavigation.cpp)
-    // The distance stays, and either the position or the target. Up becomes z, turned as x is into the direction.
+    // The distance stays, and either position or target. Up is z, turned as x is into the direction: SetUp levels it.
     void SetDirection(const GVector3& direction, bool keepPosition);
     void SetDirFront(bool keepPosition) { SetDirection(GVector3::XDir, keepPosition); }
     void SetDirBack(bool keepPosition) { SetDirection(-GVector3::XDir, keepPosition); }
