@@ -96,8 +96,11 @@ PointCloud WithoutStrays(const PointCloud& scan, double distance) {
     return scan;
 }
 
-// The settings that suit a real scan follow from the distance between its points.
-Mesh MakeMesh(const PointCloud& cloud, double distance, double deviation) {
+// The settings that suit a real scan follow from the distance between its points. "meshed" gets those without strays.
+Mesh MakeMesh(const PointCloud& scan, double deviation, PointCloud* meshed = nullptr) {
+    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
+    const PointCloud cloud = WithoutStrays(scan, distance);
+    if (meshed) *meshed = cloud;
     Mesh3D::Input input{cloud};
     if (deviation > 0.0) {
         // Between vertices where the surface is plain. Walls thinner than a spacing get torn, and above a fiftieth
@@ -189,9 +192,8 @@ int main(int argc, char** argv) try {
 
     const auto start = std::chrono::steady_clock::now();
     const PointCloud scan = ReadCloud(input);
-    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
-    const PointCloud cloud = WithoutStrays(scan, distance);
-    Mesh mesh = MakeMesh(cloud, distance, deviation);
+    PointCloud cloud;
+    Mesh mesh = MakeMesh(scan, deviation, &cloud);
     TakeColours(cloud, mesh);
     WriteMesh(mesh, output);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
