@@ -81,7 +81,7 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
 }
 
 Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
-                                                    WallNormals wallNormals) {
+                                                    const GBBox& box) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
     General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
@@ -89,6 +89,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
 
     Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
+    work.Cut = box + work.Translation;
     work.CreateGPolyVolume();
     assert(work.Volume);
     finishStage();
@@ -106,7 +107,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     if (iParam.HoleOption == EHoleOption::KeepHoles) ClearCutCorners(mesh);
     finishStage();
     if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
-    if (work.KnowsWalls && wallNormals == WallNormals::Dropped)
+    if (work.KnowsWalls && !box.IsValid())
         for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
     work.RefinePoly();
     finishStage();
@@ -122,11 +123,11 @@ namespace {
 
 // The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
 // power of two, which rounds nothing.
-Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Details::WallNormals wallNormals) {
+Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box) {
     using namespace Math::Utility;
-    const GBBox box = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
-    const double enlargement = EnlargementFor(AccuracyWithin(box.GetMaxDimension(), box.GetLowerPt()));
-    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), wallNormals);
+    const GBBox extent = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
+    const double enlargement = EnlargementFor(AccuracyWithin(extent.GetMaxDimension(), extent.GetLowerPt()));
+    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box);
 
     Mesh3D::Input input = iParam;
     input.CloudOfPoints = iParam.CloudOfPoints.Clone();
@@ -134,7 +135,7 @@ Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, Detai
     for (double* const length :
          {&input.DeviationError, &input.EqualityAccuracy, &input.MiniAverageDist, &input.SizeTriHole})
         *length *= enlargement;
-    auto result = Details::RunStages(input, Details::SurfaceEdit(), wallNormals);
+    auto result = Details::RunStages(input, Details::SurfaceEdit(), box * EnlargedBy(enlargement));
     result.Output.Mesh.Transform(EnlargedBy(1.0 / enlargement));
     for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(EnlargedBy(1.0 / enlargement));
     return result;
@@ -146,7 +147,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
-    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, Details::WallNormals::Dropped);
+    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox());
 
     constexpr double smoothingWork = 1.7;  // times that of the meshing, which uses one core; it uses them all
     ProgressStages progress(iParam.ProgressBar, {smoothingWork / Multithread::TBBHelper::GetThreadCount(), 1.0});
@@ -155,7 +156,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
     input.SmoothingDistanceFactor = 0.0;  // what is smooth gains nothing, and thin walls would still collapse
     input.ProgressBar = progress.Next();
-    auto result = MeshEnlarged(input, Details::WallNormals::Dropped);
+    auto result = MeshEnlarged(input, GBBox());
     result.Output.SmoothedNoise = noise.Deviation;
     return result;
 }
@@ -172,10 +173,10 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, MeshSmoothed, iParam);
 }
 
-Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam) {
+Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam, const GBBox& box) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.SizeTriHole);
-    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, WallNormals::Kept);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, box);
 }
 
 }  // namespace kyl::Algo::Reconstruction

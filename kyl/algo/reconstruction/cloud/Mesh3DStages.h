@@ -21,6 +21,7 @@
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/Progress.h"
 
@@ -99,6 +100,7 @@ public:
     const double SquareVolumicTolerance;  // an existing vertex that near makes a point redundant
     std::uint64_t InsertionLimit = 0;     // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
+    Data::Primitive::GBBox Cut;  // has cut the points out of a larger cloud, unless it is empty; in this frame
     bool FacesOutwards = false;  // all of the contour, for sure
     bool KnowsWalls = false;     // vertices of the contour in thin walls have the outward direction as their normal
     std::unique_ptr<Data::Surface::GPolyCont> Contour;
@@ -119,14 +121,15 @@ private:
 
 namespace Details {
 
-// All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points. The outward
-// directions of vertices in thin walls are dropped after FaceOutwards, or kept for another one.
+// All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points. For the box
+// see MeshPart; empty: the cloud is whole.
 using SurfaceEdit = std::function<void(Mesh3D_internal& work)>;
-enum class WallNormals { Dropped, Kept };
 Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
-                                                              WallNormals wallNormals = WallNormals::Dropped);
-// As Mesh3D::Compute, but keeps them.
-Container::Result<Mesh3D::Output, Mesh3D::ExitCode> MeshPart(const Mesh3D::Input& iParam);
+                                                              const Data::Primitive::GBBox& box = {});
+// As Mesh3D::Compute, for what a box has cut out of a larger cloud: the surface may go on beyond. The outward
+// directions of vertices in thin walls are kept, for another FaceOutwards on the whole.
+Container::Result<Mesh3D::Output, Mesh3D::ExitCode> MeshPart(const Mesh3D::Input& iParam,
+                                                             const Data::Primitive::GBBox& box);
 
 // ---- Steps that meshers which join the results of Mesh3D repeat on the whole
 

@@ -75,7 +75,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     } else {
         directWalls();
         extract();
-        const Sides sides = FindSides(*Volume, *Contour, StartStep(SidesStep));
+        const Sides sides = FindSides(*Volume, *Contour, StartStep(SidesStep), Cut);
         FacesOutwards = sides == Sides::Outwards;
         if (sides != Sides::Kept) {
             directWalls();  // they know better

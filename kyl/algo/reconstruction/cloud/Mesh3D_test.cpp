@@ -780,6 +780,46 @@ TEST(Mesh3D, ThinWallOnAnOpenBody) {
     }
 }
 
+// Two scans of a body and its arm, a little apart. A box has cut through both.
+TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
+    struct Ellipsoid {
+        GPointDouble Centre;
+        GVector3 Radii;
+
+        double DepthOf(const GPointDouble& p) const {  // 1 on the surface
+            const GVector3 d = p - Centre;
+            return GVector3(d.x / Radii.x, d.y / Radii.y, d.z / Radii.z).Length();
+        }
+    };
+    const Ellipsoid body{{0, 0, 0}, {60, 40, 110}}, arm{{62, 0, 30}, {16, 16, 60}};
+    const GBBox box({0, -100, 0}, {100, 100, 97});
+    constexpr double noise = 1.5, apart = 1.5;
+    for (const unsigned seed : {5, 18}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (int i = 0; i < 4000; ++i) {
+            const Ellipsoid &one = i % 4 ? body : arm, &other = i % 4 ? arm : body;
+            const GVector3 d = random.Direction();
+            const GPointDouble p = one.Centre + GVector3(d.x * one.Radii.x, d.y * one.Radii.y, d.z * one.Radii.z) +
+                                   random.Vector(-noise, noise) + GVector3(i % 8 < 4 ? apart : 0.0, 0.0, 0.0);
+            if (other.DepthOf(p) > 1.0 && box.Contains(GBBox(p, p))) points.push_back(p);
+        }
+        Mesh3D::Input input{CloudOf(points)};
+        input.SizeTriHole = 80.0;
+        input.StopFillingIfIntersection = input.UseOldVersionOfSurfaceExtraction = true;
+        input.NoiseOption = ENoiseOption::Keep;
+        const Mesh mesh = Details::MeshPart(input, box).Output.Mesh;
+        double inwards = 0.0, outwards = 0.0;
+        for (const Data::Primitive::Triangle* t : mesh.GetTriangles()) {
+            const GPointDouble& p = t->Corner(0);
+            const Ellipsoid& one = arm.DepthOf(p) < 1.1 ? arm : body;
+            (Dot(t->GetNormal(0), p - one.Centre) > 0.0 ? outwards : inwards) += t->GetArea();
+        }
+        EXPECT_LT(inwards, 0.1 * outwards);
+    }
+}
+
 // By chance, some of their points look as if they were in a wall, too.
 TEST(Mesh3D, BallsBesideAThinWallStayWhole) {
     constexpr double radius = 8.0, height = 40.0;

@@ -247,9 +247,24 @@ struct Fit {
     double Surface = 0.0;
     double Astray = 0.0;  // of it, within one side
     double Gaps = 0.0;    // between the sides, without a surface
+    double Cuts = 0.0;    // of the gaps, where a box has cut the surface off
 };
 
-Fit MeasureFit(const Division& division, const GPolyVolum& volume) {
+// The face closes an opening that a side of the box has cut: it lies along that side, seen by its own size.
+bool IsAtCut(const GTetrah& t, int f, const GBBox& cut) {
+    constexpr double farthest = 0.1;
+    GBBox face;
+    for (int k = 0; k < 4; ++k)
+        if (k != f) face.Update(t.Vertex[k]->Position);
+    const double reach = farthest * face.GetMaxDimension();
+    for (int axis = 0; axis < 3; ++axis)
+        if (face.GetUpperPt()[axis] < cut.GetLowerPt()[axis] + reach ||
+            face.GetLowerPt()[axis] > cut.GetUpperPt()[axis] - reach)
+            return true;
+    return false;
+}
+
+Fit MeasureFit(const Division& division, const GPolyVolum& volume, const GBBox& cut) {
     const auto add = [&](const auto& chunk, Fit fit) {
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
             const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
@@ -258,11 +273,12 @@ Fit MeasureFit(const Division& division, const GPolyVolum& volume) {
             const double area = t.GetNormal(f).Length();
             if (isOnSurface) fit.Surface += area;
             if (parts != isOnSurface) (parts ? fit.Gaps : fit.Astray) += area;
+            if (parts && !isOnSurface && cut.IsValid() && IsAtCut(t, f, cut)) fit.Cuts += area;
         });
         return fit;
     };
     const auto join = [](const Fit& a, const Fit& b) {
-        return Fit{a.Surface + b.Surface, a.Astray + b.Astray, a.Gaps + b.Gaps};
+        return Fit{a.Surface + b.Surface, a.Astray + b.Astray, a.Gaps + b.Gaps, a.Cuts + b.Cuts};
     };
     return TBBHelper::ParallelDeterministicReduce(Indices(volume.Tetras), Fit(), add, join);
 }
@@ -278,6 +294,12 @@ bool IsTrustworthy(const Division& division, const Fit& fit, bool isByVotes = fa
     return fit.Gaps < mostGapsOfOpen * fit.Surface && fit.Astray < mostAstrayOfOpen * fit.Surface;
 }
 
+// Of a body that was cut off, the lids over the cuts are no more than its cross-sections.
+bool IsTrustworthyBesideCuts(const Division& division, Fit fit) {
+    fit.Gaps -= fit.Cuts;
+    return division.IsClosed && IsTrustworthy(division, fit, true);
+}
+
 // Land with some noise has less astray, and no second try would tell more about it.
 bool IsTorn(const Fit& fit) {
     constexpr double mostAstray = 0.005;
@@ -285,10 +307,12 @@ bool IsTorn(const Fit& fit) {
 }
 
 // Whether so much of the surface is turned that it should be extracted again. Where much of it lies astray, as in a
-// housing of which the scanner saw the inside, the sides are not that well known: then a little tells nothing.
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, const Fit& fit) {
+// housing of which the scanner saw the inside, the sides are not that well known: then a little tells nothing. Nor does
+// it beside wide cuts.
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, const Fit& fit, bool hasWideCuts) {
     constexpr double mostTurned = 0.001;  // of the area, in single triangles at creases
     constexpr double asInWalls = 0.2;     // there, whole sides are turned
+    constexpr double besideCuts = 0.1;    // there, whole limbs are
     constexpr double muchAstray = 0.1;    // of the surface
     double inwards = 0.0, outwards = 0.0;
     for (const GContTri* const t : contour.Triangles) {
@@ -297,7 +321,8 @@ bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, 
         (isInside[front->TableIndex] ? inwards : outwards) += AreaVectorOf(*t).Length();
     }
     const double turned = std::min(inwards, outwards), all = inwards + outwards;
-    return turned > (fit.Astray < muchAstray * fit.Surface ? mostTurned : asInWalls) * all;
+    const double most = fit.Astray >= muchAstray * fit.Surface ? asInWalls : hasWideCuts ? besideCuts : mostTurned;
+    return turned > most * all;
 }
 
 // The centre of the largest sphere outside lies above the vertex, also where the wall is thin.
@@ -412,24 +437,25 @@ bool HasBorder(const GPolyCont& contour) {
 
 }  // namespace
 
-Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress) {
+Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress, const GBBox& cut) {
     if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
     ProgressStages stages(progress, {1, 1});
     const Hints hints = FindHints(volume, stages.Next());
     SideSets sets(volume.Tetras.size());
     Unite(sets, hints, progress);
     Division division = Divide(volume, sets);
-    Fit fit = MeasureFit(division, volume);
+    Fit fit = MeasureFit(division, volume, cut);
     const bool votes = !IsTrustworthy(division, fit) && IsTorn(fit);
     if (votes) {
         sets = SideSets(volume.Tetras.size());
         UniteAirAround(sets, volume);
         UniteByVotes(sets, hints, progress);
         division = Divide(volume, sets);
-        fit = MeasureFit(division, volume);
+        fit = MeasureFit(division, volume, cut);
     }
-    if (IsTrustworthy(division, fit, votes)) {
-        if (!FacesBothWays(contour, division.IsInside, fit)) return Sides::Kept;
+    const bool isTrustworthy = IsTrustworthy(division, fit, votes);
+    if (isTrustworthy || (votes && IsTrustworthyBesideCuts(division, fit))) {
+        if (!FacesBothWays(contour, division.IsInside, fit, !isTrustworthy)) return Sides::Kept;
         DirectOutwards(volume, division.IsInside);
         return division.IsClosed ? Sides::Outwards : Sides::OneFront;
     }

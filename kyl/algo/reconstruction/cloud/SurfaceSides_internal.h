@@ -4,6 +4,7 @@
 // there on it faces the wrong way, until it meets itself and leaves a tear. From afar such patches stand out.
 #pragma once
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface {
@@ -20,7 +21,8 @@ enum class Sides {
 };
 // For a surface that was extracted from the volume without scanning directions. Unless it is kept, gives the vertices
 // directions by which another extraction tells the sides apart. Throws Exception::E_Escape after a stop. The gauge may
-// be null.
-Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour, Thermometer* progress);
+// be null. A box that isn't empty has cut the vertices out of a larger cloud.
+Sides FindSides(Data::Surface::GPolyVolum& volume, const Data::Surface::GPolyCont& contour, Thermometer* progress,
+                const Data::Primitive::GBBox& cut = {});
 
 }  // namespace kyl::Algo::Reconstruction

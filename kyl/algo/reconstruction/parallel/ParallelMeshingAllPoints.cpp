@@ -70,9 +70,9 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
     input.ForceRecalculationOfCloudNormals = true;
     input.NoiseOption = ENoiseOption::Keep;  // the whole cloud has lost it
     input.ProgressBar = progress;
-    // Only for FaceOutwards at the end are the directions in walls kept.
-    const auto mesh = Details::KnowsScanner(cloud.Convert()) ? Mesh3D::Compute : Details::MeshPart;
-    const auto [output, meshed] = mesh(input);
+    // A scanner tells the sides itself, so FaceOutwards won't need the directions in walls.
+    const auto [output, meshed] =
+        Details::KnowsScanner(cloud.Convert()) ? Mesh3D::Compute(input) : Details::MeshPart(input, task.BoundingBox);
     task.Status = meshed;
     if (meshed == Mesh3D::ExitCode::Success) task.Mesh = output.Mesh;
 }
