@@ -2,8 +2,10 @@
 // from it than the tolerance. So the mesh gains detail where the points ask for it. Points come in random order, or
 // from coarse to fine: in their own order each insertion would rework a long fan.
 #include <algorithm>
+#include <cstdint>
 #include <memory>
 #include <numeric>
+#include <optional>
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
@@ -46,6 +48,10 @@ constexpr double WideAngleLimit = double(0.001f);  // just under 90 degrees
 constexpr double FlatAngleLimit = 0.999999;        // points that lie on the mesh must not change its shape
 
 // An edit of the mesh by insertions, with the mesh's own octree if it has one, else with one that is built for it.
+//
+// Where thousands of slivers meet in a vertex, each lies in many leaves, and most of the time would go into taking them
+// out and putting their parts back. A line across them has about as many points. It gets an octree of coarse cells,
+// which is made for it sooner than the other one is kept up; the mesh's own goes.
 class Insertions {
 public:
     struct Rules {
@@ -56,11 +62,17 @@ public:
         bool MaySplit = false;  // see SplitAt
     };
 
-    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr)
-        : m_Mesh(mesh), m_Edit(mesh, Collection::Span<Triangle* const>()), m_Search(m_Edit.BorrowOctree()) {
+    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr, std::size_t linePoints = 0) : m_Mesh(mesh) {
+        const bool cutsSlivers = linePoints > mesh.Triangles.size() / ManyFromOneIn && HasLargeFan(mesh);
+        if (cutsSlivers)
+            m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
+        else
+            m_Search = m_Edit.emplace(mesh, Collection::Span<Triangle* const>()).BorrowOctree();
         GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         if (m_Search) return;
-        m_Built = std::make_unique<TriangleSearchOctree>(mesh, progress);
+        using Cells = TriangleSearchOctree::Cells;
+        m_Built = std::make_unique<TriangleSearchOctree>(cutsSlivers ? Cells::Coarse : Cells::Fine);
+        m_Built->Init(mesh, progress, nullptr);
         m_Search = m_Built.get();
     }
 
@@ -102,9 +114,19 @@ public:
     }
 
 private:
+    static constexpr std::size_t ManyFromOneIn = 4;  // points, beside the triangles
+    static constexpr std::uint32_t LargeFan = 1000;  // triangles
+
+    static bool HasLargeFan(const GPolyhedron& mesh) {
+        std::vector<std::uint32_t> users(mesh.Vertices.size());
+        return std::ranges::any_of(mesh.Triangles, [&users](const Triangle* t) {
+            return std::ranges::any_of(t->Vertex, [&](const auto* v) { return ++users[v->TableIndex] >= LargeFan; });
+        });
+    }
+
     GPolyhedron& m_Mesh;
-    MeshEdit m_Edit;
-    TriangleSearchOctree* m_Search;
+    std::optional<MeshEdit> m_Edit;
+    TriangleSearchOctree* m_Search = nullptr;
     std::unique_ptr<TriangleSearchOctree> m_Built;
 };
 
@@ -202,7 +224,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
         ofLines.BorderDistance = NoLimit;
     }
     {
-        Insertions insertions(mesh);
+        Insertions insertions(mesh, nullptr, linePoints.size());
         ThermProgress steps(progress, double(cloudPoints.size() + linePoints.size()));
         const auto insert = [&](const GPointDouble& p, const Insertions::Rules& rules) {
             int code = insertions.Insert(p, rules);

@@ -394,6 +394,34 @@ TEST(ToleranceMesh, OnlyPointsBeyondTheToleranceGoIn) {
     }
 }
 
+TEST(ToleranceMesh, ALineAcrossALargeFanOfSliversGoesInWhole) {
+    constexpr unsigned Slivers = 1500;
+    const auto at = [](unsigned i, double radius) {
+        const double angle = 2 * std::numbers::pi * i / Slivers;
+        return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 1 - radius);
+    };
+    std::vector<GPointDouble> corners{{0, 0, 1}}, crossings;
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Slivers; ++i) {
+        corners.push_back(at(i, 1.0));
+        crossings.push_back(at(i, 0.5));
+        triangles.push_back({0, i + 1, (i + 1) % Slivers + 1});
+    }
+    GPolyhedron cone = Shapes::FromArrays(corners, triangles);
+    cone.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const double area = AreaOutsideZone(cone);
+    Multiline circle = Polygon(crossings);
+    GMultiLine::MultiLineList lines;
+    lines.Add(&circle.Convert());
+    GPolyhedron::Tolerance3DMeshContour(nullptr, cone, &lines, 0.0, EdgeSplit::Always, VertexPass::Close,
+                                        ContourZone::None, 1, 1, 0.0, nullptr, nullptr);
+    ExpectSound(cone);
+    EXPECT_TRUE(cone.OptimStructIsValid(nullptr));
+    EXPECT_EQ(cone.Vertices.size(), 2 * Slivers + 1);
+    EXPECT_NEAR(MarkedLength(cone), circle.GetLength(), 1e-9);
+    EXPECT_NEAR(AreaOutsideZone(cone), area, 1e-6);
+}
+
 TEST(ToleranceMesh, DistancesAndTheBorderChooseThePoints) {
     using BorderMode = GPolyhedron::BorderMode;
     const PointCloud cloud = Clouds::From({{2.25, 2.5, 0.125}, {7.25, 2.5, 0.375}, {5.25, 7.5, 3}, {10.5, 5.5, 0}});
