@@ -55,9 +55,11 @@ function(kyl_add_library)
   endif()
 endfunction()
 
-# One test program and one ctest entry per folder: kyl/data/cloud/*_test.cpp gives data_cloud_test.
+# One test program and one ctest entry per folder: kyl/data/cloud/*_test.cpp gives data_cloud_test. The target "tests"
+# builds all that ctest runs.
 function(kyl_add_tests)
   find_package(GTest REQUIRED)
+  add_custom_target(tests)
 
   file(GLOB_RECURSE shared CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} kyl/testing/*.cpp)
   list(FILTER shared EXCLUDE REGEX "_test\\.cpp$")
@@ -85,6 +87,7 @@ function(kyl_add_tests)
     target_link_libraries(${name}_test PRIVATE kyl_testing)
     target_precompile_headers(${name}_test REUSE_FROM test_pch)
     add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
+    add_dependencies(tests ${name}_test)
   endforeach()
 
   # The examples of the guide, the README and the headers, in a program that only has to run once.
@@ -101,6 +104,7 @@ function(kyl_add_tests)
   target_compile_options(snippets_test PRIVATE -O0 -w)
   target_link_libraries(snippets_test PRIVATE kyl_testing)
   add_test(NAME snippets COMMAND snippets_test --gtest_brief=1)
+  add_dependencies(tests snippets_test)
 
   # A program that uses the checked library must be linked with the same checks.
   add_test(NAME installed_package COMMAND ${CMAKE_COMMAND}
@@ -123,5 +127,8 @@ function(kyl_add_programs folder)
     endif()
     add_executable(${name} ${source})
     target_link_libraries(${name} PRIVATE KylGeometry kyl_settings TBB::tbb ${ARGN})
+    if(folder STREQUAL examples AND TARGET tests)
+      add_dependencies(tests ${name})
+    endif()
   endforeach()
 endfunction()
