@@ -188,7 +188,7 @@ double StraightArrival(const Source& first, const Source& second, double cosine)
     const double t = (std::sqrt(discriminant) - beta) / (2.0 * alpha);
     if (t <= u) return Unreached;
     const double s = (t - u) * b / t;
-    return a * cosine < s && s < a / cosine ? earlier.Distance + t : Unreached;
+    return a * cosine < s && s * cosine < a ? earlier.Distance + t : Unreached;
 }
 
 // The same for a round front. Its start is unfolded into the plane of the three: there the first source is the origin,
@@ -312,7 +312,11 @@ private:
         if (cosine < -Rounding) return Unreached;
         const int edge = in.GetEdge(a.Vertex, b.Vertex);
         if (edge >= 0 && !in.Neighbor[edge]) return Unreached;  // nothing comes over a border
-        if (a.Start != b.Start) return StraightArrival(a, b, cosine);
+        if (a.Start != b.Start) {
+            // From a start itself, the way along the edge is the shortest.
+            const bool isFromStart = a.Distance == 0.0 || b.Distance == 0.0;
+            return isFromStart ? Unreached : StraightArrival(a, b, cosine);
+        }
         const RoundFront front(a, b, cosine);
         const bool isFound = front.Arrival < Unreached;
         return isFound && edge >= 0 && IsTooNear(front, a, b, in, edge) ? StraightArrival(a, b, cosine) : front.Arrival;

@@ -44,6 +44,21 @@ TEST(GeodesicDistance, CrossesTrianglesOfAnyShape) {
     }
 }
 
+TEST(GeodesicDistance, IsAboutThatToTheNearestOfManyStarts) {
+    const auto equilateral = [](double u, double v) { return GPointDouble(u + 0.5 * v, std::sqrt(0.75) * v, 0); };
+    const GPolyhedron plane = Shapes::Patch(40, 40, equilateral);
+    const std::vector<std::uint32_t> line{800, 801, 802, 803, 804, 805};
+    const auto [output, code] = GeodesicDistance::Compute({Mesh(GPolyhedron(plane)), line});
+    ASSERT_EQ(code, ExitCode::Success);
+    for (const MeshVertex* const v : plane.Vertices) {
+        double exact = HUGE_VAL;
+        for (const std::uint32_t start : line)
+            exact = std::min(exact, (v->Position - plane.Vertices[start]->Position).Length());
+        ASSERT_GE(output.Distances[v->TableIndex], 0.96 * exact) << v->TableIndex;
+        ASSERT_LE(output.Distances[v->TableIndex], 1.08 * exact) << v->TableIndex;
+    }
+}
+
 // The ways to the far corner of a cube come from two sides.
 TEST(GeodesicDistance, TakesNoShortcutWhereWaysMeet) {
     const Mesh cube = Shapes::Cube();

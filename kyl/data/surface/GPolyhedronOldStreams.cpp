@@ -196,22 +196,22 @@ int GPolyhedron::SaveInExternalFileLegacy(std::int32_t version, IO::ReadWrite& t
     header.max = m_GradientMax;
     header.hasStatic = GetNumberOfStaticTextures() != 0;
     header.hasMaps = GetNumberOfTextureMaps() != 0;
-    const KylTextureStatic* centerd = nullptr;
+    const KylTextureStatic* centered = nullptr;
     for (const KylTexture* const texture : Textures) {
         if (!texture || texture->GetTextureType() != TextureType::Static) continue;
         const auto& image = static_cast<const KylTextureStatic&>(*texture);
-        if (image.IsCentred) centerd = &image;
+        if (image.IsCentred) centered = &image;
     }
-    if (centerd) {
+    if (centered) {
         header.isCentred = 1;
-        header.factors[0] = centerd->HorizontalFactor;
-        header.factors[1] = centerd->VerticalFactor;
+        header.factors[0] = centered->HorizontalFactor;
+        header.factors[1] = centered->VerticalFactor;
     }
     if (version <= OwnLayoutNumber) {  // the oldest layout that holds the mesh
         const bool hasNormals = std::any_of(Vertices.begin(), Vertices.end(), [](const MeshVertex* v) {
             return v && v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact;
         });
-        header.layout = centerd                           ? TextureFactors
+        header.layout = centered                          ? TextureFactors
                         : hasNormals || !Textures.empty() ? NewAttributes
                         : m_Type != NoValue               ? Type
                                                           : PieceCount;

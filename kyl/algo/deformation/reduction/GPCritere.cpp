@@ -403,7 +403,8 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     const auto cross = [octree](const std::vector<Triangle*>& triangles) {
         return octree && iS3_IntersectionTriTri::DoesAnyCross(triangles, triangles.size(), *octree);
     };
-    if (cross(patch) && !cross(fan)) return 0;  // what is tangled already needs the removal most
+    // A spike that is tangled already needs the removal most.
+    if (cross(patch) && !(limits.MayStayCrossed && cross(fan))) return 0;
 
     removed.push_back(v);
     gone.Commit();

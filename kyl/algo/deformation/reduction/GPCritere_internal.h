@@ -109,6 +109,7 @@ public:
     struct Limits {
         double LeastCosine = -1.0;  // between the normal of a new triangle and that of one in the fan
         double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
+        bool MayStayCrossed = false;  // the new triangles may cross others if those of the fan did
     };
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
@@ -116,7 +117,7 @@ public:
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh,
                                 Primitive::TriangleSearch* search) {
-        return SuppressionPoint(v, removed, type, neighbours, mesh, search, {});
+        return SuppressionPoint(v, removed, type, neighbours, mesh, search, {.MayStayCrossed = true});
     }
 
     // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.

@@ -46,8 +46,8 @@ public:
         // Both handles share one mesh, and nothing is changed. Or an error or a requested stop: the meshes are sound,
         // and stitched as far as the work had got.
         StitchingFailed = 4,
-        // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more. That leaves
-        // a hole, mostly at the seam.
+        // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more; or a gap at
+        // the seam, however narrow, could only be filled in part. Either leaves a hole.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
         // seam, where the tolerance is longer than the edges.

@@ -121,8 +121,7 @@ double FindThickness(const VoxBaseMulti& octree, const double radius) {
             Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, near);
             if (!near.IsFull() || halvings == mostHalvings) break;
         }
-        const auto [xx, xy, xz, yy, yz, zz] = near.GetMatrix(nullptr);
-        const auto spread = ComputeSymmetricEigenValues(Matrix3x3(xx, xy, xz, xy, yy, yz, xz, yz, zz));
+        const auto spread = ComputeSymmetricEigenValues(SymmetricMatrixOf(near.GetMatrix(nullptr)));
         // Along a disc, the variance is a quarter of the squared radius.
         if (spread[1] > 0.0) squares.push_back(std::max(spread[2], 0.0) / spread[1] * reach * reach / 4.0);
     }

@@ -18,6 +18,7 @@ public:
     explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed);
     void Add(Triangle* t);
     bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
+    Covering GetCovering() const { return m_Covering; }
 
 private:
     struct Probe;

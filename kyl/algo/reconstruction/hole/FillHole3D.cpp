@@ -166,7 +166,7 @@ ExitCode Run(const FillHole3DExt::Input& iParam, const FillHole3DExt::InOut& ioP
 
 ExitCode FillHole3DExt::Compute(const Input& iParam, const InOut& ioParam) {
     KYL_TRACE(iParam.WallThickness, iParam.MaxTriLength, iParam.ForceFilling, iParam.StopIfIntersection, iParam.Tension,
-              iParam.ProgressBar, iParam.StopIfCovering, ioParam.Mesh);
+              iParam.ProgressBar, ioParam.Mesh);
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam);
 }
 

@@ -129,13 +129,14 @@ bool HolePatch::Faces(const GVector3& front) const {
     return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
-bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced) {
+bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced,
+                  NearTriangles::Covering covering) {
     GBBox box;
     for (const MeshVertex* const v : patch.Vertices) box.Update(v->Position);
     std::vector<Triangle*> around = GetTrianglesAround(mesh, box);
     const std::unordered_set<const Triangle*> isReplaced(replaced.begin(), replaced.end());
     std::erase_if(around, [&](const Triangle* t) { return isReplaced.contains(t); });
-    NearTriangles near(around);
+    NearTriangles near(around, covering);
     return std::ranges::all_of(patch.Triangles, [&](Triangle* t) {
         const bool isAdmitted = near.Admits(*t);
         near.Add(t);

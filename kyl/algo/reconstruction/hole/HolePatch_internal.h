@@ -32,7 +32,8 @@ std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mes
 // Whether a patch, in place of some triangles of the mesh, would cut neither the others nor itself. Those to be
 // replaced are only compared, and may be gone.
 bool FitsIntoMesh(const Data::Surface::GPolyhedron& patch, Data::Surface::Mesh& mesh,
-                  const std::vector<Data::Primitive::Triangle*>& replaced);
+                  const std::vector<Data::Primitive::Triangle*>& replaced,
+                  NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
 
 class HolePatch {
 public:
@@ -63,7 +64,7 @@ private:
     void Smooth(double share, General::Thermometer* progress);
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
     bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
-        return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles);
+        return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
     }
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     void Keep(Triangle* t);  // none for a simulation

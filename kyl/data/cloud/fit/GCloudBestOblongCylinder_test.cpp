@@ -48,6 +48,27 @@ TEST(BestOblongCylinder, FindsTheSlotFromFiveDegreesOff) {
     }
 }
 
+// Four on the sides and four on the ends, as a slot is probed by hand: a shape through all but one means nothing.
+TEST(BestOblongCylinder, TakesNoneOfEightProbedPointsForAStray) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0.0, 0.1);
+    std::uniform_real_distribution<double> anywhere(-1.0, 1.0);
+    for (int set = 0; set < 100; ++set) {
+        PointCloud cloud;
+        for (int i = 0; i < 8; ++i) {
+            const double x = i % 2 ? 1.0 : -1.0, y = i % 4 < 2 ? 1.0 : -1.0, radius = 5.0 + noise(random);
+            const double angle = 0.7 * anywhere(random), depth = 3.0 * anywhere(random);
+            if (i < 4)
+                cloud.AddPoint({10.0 * x * y, y * radius, depth});
+            else
+                cloud.AddPoint({x * (15.0 + radius * std::cos(angle)), radius * std::sin(angle), depth});
+        }
+        Slot slot{{{}, GVector3::ZDir, GVector3::XDir}};
+        ASSERT_EQ(slot.FitTo(cloud), 0) << set;
+        ASSERT_LT(slot.Max, 0.5) << set;
+    }
+}
+
 TEST(BestOblongCylinder, KeepsWhatIsForcedAndRefusesWhatCannotBe) {
     Scans::Bench bench(4);
     const PointCloud cloud = bench.Scan(Walls(20.0), 400, 0.001);

@@ -349,6 +349,7 @@ int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& ma
     // As few are taken for strays as will do: a fit that may ignore more could ignore a whole end of the shape. But few
     // points give way to a stray, and all lie near a wrong shape. There, more are left out if that helps a lot.
     constexpr double FarCloser = 0.2;
+    constexpr std::size_t FewestTelling = 12;  // points: a shape with seven unknowns passes near fewer anyway
     RejectingFit trial = fit;
     trial.EndsOf = {};  // only the last fit is judged
     const Points points = PointsOf(all);
@@ -358,7 +359,7 @@ int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& ma
     double least = 0.0;
     for (const std::size_t allowed : {std::size_t(0), count / 32 + 1, count / 16 + 1, count / 8 + 1, count / 4}) {
         if (fails(trial, sample.Convert(), allowed) != 0 || !(maxDeviation <= Near * size)) continue;
-        if (strays && !(maxDeviation < FarCloser * least)) break;
+        if (strays && (count < allowed + FewestTelling || !(maxDeviation < FarCloser * least))) break;
         least = maxDeviation;
         const double far = hasFew ? std::min(Near * size, maxDeviation / FarCloser + s_AbsoluteAccuracy) : Near * size;
         strays = std::size_t(

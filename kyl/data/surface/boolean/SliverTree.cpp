@@ -58,8 +58,11 @@ GBBox SliverTree::BoxOfPart(const Corners& t, std::uint32_t part, std::uint32_t 
     const GBBox whole = BoxOf(t);
     if (count == 1) return whole;
     const int axis = LongestAxis(whole.GetDiagonal());
+    // Parts overlap: a plane through the joint of two would else only touch both boxes, and pass through neither.
+    constexpr double Overlap = 1e-3;  // in lengths of a part
     const double start = whole.GetLowerPt()[axis], length = whole.GetDiagonal()[axis] / count;
-    const double low = start + part * length, high = part + 1 == count ? whole.GetUpperPt()[axis] : low + length;
+    const double low = start + (part - Overlap) * length;
+    const double high = part + 1 == count ? whole.GetUpperPt()[axis] : start + (part + 1 + Overlap) * length;
     GBBox box;
     for (const int k : {0, 1, 2}) {
         GPointDouble from = t[k], to = t[(k + 1) % 3];

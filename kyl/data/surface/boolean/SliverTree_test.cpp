@@ -55,5 +55,25 @@ TEST(SliverTree, FindsAllThatCrossWithFarFewerLooksThanWholeBoxesNeed) {
     EXPECT_LT(looks, wholeBoxesMeet / 3);
 }
 
+TEST(SliverTree, AlsoFindsWhatCrossesAtTheJointOfTwoParts) {
+    constexpr std::uint32_t Count = 1000;
+    const auto rim = [](std::uint32_t k) { return GPointDouble(1, 1, 1 - 0.001 * k); };
+    std::vector<std::uint32_t> all(Count);
+    std::iota(all.begin(), all.end(), 0u);
+    const SliverTree tree(
+        all,
+        [&](std::uint32_t t) {
+            return SliverTree::Corners{GPointDouble(-1, -1, -1), rim(t), rim(t + 1)};
+        },
+        0.0);
+
+    const TriangleWithNormal middle(SliverTree::Corners{GPointDouble(0, -3, -3), {0, 3, -3}, {0, 0, 4}});
+    std::size_t found = 0;
+    tree.ForEachNear(
+        middle.Corners, [&](const GBBox& box) { return ReachesThroughPlane(box, middle); },
+        [&](std::uint32_t) { ++found; });
+    EXPECT_EQ(found, Count);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface::Details

@@ -66,10 +66,10 @@ TEST(GPolyhedronMerge, OnlyCoordinatesOfStaticTexturesMove) {
     mesh.AddTriangleExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>(), &all);
     mesh.Triangles[0]->Texture = mesh.AddTexture(new KylTextureStatic);
     EXPECT_FALSE(mesh.HasProjectedTextures());
-    auto* const centerd = new KylTextureStatic({}, true);
-    centerd->HorizontalFactor = 2.0f;
-    centerd->VerticalFactor = 4.0f;
-    mesh.Triangles[1]->Texture = mesh.AddTexture(centerd);
+    auto* const centered = new KylTextureStatic({}, true);
+    centered->HorizontalFactor = 2.0f;
+    centered->VerticalFactor = 4.0f;
+    mesh.Triangles[1]->Texture = mesh.AddTexture(centered);
     EXPECT_TRUE(mesh.HasProjectedTextures());
     mesh.Triangles[2]->Texture = 7;  // there is none
 
