@@ -149,7 +149,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
     if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox());
 
-    constexpr double smoothingWork = 1.7;  // times that of the meshing, which uses one core; it uses them all
+    constexpr double smoothingWork = 4.5;  // times that of the meshing, which uses one core; it uses them all
     ProgressStages progress(iParam.ProgressBar, {smoothingWork / Multithread::TBBHelper::GetThreadCount(), 1.0});
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();

@@ -188,7 +188,7 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     options.maxSquaredLength = maxSquaredLength < 0.0 || maxSquaredLength > 1e38 ? 1e38 : maxSquaredLength;
     options.normalsFromCells = true;
     volume.InitTables(options.maxSquaredLength);
-    ProgressStages stages(thermometer, {1, 3});
+    ProgressStages stages(thermometer, {2, 1});
     SurePatches patches(volume, options.maxSquaredLength, stages.Next());
     options.patches = &patches;
     ThermProgress progress(stages.Next(), 2.0 * volume.Vertices.size());
