@@ -15,6 +15,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
@@ -211,6 +212,8 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine) {
+    // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
     const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
     const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy

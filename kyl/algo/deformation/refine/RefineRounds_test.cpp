@@ -10,6 +10,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -82,6 +83,18 @@ TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
     EXPECT_NEAR(height, 1.0, 0.03);
     EXPECT_GT(mesh.GetVertexCount(), 17u * 17u + 50u);
     EXPECT_LT(beside, besideBefore + 10);
+}
+
+// Its vertices even out, and so slide far.
+TYPED_TEST(RefineRounds, ATextureStaysInItsPlace) {
+    const auto height = [](double x, double y) { return 0.3 * std::sin(x / 2) * std::cos(y / 3); };
+    Mesh mesh(Shapes::Patch(16, 16, [&](double u, double v) {
+        const double x = 16 * std::pow(u, 1.5), y = 16 * std::pow(v, 1.5);
+        return GPointDouble(x, y, height(x, y));
+    }));
+    DrapeTexture(mesh);
+    ASSERT_EQ(this->Run(mesh, {.Cloud = Ground(0, 16, height), .DeviationError = 0.005}), TestFixture::Code::Success);
+    EXPECT_LT(FarthestTextureShift(mesh), 0.05);
 }
 
 TYPED_TEST(RefineRounds, TheFlatSidesOfAPartStayWhereThePointsLieOnThem) {
