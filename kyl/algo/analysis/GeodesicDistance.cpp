@@ -1,3 +1,6 @@
+// Around the starts, distances are exact (see ExactGeodesics.cpp): on a mesh of some thousand triangles all of them.
+// That would take too long on a fine mesh, so a front goes on from there.
+//
 // Fast marching on triangles (Kimmel and Sethian, "Computing geodesic paths on manifolds", 1998). Vertices become final
 // in the order of their distances, as in Dijkstra's search; but a vertex also gets a distance from a front that crosses
 // a triangle whose two other corners are final. Where both were reached from one start, the front is round, as in
@@ -16,6 +19,7 @@
 #include <queue>
 #include <span>
 
+#include "kyl/algo/analysis/ExactGeodesics_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -193,47 +197,32 @@ double StraightArrival(const Source& first, const Source& second, double cosine)
 
 // The same for a round front. Its start is unfolded into the plane of the three: there the first source is the origin,
 // the second one lies on the x axis, the vertex above it, and the start below.
-struct RoundFront {
-    double Width = 0.0;  // from source to source
-    double StartX = 0.0, StartDepth = 0.0;
-    double Arrival = Unreached;
-
-    RoundFront(const Source& first, const Source& second, double cosine) {
-        const double a = first.Length, b = second.Length, d = first.Distance, e = second.Distance;
-        Width = std::sqrt(a * a + b * b - 2.0 * a * b * cosine);
-        if (!(Width > 0.0)) return;
-        const double x = a * (a - b * cosine) / Width,
-                     y = a * b * std::sqrt(std::max(0.0, 1.0 - cosine * cosine)) / Width;
-        StartX = 0.5 * ((d - e) * (d + e) / Width + Width);
-        StartDepth = std::sqrt((d - StartX) * (d + StartX));
-        const double crossing = (StartX * y + x * StartDepth) / (y + StartDepth);
-        if (0.0 <= crossing && crossing <= Width) Arrival = std::hypot(x - StartX, y + StartDepth);
-    }
-
-    // From the start to a point below the x axis, given by its distances from the sources.
-    double DistanceTo(double fromFirst, double fromSecond) const {
-        const double x = 0.5 * ((fromFirst - fromSecond) * (fromFirst + fromSecond) / Width + Width);
-        const double depth = std::sqrt(std::max(0.0, (fromFirst - x) * (fromFirst + x)));
-        return std::hypot(x - StartX, depth - StartDepth);
-    }
-};
+double RoundArrival(const Source& first, const Source& second, double cosine) {
+    const double a = first.Length, b = second.Length, d = first.Distance, e = second.Distance;
+    const double width = std::sqrt(a * a + b * b - 2.0 * a * b * cosine);
+    if (!(width > 0.0)) return Unreached;
+    const double x = a * (a - b * cosine) / width, y = a * b * std::sqrt(std::max(0.0, 1.0 - cosine * cosine)) / width;
+    const double startX = 0.5 * ((d - e) * (d + e) / width + width), depth = std::sqrt((d - startX) * (d + startX));
+    const double crossing = (startX * y + x * depth) / (y + depth);
+    return 0.0 <= crossing && crossing <= width ? std::hypot(x - startX, y + depth) : Unreached;
+}
 
 // ---- The march
 
+// Goes on from what is known exactly around the starts.
 class March {
 public:
-    explicit March(const Mesh& mesh)
+    March(const Mesh& mesh, ExactGeodesics&& known)
         : m_VirtualEdges(mesh),
           m_Corners(mesh.GetVertexCount(), [&](const auto& add) { ForEachLink(mesh, add); }),
-          m_Distances(mesh.GetVertexCount(), Unreached),
-          m_Starts(mesh.GetVertexCount(), GeodesicDistance::UnreachedMark),
-          m_IsFinal(mesh.GetVertexCount()) {}
+          m_Distances(std::move(known.Distances)),
+          m_Starts(std::move(known.Starts)),
+          m_IsFinal(mesh.GetVertexCount()),
+          m_ExactUpTo(known.Reach) {}
 
-    GeodesicDistance::Output Run(const std::vector<std::uint32_t>& starts) && {
-        for (const std::uint32_t start : starts) {
-            m_Distances[start] = 0.0, m_Starts[start] = start;
-            m_Band.emplace(0.0, start);
-        }
+    GeodesicDistance::Output Run() && {
+        for (std::uint32_t i = 0; i < m_Distances.size(); ++i)
+            if (m_Distances[i] < Unreached) m_Band.emplace(m_Distances[i], i);
         while (!m_Band.empty()) {
             const std::uint32_t nearest = m_Band.top().second;
             m_Band.pop();
@@ -267,6 +256,7 @@ private:
     void Approach(const Triangle& t, int corner) {
         const MeshVertex& v = *t.Vertex[corner];
         const std::uint32_t i = v.TableIndex;
+        if (m_Distances[i] <= m_ExactUpTo) return;
         double nearest = m_IsFinal[i] ? m_Distances[i] * (1.0 - Rounding) : m_Distances[i];
         std::uint32_t start = GeodesicDistance::UnreachedMark;
         const auto offer = [&](double distance, const Source& nearer) {
@@ -317,22 +307,7 @@ private:
             const bool isFromStart = a.Distance == 0.0 || b.Distance == 0.0;
             return isFromStart ? Unreached : StraightArrival(a, b, cosine);
         }
-        const RoundFront front(a, b, cosine);
-        const bool isFound = front.Arrival < Unreached;
-        return isFound && edge >= 0 && IsTooNear(front, a, b, in, edge) ? StraightArrival(a, b, cosine) : front.Arrival;
-    }
-
-    // Where ways around two sides of a part meet, they don't come from one place. The one that would do for both is
-    // then nearer to the vertex behind the edge than the start is.
-    bool IsTooNear(const RoundFront& front, const Source& a, const Source& b, const Triangle& in, int edge) const {
-        constexpr double Far = 4.0;         // edges from the start, where it makes less than a hundredth
-        constexpr double Tolerance = 0.05;  // of the edge: bent surfaces differ a little from their planes
-        if (std::min(a.Distance, b.Distance) > Far * front.Width) return false;
-        const MeshVertex* const behind = VertexBeyond(in, edge);
-        if (!behind || !m_IsFinal[behind->TableIndex]) return false;
-        const double distance = front.DistanceTo((behind->Position - a.Vertex->Position).Length(),
-                                                 (behind->Position - b.Vertex->Position).Length());
-        return distance < m_Distances[behind->TableIndex] - Tolerance * front.Width;
+        return RoundArrival(a, b, cosine);
     }
 
     using Waiting = std::pair<double, std::uint32_t>;  // the distance and the index of a vertex
@@ -342,8 +317,17 @@ private:
     std::vector<double> m_Distances;
     std::vector<std::uint32_t> m_Starts;
     std::vector<bool> m_IsFinal;
+    const double m_ExactUpTo;
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> m_Band;
 };
+
+GeodesicDistance::Output FindDistances(const Mesh& mesh, const std::vector<std::uint32_t>& starts) {
+    // Takes some 20 ms. Fronts err by a share of an edge, so what counts is that the first dozens of edges are exact.
+    constexpr std::size_t Effort = 50'000;
+    ExactGeodesics known = FindExactGeodesics(mesh, starts, Effort);
+    if (std::isinf(known.Reach)) return {std::move(known.Distances), std::move(known.Starts)};
+    return March(mesh, std::move(known)).Run();
+}
 
 void WarnOfUnreachedVertices(const Mesh& mesh) {
     DebugTool::LoggerEmpty& log = DebugTool::DebugToolsManager::GetInstance().Log();
@@ -360,7 +344,7 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
         return {{}, ExitCode::InvalidStartVertices};
     if (HasBrokenLinks(mesh)) return {{}, ExitCode::InvalidMesh};
 
-    GeodesicDistance::Output output = March(mesh).Run(iParam.StartVertices);
+    GeodesicDistance::Output output = FindDistances(mesh, iParam.StartVertices);
     assert(std::ranges::equal(output.Distances, output.NearestStartVertices, [](double distance, std::uint32_t start) {
         return (distance == Unreached) == (start == GeodesicDistance::UnreachedMark);
     }));

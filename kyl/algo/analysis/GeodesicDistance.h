@@ -2,10 +2,9 @@
 //
 //     const auto [output, code] = GeodesicDistance::Compute({.Mesh = mesh, .StartVertices = {0}});
 //
-// The way crosses triangles, and doesn't keep to their edges. In a plane the distances from one start are exact,
-// whatever the shape of the triangles; where two starts are about as near, up to a fifth of an edge too long. Around
-// bends and holes they are mostly right within a per cent; where few triangles make a bend, up to a twentieth too long
-// or too short.
+// The way crosses triangles, and doesn't keep to their edges. Distances are exact on a mesh of some thousand triangles,
+// on a finer one around the starts, and from one start wherever the surface can be flattened. Elsewhere they are mostly
+// right within half a per cent; beyond bends of long, thin triangles, a few may be up to a tenth too short.
 #pragma once
 
 #include <cstdint>

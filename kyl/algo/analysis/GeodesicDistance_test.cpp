@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
@@ -59,15 +62,77 @@ TEST(GeodesicDistance, IsAboutThatToTheNearestOfManyStarts) {
     }
 }
 
-// The ways to the far corner of a cube come from two sides.
-TEST(GeodesicDistance, TakesNoShortcutWhereWaysMeet) {
-    const Mesh cube = Shapes::Cube();
-    const auto [output, code] = GeodesicDistance::Compute({cube, {0}});
-    ASSERT_EQ(code, ExitCode::Success);
-    for (const MeshVertex* const v : cube.GetVertices()) {
-        const double squared = (v->Position - cube.GetVertex(0).Position).SquareLength();
-        const double exact = std::sqrt(squared > 2.5 ? 5.0 : squared);
-        EXPECT_NEAR(output.Distances[v->TableIndex], exact, 0.06 * exact);
+// Ways to one place come over several faces, and the shortest may cross a face that has neither of its ends.
+TEST(GeodesicDistance, IsExactOnBoxes) {
+    const struct {
+        GVector3 size;
+        GPointDouble from, to;
+        double exact;
+    } cases[] = {
+        {{1, 1, 1}, {1, 0, 0}, {0.5, 0.5, 1}, std::sqrt(2.5)},
+        {{1, 1, 1}, {0, 0, 0}, {1, 1, 1}, std::sqrt(5.0)},
+        {{1, 2, 4}, {0, 0, 0}, {1, 2, 4}, 5.0},
+        // From one end to the other over both sides: the straight way along one side would be 42.
+        {{30, 12, 12}, {0, 6, 1}, {30, 6, 11}, 40.0},
+    };
+    for (const auto& [size, from, to, exact] : cases) {
+        for (const int cells : {12, 24}) {
+            SCOPED_TRACE(testing::Message() << exact << " by " << cells);
+            const Mesh box = Shapes::Box(size, cells);
+            const auto vertexAt = [&](const GPointDouble& p) {
+                std::uint32_t i = 0;
+                while ((box.GetVertex(i).Position - p).Length() > 1e-9) ++i;
+                return i;
+            };
+            const auto [output, code] = GeodesicDistance::Compute({box, {vertexAt(from)}});
+            ASSERT_EQ(code, ExitCode::Success);
+            EXPECT_NEAR(output.Distances[vertexAt(to)], exact, cells == 12 ? 1e-9 * exact : 0.01 * exact);
+        }
+    }
+}
+
+// Smaller triangles on the same surface change no distance, whatever its shape, size and place.
+TEST(GeodesicDistance, DependsOnTheSurfaceNotOnItsTriangles) {
+    const GPolyhedron rough =
+        Shapes::Sheet(7, 7, [](double x, double y) { return std::fmod(3.7 * x + 2.3 * y * y, 2.0); });
+    const auto isHole = [](const GPointDouble& p) { return std::abs(p.x - 3.5) < 1.5 && std::abs(p.y - 3.5) < 1.5; };
+    const struct {
+        const char* name;
+        GPolyhedron mesh;
+    } cases[] = {
+        {"rough", rough},
+        {"around a hole", Shapes::Without(Shapes::Sheet(7, 7), isHole)},
+        {"rough, with a hole", Shapes::Without(rough, isHole)},
+        {"torus", Shapes::Torus(2.0, 0.8, 8, 6)},
+        {"cylinder of slivers", Shapes::Cylinder(1.0, 9.0, 11, 2)},
+        {"tiny", Shapes::Mapped(rough, [](const GPointDouble& p) { return 1e-5 * p; })},
+        {"far away", Shapes::Moved(rough, {5e5, 5e5, 100.0})},
+    };
+    for (const auto& [name, coarse] : cases) {
+        SCOPED_TRACE(name);
+        Shapes::Arrays split = Shapes::ToArrays(coarse);
+        std::map<std::pair<unsigned, unsigned>, unsigned> middles;
+        std::vector<Shapes::Corners> quarters;
+        for (const auto& t : split.triangles) {
+            Shapes::Corners m;
+            for (int k = 0; k < 3; ++k) {
+                const auto [middle, isNew] =
+                    middles.try_emplace(std::minmax({t[k], t[(k + 1) % 3]}), unsigned(split.points.size()));
+                if (isNew) split.points.push_back(0.5 * (split.points[t[k]] + split.points[t[(k + 1) % 3]]));
+                m[k] = middle->second;
+            }
+            quarters.insert(quarters.end(), {{t[0], m[0], m[2]}, {t[1], m[1], m[0]}, {t[2], m[2], m[1]}, m});
+        }
+        const Mesh mesh{GPolyhedron(coarse)}, fine = Shapes::FromArrays(split.points, quarters);
+        for (std::uint32_t start = 0; start < mesh.GetVertexCount(); start += 5) {
+            const auto [expected, code] = GeodesicDistance::Compute({fine, {start}});
+            const auto [output, coarseCode] = GeodesicDistance::Compute({mesh, {start}});
+            ASSERT_EQ(code, ExitCode::Success);
+            ASSERT_EQ(coarseCode, ExitCode::Success);
+            for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
+                ASSERT_NEAR(output.Distances[i], expected.Distances[i], 1e-6 * expected.Distances[i])
+                    << start << ' ' << i;
+        }
     }
 }
 
