@@ -70,12 +70,19 @@ BaseBorder GatherEdges(const MeshCore& base) {
 // The way from the arrival at the start to the departure.
 Crossings TurnAtStart(const Surroundings::Passage& passage) {
     Crossings turn;
-    for (const auto& [from, edge, leftwards] : passage.Edges) {
+    for (const Surroundings::Passed& passed : passage.Edges) {
         iS3_StitchCrossing& c = turn.emplace_back();
-        c.From = from, c.FromEdge = edge;
-        c.To = from->Neighbor[edge], c.ToEdge = EdgeBack(*from, edge);
-        c.Leftwards = leftwards;
+        c.From = passed.From, c.FromEdge = passed.FromEdge;
+        c.To = passed.To, c.ToEdge = passed.ToEdge;
+        c.Leftwards = passed.Leftwards;
     }
+    return turn;
+}
+
+// What is left of a turn where the border doesn't go on across the mesh: its way off the mesh, if it has one.
+Crossings WayOff(Crossings turn) {
+    const auto exit = std::ranges::find(turn, nullptr, &iS3_StitchCrossing::To);
+    turn.erase(exit == turn.end() ? turn.begin() : exit + 1, turn.end());
     return turn;
 }
 
@@ -90,9 +97,17 @@ void LocateStart(BorderEdge& e, const BorderEdge& before, const Mesh& overlappin
     // Where the meshes touch, the border may run along a sharp edge, or meet the rim of a mesh that stands square to
     // the base. So the way outside is looked for along the surface.
     if (const MeshPoint foot = NearestPoint(overlapping, e.Start->Position, {}, {Touching * size})) {
-        const Surroundings around(*foot.Face, foot.Point, Touching * size);
+        Surroundings around(*foot.Face, foot.Point, Touching * size);
+        // Where borders touch, several fans meet in one place, and the one under the base counts.
+        if (!around.IsClosed()) {
+            const GPointDouble inside = e.Start->Position - size * outwards;
+            const MeshPoint under = NearestPoint(overlapping, inside, {}, {Touching * size});
+            if (under && (NearestPointIn(*under.Face, foot.Point) - foot.Point).Length() <= Touching * size)
+                around = Surroundings(*under.Face, foot.Point, Touching * size);
+        }
         if (const auto passage = around.PassOnTheRight(last, next, size)) {
-            e.Arrival = passage->Arrival, e.Departure = passage->Departure;
+            if (passage->Arrival.Face) e.Arrival = passage->Arrival;
+            if (passage->Departure.Face) e.Departure = passage->Departure;
             e.Crossings = TurnAtStart(*passage);
         }
         return;
@@ -308,8 +323,8 @@ BaseBorder FollowBorder(const Mesh& base, const Mesh& overlapping, double maxDis
         }
         const EdgeWalk walk(e, border[e.Next], maxDistance);
         const std::optional<Crossings> through = walk.Through();
-        e.Crossings = through ? *through : walk.InStretches(overlapping);
-        if (!e.Crossings.empty() && IsHiddenByBase(e, base, reach)) e.Crossings.clear();
+        Crossings turn = std::exchange(e.Crossings, through ? *through : walk.InStretches(overlapping));
+        if (!e.Crossings.empty() && IsHiddenByBase(e, base, reach)) e.Crossings = WayOff(std::move(turn));
         walk.Place(e.Crossings);
     }
     return border;

@@ -2,6 +2,7 @@
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <unordered_set>
@@ -156,23 +157,42 @@ bool RemoveCap(GPolyhedron& mesh, Triangle& t, double gap) {
     return true;
 }
 
+// Triangles with free edges that others lie along, as where more than two triangles meet: there the mesh is closed, and
+// would be open without them.
+std::unordered_set<const Triangle*> FindClosedBorderTriangles(const GPolyhedron& mesh) {
+    using Place = std::array<double, 3>;
+    std::vector<std::pair<std::pair<Place, Place>, const Triangle*>> edges;
+    const auto placeOf = [](const GPointDouble& p) { return Place{p.x, p.y, p.z}; };
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k])
+                edges.emplace_back(std::minmax({placeOf(t->Corner(k)), placeOf(t->Corner(NextCorner(k)))}), t);
+    std::ranges::sort(edges, {}, [](const auto& edge) { return edge.first; });
+    std::unordered_set<const Triangle*> closed;
+    for (std::size_t i = 1; i < edges.size(); ++i)
+        if (edges[i].first == edges[i - 1].first) closed.insert({edges[i - 1].second, edges[i].second});
+    return closed;
+}
+
 }  // namespace
 
 void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
+    const std::unordered_set<const Triangle*> closed = FindClosedBorderTriangles(mesh);
     std::optional<MeshEdit> edit;  // most meshes need none
     std::vector<MeshVertex*> corners;
     for (int pass = 0; pass < MostFoldPasses; ++pass) {
         const std::uint32_t countBefore = mesh.Triangles.size();
         for (std::uint32_t i = countBefore; i > 0; i = std::min(i - 1, mesh.Triangles.size())) {
             Triangle* const t = mesh.Triangles[i - 1];
-            if (CountNeighbors(*t) == 3 || !IsFolded(*t)) continue;
+            if (CountNeighbors(*t) == 3 || closed.contains(t) || !IsFolded(*t)) continue;
             if (!edit) edit.emplace(mesh, MeshEdit::Octree::Drop);
             const std::array neighbours = std::to_array(t->Neighbor);
             DeleteTriangle(mesh, t, corners);
             for (int k = 0; k < 3; ++k) {
                 const bool isRepeat =
                     std::find(neighbours.begin(), neighbours.begin() + k, neighbours[k]) != neighbours.begin() + k;
-                if (neighbours[k] && !isRepeat && CountNeighbors(*neighbours[k]) == 0)
+                if (neighbours[k] && !isRepeat && CountNeighbors(*neighbours[k]) == 0 &&
+                    !closed.contains(neighbours[k]))
                     DeleteTriangle(mesh, neighbours[k], corners);
             }
         }

@@ -11,7 +11,8 @@ namespace kyl::Algo::Fusion::Stitch {
 std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh);
 
 // ---- These two open their own edit.
-// Border triangles that turn away from their surroundings by 78 degrees more than these vary.
+// Border triangles that turn away from their surroundings by 78 degrees more than these vary, but for those that have
+// others along their free edges.
 void RemoveFoldedBorderTriangles(GPolyhedron& mesh);
 // Triangles that hang on one neighbour, at a right angle or sharper. Those of a part with sharp edges are its surface:
 // so only what isn't spared goes.

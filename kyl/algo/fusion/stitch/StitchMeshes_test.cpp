@@ -233,6 +233,35 @@ TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     }
 }
 
+double BorderLength(const Mesh& mesh) {
+    double length = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) length += (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
+    return length;
+}
+
+// Both halves have the same holes, and their borders run into those that the cut made.
+TEST(StitchMeshes, HolesAcrossTheSeamKeepTheirShape) {
+    const Shapes::Arrays ball = Shapes::ToArrays(Shapes::Sphere(2));
+    const auto top = unsigned(std::ranges::max_element(ball.points, {}, &GPointDouble::z) - ball.points.begin());
+    for (const bool isTouched : {false, true}) {  // by a second hole, in a corner
+        Shapes::Arrays holed = ball;
+        int seen = 0;
+        std::erase_if(holed.triangles, [&](const auto& corners) {
+            return std::ranges::find(corners, top) != corners.end() && (++seen == 1 || (isTouched && seen == 4));
+        });
+        const Mesh whole = Shapes::FromArrays(holed.points, holed.triangles);
+        for (const double x : {-0.13, -0.06, 0.03, 0.11, 0.17, 0.24}) {
+            SCOPED_TRACE(std::to_string(isTouched) + " " + std::to_string(x));
+            const Mesh mesh =
+                Stitched(Clipped(whole.Convert(), x, -1.0), Clipped(whole.Convert(), x - 0.15, 1.0), Options(8, 0.002));
+            EXPECT_NEAR(BorderLength(mesh), BorderLength(whole), 1e-6);
+            EXPECT_NEAR(mesh.ComputeSurface(), whole.ComputeSurface(), 1e-6);
+        }
+    }
+}
+
 // As files have them: the triangles of the lid are coarser than those of the sides, and some face inwards.
 TEST(StitchMeshes, HalvesOfABoxWithCracksCloseIt) {
     const auto isLid = [](const GPointDouble& p) { return p.z > 9.99; };

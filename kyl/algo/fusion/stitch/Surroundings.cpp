@@ -21,14 +21,17 @@ using std::numbers::pi;
 
 namespace {
 
+constexpr double Share = 0.4155;  // of the angle that is allowed: in its middle, grids have their diagonals
+
 GVector3 EdgeOf(const Triangle& t, int edge) { return t.Corner(NextCorner(edge)) - t.Corner(edge); }
 
 }  // namespace
 
-void Surroundings::AddSector(Triangle& t, const GVector3& first, double size, const std::array<double, 3>& middle,
-                             int lastEdge) {
-    const GVector3 along = first.Normalized();
-    m_Sectors.push_back({&t, along, Cross(std::as_const(t).GetNormal(1), along), m_Whole, size, middle, lastEdge});
+void Surroundings::AddSector(Triangle& t, int firstEdge, int lastEdge, double size,
+                             const std::array<double, 3>& middle) {
+    const GVector3 along = EdgeOf(t, firstEdge).Normalized();
+    m_Sectors.push_back(
+        {&t, along, Cross(std::as_const(t).GetNormal(1), along), m_Whole, size, middle, firstEdge, lastEdge});
     m_Whole += size;
 }
 
@@ -50,8 +53,7 @@ Surroundings::Surroundings(Triangle& t, const GPointDouble& p, double distance) 
             const GVector3 along = EdgeOf(face, k), back = -EdgeOf(face, PreviousCorner(k));
             std::array<double, 3> middle{};
             middle[k] = 1.0;
-            AddSector(face, along, std::atan2(Cross(along, back).Length(), Dot(along, back)), middle,
-                      PreviousCorner(k));
+            AddSector(face, k, PreviousCorner(k), std::atan2(Cross(along, back).Length(), Dot(along, back)), middle);
             fan.Backward();
         } while (fan.IsInside() && fan.GetTriangle() != first);
         return;
@@ -59,21 +61,20 @@ Surroundings::Surroundings(Triangle& t, const GPointDouble& p, double distance) 
     std::array<double, 3> weights = WeightsIn(t, foot);
     for (int edge = 0; edge < 3; ++edge) {
         const int apex = PreviousCorner(edge);
-        const GVector3 along = EdgeOf(t, edge);
-        if (weights[apex] * 2.0 * t.GetArea() > distance * along.Length()) continue;
+        if (weights[apex] * 2.0 * t.GetArea() > distance * EdgeOf(t, edge).Length()) continue;
         weights[edge] += weights[apex];
         weights[apex] = 0.0;
-        AddSector(t, along, pi, weights, edge);
+        AddSector(t, edge, edge, pi, weights);
         const int back = Data::Surface::EdgeBack(t, edge);
         m_IsClosed = back >= 0;
         if (!m_IsClosed) return;
         std::array<double, 3> beyond{};
         beyond[back] = weights[NextCorner(edge)];
         beyond[NextCorner(back)] = weights[edge];
-        AddSector(*t.Neighbor[edge], -along, pi, beyond, back);
+        AddSector(*t.Neighbor[edge], back, back, pi, beyond);
         return;
     }
-    AddSector(t, EdgeOf(t, 0), 2.0 * pi, weights, 0);
+    AddSector(t, 0, 0, 2.0 * pi, weights);
 }
 
 // That of the nearest direction on the surface.
@@ -109,15 +110,48 @@ Surroundings::Place Surroundings::PlaceAt(double angle, double distance) const {
     return {std::ranges::min(weights) > 0.0 ? s.Face : nullptr, weights, share * way};
 }
 
+// Anticlockwise, near the middle.
+void Surroundings::PassLastEdge(const Sector& s, double distance, Passage& passage) const {
+    const int left = NextCorner(s.LastEdge);
+    const double share = distance / EdgeOf(*s.Face, s.LastEdge).Length();
+    passage.Edges.push_back({s.Face, s.Face->Neighbor[s.LastEdge], s.LastEdge,
+                             Data::Surface::EdgeBack(*s.Face, s.LastEdge),
+                             std::max(s.Middle[left] - share, 0.5 * s.Middle[left])});
+}
+
+// At a border, the mesh to the right of the way ends with the last sector, and begins again with the first. Where the
+// way runs along the border itself, nothing is left to its right.
+std::optional<Surroundings::Passage> Surroundings::PassOverGap(double last, double next, double distance) const {
+    constexpr double Alongside = 0.01;  // less is what files round
+    Passage passage;
+    if (const double free = m_Whole - last; free > Alongside) {
+        const double arrival = last + Share * std::min(free, pi);
+        passage.Arrival = PlaceAt(arrival, distance);
+        if (!passage.Arrival.Face) return {};
+        for (const Sector* s = &SectorAt(arrival); s <= &m_Sectors.back(); ++s) PassLastEdge(*s, distance, passage);
+    }
+    if (next > Alongside) {
+        const double departure = next - Share * std::min(next, pi);
+        passage.Departure = PlaceAt(departure, distance);
+        if (!passage.Departure.Face) return {};
+        const Sector& first = m_Sectors.front();
+        const double share = distance / EdgeOf(*first.Face, first.FirstEdge).Length(),
+                     middle = first.Middle[first.FirstEdge];
+        passage.Edges.push_back({nullptr, first.Face, -1, first.FirstEdge, std::max(middle - share, 0.5 * middle)});
+        for (const Sector *s = &first, *const end = &SectorAt(departure); s != end; ++s)
+            PassLastEdge(*s, distance, passage);
+    }
+    return passage.Edges.empty() ? std::nullopt : std::optional(passage);
+}
+
 std::optional<Surroundings::Passage> Surroundings::PassOnTheRight(const GVector3& last, const GVector3& next,
                                                                   double distance) const {
-    constexpr double Share = 0.4155;         // of the angle that is allowed: in its middle, grids have their diagonals
     constexpr double MostForOne = 1.5 * pi;  // beyond, little or nothing is to the right of both directions
     if (m_Sectors.empty()) return {};
     const double begin = AngleOf(last);
     double between = AngleOf(next) - begin;
     if (between <= 0.0) {
-        if (!m_IsClosed) return {};
+        if (!m_IsClosed) return PassOverGap(begin, begin + between, distance);
         between += m_Whole;
     }
     const auto wrapped = [&](double angle) { return angle < m_Whole ? angle : angle - m_Whole; };
@@ -134,9 +168,7 @@ std::optional<Surroundings::Passage> Surroundings::PassOnTheRight(const GVector3
     if (!passage.Arrival.Face || !passage.Departure.Face) return {};
     const Sector *s = &SectorAt(arrival), *const end = &SectorAt(departure);
     for (bool isFirst = true; s != end || (isFirst && departure < arrival && m_Sectors.size() > 1); isFirst = false) {
-        const int left = NextCorner(s->LastEdge);
-        const double share = distance / EdgeOf(*s->Face, s->LastEdge).Length();
-        passage.Edges.push_back({s->Face, s->LastEdge, std::max(s->Middle[left] - share, 0.5 * s->Middle[left])});
+        PassLastEdge(*s, distance, passage);
         s = s == &m_Sectors.back() ? &m_Sectors.front() : s + 1;
     }
     return passage;

@@ -1,6 +1,8 @@
 // The second phase: the outer parts of the cut triangles close the gap between the base's border and what was moved in.
 // Where the border ran through a vertex or along an edge, some of them have no area, and go again at once.
 #include <algorithm>
+#include <deque>
+#include <iterator>
 #include <set>
 #include <utility>
 
@@ -10,6 +12,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -50,6 +53,14 @@ void DropUnfitTriangles(const GPolyhedron& base, std::vector<OuterPart>& triangl
     });
 }
 
+// Only free edges are matched: what is folded elsewhere in the meshes is none of the seam's business.
+void LinkNewTriangles(const GPolyhedron& base) {
+    std::deque<Triangle*> atBorder;
+    for (Triangle* const t : base.Triangles)
+        if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) atBorder.push_back(t);
+    Data::Surface::RelinkOpenEdges(atBorder, Data::Surface::MatchFreeEdges);
+}
+
 }  // namespace
 
 void iS3_Stitch::Stitching() {
@@ -73,7 +84,7 @@ void iS3_Stitch::Stitching() {
         }
         std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);
         m_Seam.erase(std::unique(m_Seam.begin(), m_Seam.end()), m_Seam.end());
-        base.BadLinkRepair(/*withFreeEdges=*/true);
+        LinkNewTriangles(base);
 
         std::vector<MeshVertex*> touched = m_InBase;
         touched.insert(touched.end(), m_Seam.begin(), m_Seam.end());

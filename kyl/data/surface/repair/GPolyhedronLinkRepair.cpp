@@ -119,24 +119,27 @@ unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
 
 namespace {
 
+enum class Fold { Stays, LosesFirst, GoesWhole };
+
 // Triangles a and b lie back to back: b is a's neighbour across edge e and the next one, and runs through both the
-// other way. Links what lies behind their third edges, so that both hang in the air. False when b must stay linked.
-bool Unfold(Triangle& a, int e, Triangle& b) {
+// other way. What lies behind their third edges is linked, so that nothing hangs on them any more: a single one left
+// behind would be a third triangle at that edge. Two that have only each other are a closed piece.
+Fold Unfold(Triangle& a, int e, Triangle& b) {
     const MeshVertex *const start = a.Vertex[e], *const middle = a.Vertex[NextCorner(e)];
     const MeshVertex* const end = a.Vertex[PreviousCorner(e)];
     const int edge = b.GetEdge(middle, end);
-    if (edge < 0 || b.Vertex[edge] != end) return false;
+    if (edge < 0 || b.Vertex[edge] != end) return Fold::Stays;
 
     Triangle*& behindA = a.Neighbor[PreviousCorner(e)];
     Triangle*& behindB = b.Neighbor[PreviousCorner(edge)];
-    if (!behindA || behindA == &b) return true;
-    if (!behindB || behindB == &a) return false;
+    if (behindA == &b && behindB == &a) return Fold::Stays;
+    if (!behindA || behindA == &b) return behindB && behindB != &a ? Fold::GoesWhole : Fold::LosesFirst;
+    if (!behindB || behindB == &a) return Fold::Stays;  // till it is b's turn
     const HalfEdge p{behindA, behindA->GetEdge(start, end)}, q{behindB, behindB->GetEdge(start, end)};
-    if (p.edge >= 0 && q.edge >= 0 && p.From() == q.To()) {
-        Link(p, q);
-        behindA = behindB = nullptr;
-    }
-    return true;
+    if (p.edge < 0 || q.edge < 0 || p.From() != q.To()) return Fold::LosesFirst;
+    Link(p, q);
+    behindA = behindB = nullptr;
+    return Fold::GoesWhole;
 }
 
 // Gives vertices that name a triangle outside the mesh another one.
@@ -155,6 +158,7 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
     const auto doubt = [&doubtful](Triangle& t) {
         if (doubtful.empty() || doubtful.back() != &t) doubtful.push_back(&t);
     };
+    Triangle* twin = nullptr;  // that has to go with it
     // Whether the triangle may stay.
     const auto check = [&](Triangle& t) {
         for (int e = 0; e < 3; ++e) {
@@ -168,7 +172,9 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
             const int k = n->GetEdge(a, b);
             if (k < 0 || n->Vertex[k] != b) {
                 doubt(t);
-            } else if (n == t.Neighbor[NextCorner(e)] && Unfold(t, e, *n)) {
+            } else if (const Fold fold = n == t.Neighbor[NextCorner(e)] ? Unfold(t, e, *n) : Fold::Stays;
+                       fold != Fold::Stays) {
+                twin = fold == Fold::GoesWhole ? n : nullptr;
                 return false;
             } else if (n->Neighbor[k] != &t) {
                 doubt(t);
@@ -182,20 +188,25 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
 
     // Triangles that go are deleted in the end: until then others may have links to them that lead one way only.
     std::vector<std::unique_ptr<Triangle>> gone;
-    for (std::uint32_t i = Triangles.size(); i-- > 0;) {  // the one that moves into a gap has been seen already
-        Triangle* const t = Triangles[i];
-        if (!t || check(*t)) continue;
-        if (!doubtful.empty() && doubtful.back() == t) doubtful.pop_back();
-        // Neighbours that have been seen didn't have a free edge here.
-        for (Triangle* const n : t->Neighbor)
-            if (withFreeEdges && Triangles.IsPresent(n) && n->TableIndex > i) doubt(*n);
+    std::uint32_t i = Triangles.size();
+    const auto remove = [&](Triangle* t) {
         RemoveTriFromTable(t);
         gone.emplace_back(t);
         for (Triangle*& n : t->Neighbor) {
+            // Neighbours that have been seen didn't have a free edge here.
+            if (withFreeEdges && Triangles.IsPresent(n) && n->TableIndex >= i) doubt(*n);
             if (n) std::replace(n->Neighbor, n->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
             n = nullptr;
         }
+    };
+    while (i > 0) {  // a triangle that moves into a gap has been seen already
+        Triangle* const t = Triangles[--i];
+        if (!t || check(*t)) continue;
+        remove(t);
+        if (twin) remove(std::exchange(twin, nullptr));
+        i = std::min(i, Triangles.size());
     }
+    if (!gone.empty()) std::erase_if(doubtful, [&](const Triangle* t) { return !Triangles.IsPresent(t); });
 
     const unsigned relinked = RelinkOpenEdges(doubtful, withFreeEdges ? MatchFreeEdges : 0);
     if (withFreeEdges) ResetNumberOfPieces();

@@ -101,7 +101,7 @@ TEST(GPolyhedronLinkRepair, FoldedTrianglesAreTakenOut) {
     below->SetAttribEdge(2, 1);
     front->SetAttribEdge(0, 1);
     EXPECT_GE(mesh.BadLinkRepair(true), 1u);
-    EXPECT_EQ(mesh.Triangles.size(), 3u);
+    EXPECT_EQ(mesh.Triangles.size(), 2u);  // either of them alone would be a third one there
     EXPECT_EQ(below->Neighbor[2], above);
     EXPECT_EQ(above->Neighbor[0], below);
     EXPECT_TRUE(below->GetAttribEdge(2) && above->GetAttribEdge(0));
