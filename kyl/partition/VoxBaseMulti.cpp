@@ -16,6 +16,7 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/Subtrees_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Exception.h"
@@ -213,11 +214,7 @@ void VoxBaseMulti::GrowRoot(std::uint8_t octant) {
     strays.isExact = isExact;
     strays.Narrow(octant, grown.Centre);
     TakeStrays(root->children[octant], old, 7 & ~octant, strays);
-    GPointSimple* representative;
-    for (const PointInfo& point : strays.points) {
-        InsertNoResize(InsertAlways, *this, point, representative, m_Root, rootCentre, rootSide, 0, false, nullptr, 255,
-                       false);
-    }
+    for (const PointInfo& point : strays.points) InsertBelow(*this, point, m_Root, grown, 0);
 }
 
 // Takes the points that lie outside the bounds out of a subtree, and the nodes that it leaves empty. Only those next to

@@ -9,6 +9,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThreadAlgo.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Thread.h"
@@ -27,9 +28,7 @@ struct VoxOcExploFusionPair {
 using Slot = Multithread::ThreadAlgo::StackSlot<VoxOcExploFusionPair, PartialVoxBaseMulti*>;
 
 void Insert(const VoxOcExploFusionPair& pair, const PointInfo& point, PartialVoxBaseMulti& measures, bool atFront) {
-    Math::Algebra::GPointSimple* representative;
-    PartialVoxBaseMulti::InsertNoResize(InsertAlways, measures, point, representative, pair.target, pair.cell.Centre,
-                                        4 * pair.cell.Quarter, pair.level, false, nullptr, 255, atFront);
+    InsertBelow(measures, point, pair.target, pair.cell, pair.level, atFront);
 }
 
 void Fuse(const VoxOcExploFusionPair& pair, Slot& slot) {

@@ -43,7 +43,9 @@ std::optional<SegmentFit> FitSegmentIn(const PointCloud& cloud, const Data::Feat
     if (SplitByShape(cloud.Convert(), shape, {.Inside = &inside.Convert()}) != 1) return {};
     Data::Feature::FLine line;
     double deviation = 0.0;
-    if (inside.GetPointCount() < fewest || line.InitBest(inside, 0, false, false, &deviation) != 0) return {};
+    if (inside.GetPointCount() < fewest) return {};
+    if (line.InitBest(inside, /*removeCount=*/0, /*keepCenter=*/false, /*keepDirection=*/false, &deviation) != 0)
+        return {};
     return SegmentFit{line.GetStart(), line.GetEnd(), deviation};
 }
 

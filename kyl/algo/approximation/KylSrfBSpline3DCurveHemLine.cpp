@@ -54,8 +54,9 @@ Points WithGuessedStart(const Section& section) {
     const Points& p = section.Data;
     const int count = int(p.size()), guessed = GuessedPoints - (count - 3);
     if (guessed < 2) return p;
-    const std::unique_ptr<Curve> rest(Curve::ApproxCurve(count / 2, count / 2 - 1, &p[2], count - 2, BothEnds, nullptr,
-                                                         nullptr, nullptr, &section.EndTangent));
+    const std::unique_ptr<Curve> rest(Curve::ApproxCurve(
+        /*iPoleCount=*/count / 2, /*iDegree=*/count / 2 - 1, &p[2], count - 2, BothEnds, /*oRmsDeviation=*/nullptr,
+        /*oMaxDeviation=*/nullptr, /*iStartTangent=*/nullptr, &section.EndTangent));
     if (!rest) return p;
     const GVector3 backwards = (rest->PoleGet(0) - rest->PoleGet(1)).Normalized();
     Points points = SamplesOf({p[0], p[2], section.StartTangent, backwards, JunctionShape}, guessed);

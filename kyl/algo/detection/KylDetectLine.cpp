@@ -8,6 +8,7 @@
 #include "kyl/algo/detection/DetectionGraph_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/Curvature.h"
+#include "kyl/data/surface/query/CurvatureRequests_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Detection {
@@ -16,11 +17,10 @@ namespace {
 bool MeasureCurvatures(GPolyhedron& mesh, DetectionGraph::Curvatures& raw, DetectionGraph::Curvatures& smooth,
                        Thermometer* progress) {
     using namespace Data::Surface;
-    const int types[] = {CurvatureType::MaxAbs, CurvatureType::MaxAbs};
-    const int smoothings[] = {CurvatureSmoothing::None, CurvatureSmoothing::EdgeWeighted};
-    Collection::TableCluster* tables[] = {&raw, &smooth};
-    return mesh.CurvatureGetTable(2, types, tables, smoothings, nullptr, nullptr, nullptr, nullptr, progress) ==
-           CurvatureResult::Done;
+    return GetCurvatures(mesh,
+                         {{CurvatureType::MaxAbs, &raw, CurvatureSmoothing::None},
+                          {CurvatureType::MaxAbs, &smooth, CurvatureSmoothing::EdgeWeighted}},
+                         progress);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -357,9 +358,7 @@ bool NeedToFlipEdge(const Triangle& triangle, int edge) {
 bool IsFlipValid(const Triangle& triangle, int edge) {
     const int other = EdgeInNeighbor(triangle, edge);
     if (other < 0 || !IsFlippedEdgeConvex(triangle, edge, *triangle.Neighbor[edge], other)) return false;
-    Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
-    return triangle.VerticesAroundVertex(triangle.Vertex[PreviousCorner(edge)], noList, false, 0,
-                                         VertexBehind(triangle, edge)) != Triangle::FanResult::Found;
+    return !Data::Primitive::HasEdgeTo(triangle, triangle.Vertex[PreviousCorner(edge)], VertexBehind(triangle, edge));
 }
 
 bool IsProjectionValid(const GPointDouble& p, const GPointDouble& q, const Triangle* triangle) {

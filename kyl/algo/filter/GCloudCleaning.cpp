@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "kyl/algo/filter/GCloudCleaning_internal.h"
+#include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -159,10 +160,15 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
             const int mask = GCompHelper::ProjMask_StoreProjDir |
                              (useBorders ? 0 : GCompHelper::ProjMask_ExcludeBorders) |
                              (limitsMatches && !useNormals && !feature ? GCompHelper::ProjMask_UseMaxCos : 0);
+            constexpr double AnyCosine = -2.0;
             General::Thermometer comparing(0.5, progress), estimating(0.3, progress), judging(0.2, progress);
-            const std::unique_ptr<GComp> comparison(GCompHelper::CompareInspect_Private(
-                &object, this, 0.0, reach, mask, GCompHelper::CompareMode_OnCompared, &comparing, nullptr, nullptr, 0,
-                nullptr, limitsMatches && !useNormals ? minCosine : -2.0));
+            const std::unique_ptr<GComp> comparison =
+                CompareCloud(object, *this,
+                             {.MaximumDistance = reach,
+                              .Mask = mask,
+                              .Mode = GCompHelper::CompareMode_OnCompared,
+                              .Progress = &comparing,
+                              .LeastCosine = limitsMatches && !useNormals ? minCosine : AnyCosine});
             auto* const compared = dynamic_cast<GCloud*>(comparison.get());
             if (compared && IsClone(*this, *compared, true) && compared->GetNumber() == GetNumber()) {
                 if (useNormals) compared->ComputePointNormals(0.0, NormalsFlag::KeepKnown, &estimating);

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 #include "kyl/texture/KylTexture.h"
@@ -73,13 +74,14 @@ Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* 
     IndexedTriangleSet soup;
     for (const Mesh& mesh : meshes) Pour(mesh, soup);
 
-    constexpr double NoReduction = -1.0;
     namespace Load = Data::Surface::Helper::PolyLoadHelper;
-    const int flags = pieces == Pieces::Apart ? Load::Explode : Load::SkipOrientation;
     int leftOut = 0;
-    const auto table = Data::Surface::GPolyhedron2::ReadExplodedPolyAndReduce(
-        {}, {}, &soup, leftOut, progress, unsigned(IO::MeshImport::MeshImportFormat::IndexedTriangles), tolerance,
-        NoReduction, flags, nullptr, nullptr, nullptr, nullptr);
+    const auto table =
+        IO::MeshImport::ReadMeshes({.Memory = &soup},
+                                   {.Format = IO::MeshImport::MeshImportFormat::IndexedTriangles,
+                                    .Accuracy = tolerance,
+                                    .Flags = unsigned(pieces == Pieces::Apart ? Load::Explode : Load::SkipOrientation)},
+                                   leftOut, progress);
     if (!table || (*table)[0]->Triangles.empty()) return {};
 
     std::size_t first = 0;

@@ -7,6 +7,7 @@
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -100,10 +101,14 @@ Data::GComp* CompareInspect::Compute(const GFeature* iFeature, const PointCloud&
                                      PointCloud* oDeviationCloud, int iProjMask, double iMaxCosVal) try {
     const GCloud& cloud = iCloud.Convert();
     if (iMode != GCompHelper::CompareMode_OnCompared) {
-        return GCompHelper::CompareInspect_Private(&MeshToCarryValues(*iFeature, iCloud).Convert(), &cloud, iOffset,
-                                                   DistMax, GCompHelper::ProjMask_ExcludeBorders,
-                                                   GCompHelper::CompareMode_OnReference, iThermo,
-                                                   OrNull(oProjectionCloud), OrNull(oDeviationCloud), 0, nullptr, -2.0);
+        return Data::CompareCloud(MeshToCarryValues(*iFeature, iCloud).Convert(), cloud,
+                                  {.Offset = iOffset,
+                                   .MaximumDistance = DistMax,
+                                   .Mask = GCompHelper::ProjMask_ExcludeBorders,
+                                   .Progress = iThermo,
+                                   .Feet = OrNull(oProjectionCloud),
+                                   .Deviations = OrNull(oDeviationCloud)})
+            .release();
     }
 
     auto result = std::make_unique<GCloud>(cloud);

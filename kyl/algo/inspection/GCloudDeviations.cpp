@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/CloudValues_internal.h"
@@ -95,9 +96,16 @@ void GCloud::ComputeDeviationsToFeature(const Feature::GFeature& feature) {
 GCloud* GCloud::CompareInspectWithMesh(const Surface::Mesh& mesh, double maxDistance, int options,
                                        Thermometer* progress, GCloud* firstCloud, GCloud* secondCloud,
                                        int inspectionFlags, GVector3* direction, double lastValue) {
-    std::unique_ptr<GComp> result(GCompHelper::CompareInspect_Private(
-        &CoreOf(mesh), this, 0.0, maxDistance, options, GCompHelper::CompareMode_OnCompared, progress, firstCloud,
-        secondCloud, inspectionFlags, direction, lastValue));
+    std::unique_ptr<GComp> result = CompareCloud(CoreOf(mesh), *this,
+                                                 {.MaximumDistance = maxDistance,
+                                                  .Mask = options,
+                                                  .Mode = GCompHelper::CompareMode_OnCompared,
+                                                  .Progress = progress,
+                                                  .Feet = firstCloud,
+                                                  .Deviations = secondCloud,
+                                                  .SharpEdges = inspectionFlags,
+                                                  .Direction = direction,
+                                                  .LeastCosine = lastValue});
     auto* const cloud = dynamic_cast<GCloud*>(result.get());
     if (cloud) (void)result.release();
     return cloud;

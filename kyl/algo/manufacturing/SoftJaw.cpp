@@ -13,6 +13,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/extraction/ExtractGridFromMeshes.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -83,9 +84,8 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
                                                             .Thermo = progress.Next()});
     if (code != MeshPlaneSection::ExitCode::Success || section.Multilines.empty()) return ExitCode::NoSection;
 
-    const std::vector<Mesh> pieces = GPolyhedron::MeshContour(
-        {}, GVector3::NullVector, part, section.Multilines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
-        GPolyhedron::MeshContourDivide, progress.Next(), GPolyhedron::VertexPass::Close, /*angleLimit=*/0.0);
+    const std::vector<Mesh> pieces =
+        Reconstruction::CutAlongLines(part, section.Multilines, {.Progress = progress.Next()});
     for (const Mesh& piece : pieces) {
         // Not by its centroid: a piece that the section hasn't parted may lie on both sides.
         if (!(piece.ComputeBoundingBox().GetLowerPt().z < -Math::Utility::s_AbsoluteAccuracy)) continue;

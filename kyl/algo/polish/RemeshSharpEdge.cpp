@@ -12,6 +12,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/SharpEdgeBand_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -185,10 +186,7 @@ void MarkRidge(GPolyhedron& mesh, const std::vector<Multiline>& guides, const Mo
 }
 
 void Conform(GPolyhedron& mesh, const std::vector<Multiline>& guides) {
-    const auto lines = Data::Line::ToGMultiLineTable(guides);
-    GPolyhedron::Tolerance3DMeshContour(nullptr, mesh, &lines, 0.0, GPolyhedron::EdgeSplit::Always,
-                                        GPolyhedron::VertexPass::Close, GPolyhedron::ContourZone::None, /*cleanUp=*/1,
-                                        /*interleave=*/1, 0.0, nullptr, nullptr);
+    Reconstruction::InsertLines(mesh, Data::Line::ToGMultiLineTable(guides));
 }
 
 // The moved vertices are known by their places: conforming may have deleted some.

@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/FindRegion_internal.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -93,9 +94,12 @@ struct Side {
     bool PlanDelaunay(MeshVertex& v, const Matrix3x3& frame, double cosineLimit) {
         const GVector3 normal = std::as_const(*Tri).GetNormal(1);
         Frame = frame;
-        Region = Tri->Owner->AnaVoro(
-            GPolyhedron::UsualDepth, nullptr, v, &Frame, Tri, Tri->Vertex[NextCorner(Edge)], Tri->Vertex[Edge],
-            /*retry=*/1, &normal, cosineLimit, /*attrib=*/0, Data::Surface::ContourAttribMode::InternalFlags);
+        Region = FindRegion(*Tri->Owner, v, Tri, Tri->Vertex[NextCorner(Edge)], Tri->Vertex[Edge],
+                            {.Frame = &Frame,
+                             .IsOnEdge = true,
+                             .Normal = &normal,
+                             .LeastCosine = cosineLimit,
+                             .Marks = Data::Surface::ContourAttribMode::InternalFlags});
         if (Region.Records.empty()) return false;
         AddEnds();
         return true;

@@ -74,8 +74,9 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
     unsigned edgeCount = Details::BuildHoleEdgeLists(iParam.Contours, holes, edges, rejected);
     if (edgeCount == 0) return {{}, ExitCode::Success};
     if (Details::LinkFreeEdgesToHoleEdges(mesh, edges, edgeCount) < edgeCount) {
-        Details::CompleteHoleEdgeLists(iParam.Contours, iParam.CreateMissingVertices, iParam.ReturnUnfilledContours,
-                                       mesh, holes, rejected, edgeCount);
+        using enum Details::UnlinkedCells;
+        Details::CompleteHoleEdgeLists(iParam.Contours, iParam.CreateMissingVertices ? GetVertices : DropTheirHole,
+                                       mesh, holes, edgeCount, rejected);
     }
     if (iParam.Tension != 0.0) mesh.UpdateNormals();
 

@@ -7,6 +7,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Approximation {
@@ -38,11 +39,8 @@ bool AreAlike(double a, double b) { return a == b || (a > 0.9 * b && a < 1.1 * b
 std::uint64_t iS3_BestInertia::FittingNumberAlign(const GCloud& reference, const GCloud& moving) {
     const double reach = reference.GetMaxDimension() / 10.0;
     std::uint64_t count = 0;
-    for (const GPointDouble& p : Data::Cloud::CloudRange(moving, Data::Cloud::Component::Coordinate())) {
-        GPointDouble foot;
-        if (reference.ProjectPoint(p, foot, reach * reach, nullptr, true, 0.0, nullptr) == GCloud::FootResult::Found)
-            ++count;
-    }
+    for (const GPointDouble& p : Data::Cloud::CloudRange(moving, Data::Cloud::Component::Coordinate()))
+        if (HasFootWithin(reference, p, reach)) ++count;
     return count;
 }
 

@@ -212,7 +212,7 @@ void SectionsAlongCurve::KeepSectionTrace(const GMultiLine::MultiLineList& secti
     constexpr int Decimals = 6;  // of the places in the trace
     GCloud points;
     for (const PlanarSection& plane : Planes) points.AddPointInMemory(plane.Point);
-    points.SaveAscii(TracePaths.Planes, ';', nullptr, 0, nullptr, Decimals);
+    points.SaveAscii(TracePaths.Planes, ';', /*progress=*/nullptr, /*options=*/0, /*format=*/nullptr, Decimals);
 
     GMultiLine::ConstMultiLineList lines, curve;
     for (const GMultiLine* line : sections)

@@ -12,6 +12,7 @@
 #include "kyl/data/SplitEData.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/EyeDirection_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -98,16 +99,16 @@ void RemoveHiddenParts(const GPolyhedron& mesh, Triangles& triangles) {
 }
 
 std::optional<Triangles> VisibleAmong(const Triangles& triangles, const Input& iParam, Thermometer* progress) {
-    constexpr int AlongDirection = 0, FromPoint = 1, ByCentroid = 0;
+    using Data::Surface::VisibilityTest;
     const GVector3 from = iParam.CameraPosition ? GVector3(*iParam.CameraPosition) : iParam.Direction;
-    const double view[] = {from.x, from.y, from.z};
     const std::vector<Graphics::GCompSelClippingPlane*> planes{iParam.Planes};
     Triangles visible;
-    if (GPolyhedron::GetVisiblePart_Private(&iParam.Mesh.Convert(), nullptr, &triangles, nullptr, view,
-                                            iParam.CameraPosition ? FromPoint : AlongDirection, progress, nullptr,
-                                            &visible, ByCentroid, iParam.Planes ? &planes : nullptr) != 0)
-        return std::nullopt;
-    return visible;
+    const auto result = FindVisible(
+        iParam.Mesh.Convert(), triangles, from, visible,
+        {.Kind = iParam.CameraPosition ? VisibilityTest::View::FromPoint : VisibilityTest::View::AlongDirection,
+         .Planes = iParam.Planes ? &planes : nullptr,
+         .Progress = progress});
+    return result == VisibilityTest::Result::Done ? std::optional(std::move(visible)) : std::nullopt;
 }
 
 // The first triangle with the corner of the smallest key. There is at least one triangle.

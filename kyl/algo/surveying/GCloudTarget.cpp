@@ -8,6 +8,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshClosestContour.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBox.h"
 #include "kyl/algo/surveying/TargetIntensity.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -54,7 +55,8 @@ struct FlatMesh {
 std::optional<FlatMesh> MeshFlatCloud(const PointCloud& cloud) {
     FlatMesh flat;
     if (cloud.Convert().BestPlane(flat.Point, flat.Normal, nullptr) != 0) return {};
-    flat.Mesh = Surface::GPolyhedron::MeshIn2DWithDirection(cloud, flat.Normal, 0.0, nullptr, 2);
+    flat.Mesh = Algo::Reconstruction::MeshSeenAlong(flat.Normal, cloud,
+                                                    {.Flags = Surface::GPolyhedron::Mesh2DFlag::WithoutBadAspect});
     return flat;
 }
 

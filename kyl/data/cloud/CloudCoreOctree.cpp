@@ -366,7 +366,9 @@ int CloudCore::AddPointToOctree(GPointSimple* point, int subset, int& replaced, 
     }
     GPointSimple* representative = nullptr;
     const GCloudSubset* loser = nullptr;
-    GPointSimple* const left = m_NormalTable->Insert(info, mode, representative, nullptr, {}, 0.0, 0, false, &loser);
+    GPointSimple* const left =
+        m_NormalTable->Insert(info, mode, representative, /*start=*/nullptr, /*centre=*/{}, /*side=*/0.0, /*level=*/0,
+                              /*copyCoordinates=*/false, &loser);
     if (representative && representative != point) replaced = 0;
     if (!left) {
         s.SetBit(info.Index, false);

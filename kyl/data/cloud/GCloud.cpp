@@ -35,7 +35,7 @@ GCloud::GCloud(int type, int, std::size_t n, bool hasReferencePoint) : GCloud(Wi
 GCloud::GCloud(const GCloud& source, bool keepStructures) : GCloud(source, false, keepStructures) {}
 
 GCloud::GCloud(const GCloud& source, bool deep, bool keepStructures) : GCloud(WithoutSubsets(), source.AutoCompacts) {
-    Copy(source, deep, false, keepStructures);
+    Copy(source, deep, /*unselected=*/false, keepStructures);
     if (deep && keepStructures && source.m_NormalTable) NormalTableCreate(source.m_NormalTableSize, nullptr, 0);
 }
 
@@ -47,7 +47,9 @@ GCloud::~GCloud() {
     RemoveAllSubsets();
 }
 
-GCloud& GCloud::operator=(const GCloud& source) { return this == &source ? *this : Copy(source, false, false, false); }
+GCloud& GCloud::operator=(const GCloud& source) {
+    return this == &source ? *this : Copy(source, /*deep=*/false, /*unselected=*/false, /*keepStructures=*/false);
+}
 
 GCloud& GCloud::operator=(GCloud&& source) {
     Swap(*this, source);
@@ -60,7 +62,7 @@ GCloud* GCloud::GetDeepCopy() const { return new GCloud(*this, true, false); }
 
 GCloud* GCloud::GetClone() const {
     auto clone = std::make_unique<GCloud>();
-    clone->Copy(*this, false, true, false);
+    clone->Copy(*this, /*deep=*/false, /*unselected=*/true, /*keepStructures=*/false);
     return clone.release();
 }
 

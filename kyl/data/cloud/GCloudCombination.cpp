@@ -15,6 +15,7 @@
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/PartialVoxBaseMulti.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
@@ -66,7 +67,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     if (source.GetNumber() == 0) return false;
     if (&source == this) return Append(GCloud(source), share, progress, insertionMode);
     if (GetNumber() == 0) {
-        Copy(source, !share, false, false);
+        Copy(source, /*deep=*/!share, /*unselected=*/false, /*keepStructures=*/false);
         return true;
     }
 
@@ -141,7 +142,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
 }
 
 GCloud& GCloud::operator+=(const GCloud& source) {
-    Append(source, true, nullptr, 2);
+    Append(source, /*progress=*/nullptr, Partition::Octree3D::ReplaceWorst);
     return *this;
 }
 
@@ -233,7 +234,7 @@ bool GCloud::GetSubsetsMap(const GCloud& source, GCloud& clone, SubsetsMap& map)
 }
 
 bool GCloud::CopyWithSubsetsMap(const GCloud& source, GCloud& clone, SubsetsMap& map) {
-    clone.Copy(source, false, true, false, &map);
+    clone.Copy(source, /*deep=*/false, /*unselected=*/true, /*keepStructures=*/false, &map);
     return true;
 }
 

@@ -9,6 +9,7 @@
 
 #include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
@@ -137,7 +138,7 @@ int GCloud::BinRead(IO::ReadWrite& stream, Thermometer* progress, char* message)
         std::uint8_t version = 0;
         if (stream.ReadNext(&version, 1) != 0) return BinCode::Ended;
         if (version != BlockVersion) return BinCode::Skipped;
-        return LoadFromExternalFile(stream, progress, nullptr, false, false) == 0 ? BinCode::Done : BinCode::Failed;
+        return LoadCloud(*this, stream, progress) == 0 ? BinCode::Done : BinCode::Failed;
     } catch (...) {
         HandleException();
         throw;

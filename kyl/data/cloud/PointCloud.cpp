@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/partition/PartialVoxBaseMulti.h"
 
 namespace kyl::Data::Cloud {
 
@@ -35,7 +36,7 @@ PointCloud::ExitCodeAddPoint PointCloud::AddPoint(const GCloudPointData& point, 
 }
 
 bool PointCloud::AddCloud(const PointCloud& other, Thermometer* progress) {
-    return m_Cloud->Append(*other.m_Cloud, progress, 2);
+    return m_Cloud->Append(*other.m_Cloud, progress, Partition::Octree3D::ReplaceWorst);
 }
 
 PointCloud::iterator PointCloud::begin() { return CloudRange<0, Component::Coordinate>(*this, {}).begin(); }

@@ -38,4 +38,10 @@ inline Joined FindCommonEdge(const Triangle& atA, const MeshVertex* a, const Tri
     }
 }
 
+// The same, as the walk around a corner of a triangle finds it. For the mode see Triangle::TriangleAroundVertex.
+inline bool HasEdgeTo(const Triangle& t, const MeshVertex* corner, const MeshVertex* other, int mode = 0) {
+    Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
+    return t.VerticesAroundVertex(corner, noList, /*throwOnError=*/false, mode, other) == Triangle::FanResult::Found;
+}
+
 }  // namespace kyl::Data::Primitive

@@ -135,7 +135,7 @@ public:
 private:
     GPointDouble OnSurface(const GPointDouble& p) const {
         GPointDouble projected = p;
-        if (m_Patch) m_Patch->ProjPtTriSurf(p, projected, nullptr, nullptr, true);
+        if (m_Patch) m_Patch->ProjPtTriSurf(p, projected, /*normal=*/nullptr, /*weights=*/nullptr, /*inside=*/true);
         return projected;
     }
 

@@ -1,4 +1,5 @@
 #include "kyl/data/primitive/VDoublet.h"
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 
 #include <algorithm>
 #include <functional>
@@ -8,8 +9,8 @@ namespace {
 
 // Whether an edge joins the record's vertex with another one.
 bool IsJoined(const VSommet& record, const MeshVertex* other) {
-    return record.InnerTriangle->VerticesAroundVertex(record.Vertex, nullptr, false, 1, other) ==
-           Triangle::FanResult::Found;
+    constexpr int ByLinks = 1;
+    return HasEdgeTo(*record.InnerTriangle, record.Vertex, other, ByLinks);
 }
 
 bool IsWalkable(const VSommet& record) { return record.Kind == 1; }

@@ -56,6 +56,35 @@ inline int InsertCloud(GPolyhedron& mesh, const Cloud::GCloud& cloud, const Clou
                                         how.MinimumDistance, /*checkScanDirection=*/false);
 }
 
+// Orients whole meshes alike where they come near each other. See GPolyhedron::Orient_Private.
+inline void OrientTogether(std::vector<GPolyhedron*> meshes, General::Thermometer* progress = nullptr) {
+    constexpr double UsualTolerance = 0.0;
+    GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, UsualTolerance);
+}
+
+// The checks are those of GPolyhedron::CheckIntegrity beyond the usual ones.
+inline bool IsIntact(const GPolyhedron& mesh, std::uint16_t checks = 0) {
+    return mesh.CheckIntegrity(nullptr, checks, nullptr) == GPolyhedron::IntegrityResult::Sound;
+}
+
+struct VisibilityTest {  // see GPolyhedron::GetVisiblePart_Private
+    enum class View { AlongDirection = 0, FromPoint = 1 };
+    enum class Result { Done = 0, UnfitInput = 1, Failure = 2 };
+    View Kind = View::FromPoint;
+    int CornersToShow = 0;  // 0: the centroid counts
+    const std::vector<Graphics::GCompSelClippingPlane*>* Planes = nullptr;
+    General::Thermometer* Progress = nullptr;
+};
+// Those of the triangles that nothing in the mesh hides from a point, or along a direction.
+inline VisibilityTest::Result FindVisible(const GPolyhedron& mesh, const std::vector<Triangle*>& triangles,
+                                          const GVector3& from, std::vector<Triangle*>& visible,
+                                          const VisibilityTest& how) {
+    const double view[] = {from.x, from.y, from.z};
+    return VisibilityTest::Result(GPolyhedron::GetVisiblePart_Private(
+        &mesh, /*vertices=*/nullptr, &triangles, /*occluders=*/nullptr, view, int(how.Kind), how.Progress,
+        /*visibleVertices=*/nullptr, &visible, how.CornersToShow, how.Planes));
+}
+
 // See GPolyhedron::SeparateSharpEdges.
 inline std::unique_ptr<GPolyhedron> CutAtSharpEdges(const GPolyhedron& mesh, double angle, double maximumLength) {
     return mesh.SeparateSharpEdges(angle, maximumLength, nullptr, nullptr, 0);

@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/borders/InlaidLines_internal.h"
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/MergeMultilines_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -325,8 +326,7 @@ std::vector<iS3_MeshPartSel> CutCopyIntoParts(const Mesh& mesh, const std::vecto
     }
     std::vector<iS3_MeshPartSel> parts;
     for (const Mesh& part :
-         GPolyhedron::MeshContour(PointCloud(), GVector3(), copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
-                                  GPolyhedron::MeshContourDivide, progress, GPolyhedron::VertexPass::Close, AlmostFlat))
+         Reconstruction::CutAlongLines(copy, lines, {.AngleLimit = AlmostFlat, .Progress = progress}))
         parts.emplace_back().m_Mesh = part;
     return parts;
 }

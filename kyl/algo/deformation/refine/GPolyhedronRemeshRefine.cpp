@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "kyl/algo/deformation/SubdivideMesh.h"
+#include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -142,9 +143,7 @@ private:
         try {
             Smooth({.Intensity = 1, .NeighborLevel = 3}, 0.188, progress);
             Subdivide(std::max(size, m_In.TargetLength), progress);
-            if (m_Mesh->CheckIntegrity(nullptr, 0, nullptr) != GPolyhedron::IntegrityResult::Sound &&
-                !WeldAnew(*m_Mesh, nullptr))
-                return false;
+            if (!IsIntact(*m_Mesh) && !WeldAnew(*m_Mesh, nullptr)) return false;
             Smooth({.Intensity = 2}, 0.075, progress);
             Compare(progress);
             {
@@ -189,9 +188,12 @@ private:
     void Compare(Thermometer& level) {
         Thermometer progress(0.612, ThermoShare::OfRest, &level);
         GCloud feet;
-        std::unique_ptr<GPolyhedron> compared(static_cast<GPolyhedron*>(GCompHelper::CompareInspect_Private(
-            m_Mesh.get(), &m_Cloud, 0.0, m_In.MaximumDistance, /*iProjMask=*/0, GCompHelper::CompareMode_OnReference,
-            &progress, m_HasStrayPoints ? &feet : nullptr, nullptr, 0, nullptr, /*iMaxCosVal=*/-2.0)));
+        std::unique_ptr<GPolyhedron> compared(
+            static_cast<GPolyhedron*>(CompareCloud(*m_Mesh, m_Cloud,
+                                                   {.MaximumDistance = m_In.MaximumDistance,
+                                                    .Progress = &progress,
+                                                    .Feet = m_HasStrayPoints ? &feet : nullptr})
+                                          .release()));
         ThrowIfStopped(&level);
         if (!compared) throw Exception::ImpossibleOperation();
         m_Mesh = std::move(compared);

@@ -15,6 +15,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -156,10 +157,9 @@ private:
         std::vector<double> squares;
         for (std::size_t i = 0; i < count; ++i) {
             const GPointDouble p = cloud.GetPoint(i * cloud.GetNumber() / count);
-            int where = 0;
-            double square = 0.0;
-            if (p.IsValid() && octree.GetTriangle(p, 0.0, where, square, m_Distance, nullptr, -1.0))
-                squares.push_back(square);
+            if (!p.IsValid()) continue;
+            const auto near = NearestTriangleTo(octree, p, m_Distance);
+            if (near.Found) squares.push_back(near.SquareDistance);
         }
         if (squares.empty()) return 0.0;
         const auto middle = squares.begin() + std::ptrdiff_t(squares.size() / 2);

@@ -159,7 +159,9 @@ private:
         if (SpoilsSurroundings(t, a, b)) return;
         EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
         const GPointDouble target = MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
-        if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, nullptr, true, false)) return;
+        if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, /*frame=*/nullptr, /*avoidFlat=*/true,
+                                  /*allowReversedNormals=*/false))
+            return;
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
         if (!EdgeCollapse(a, b, target, t, m_Around, true)) return;
         UpdateEdgesAroundVertex(b);

@@ -51,6 +51,25 @@ inline bool TestBorder(const Extractor& extractor, const GPointDouble& place, co
                                 Extractor::LeastNeighbors, test.VoidAngle, test.CountAll, test.Radius, test.TimeOut);
 }
 
+// How FollowBorder is to go; see there.
+struct BorderWalk {
+    const GPointDouble* Seed = nullptr;
+    bool CorrectBorders = false;
+    const Extractor::DrawCallback* Draw = nullptr;
+    double TimeOutInMinutes = 0.0;
+    Thermometer* Progress = nullptr;
+    // Null: the extractor's own.
+    std::vector<Extractor::Border>* Borders = nullptr;
+    Extractor::IndexSet* Corrected = nullptr;
+    Extractor::IndexSet* Failed = nullptr;
+    double MaximumLength = -1.0;  // of one border; 0 or less: any
+    bool Repair = true;
+};
+inline Extractor::Border WalkBorder(Extractor& extractor, const BorderWalk& how) {
+    return extractor.FollowBorder(how.Seed, how.CorrectBorders, how.Draw, how.TimeOutInMinutes, how.Progress,
+                                  how.Borders, how.Corrected, how.Failed, nullptr, how.MaximumLength, how.Repair);
+}
+
 inline bool IsLate(Extractor::Controller timeOut) { return timeOut && timeOut->HasTimedOut(); }
 
 // For loops whose steps are too short to read the clock at each.

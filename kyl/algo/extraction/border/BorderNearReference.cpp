@@ -58,8 +58,14 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
 
         const GPointDouble seedPoint = GetPoint(seed);
         std::vector<Border> borders;
-        const Border border = FollowBorder(&seedPoint, false, draw, timeOutInMinutes, progress, &borders, &corrected,
-                                           &failed, nullptr, 2.0 * length, true);
+        const Border border = WalkBorder(*this, {.Seed = &seedPoint,
+                                                 .Draw = draw,
+                                                 .TimeOutInMinutes = timeOutInMinutes,
+                                                 .Progress = progress,
+                                                 .Borders = &borders,
+                                                 .Corrected = &corrected,
+                                                 .Failed = &failed,
+                                                 .MaximumLength = 2.0 * length});
         if (!border || !(border->GetLength() > length / 8.0)) continue;
         if (flagged) flagged->merge(corrected), flagged->merge(failed);
         return border;

@@ -18,8 +18,9 @@ Result<Output, ExitCode> Run(const ExtractCloudBorderAutomatic::Input& iParam) {
         extractor.SetHoleThreshold(*threshold < 0.0 ? 5.0 * extractor.GetMeanDistance()
                                                     : extractor.GetDistanceInWorkingScale(*threshold));
 
-    const auto border = extractor.FollowBorder(nullptr, options.CorrectBorders, nullptr, options.TimeOutInMinutes,
-                                               progress.Next(), nullptr, nullptr, nullptr, nullptr, -1.0, true);
+    const auto border = Details::WalkBorder(extractor, {.CorrectBorders = options.CorrectBorders,
+                                                        .TimeOutInMinutes = options.TimeOutInMinutes,
+                                                        .Progress = progress.Next()});
     if (!border) return {{}, ExitCode::NoBorder};
     Output output{*border, Details::ListFlagged(extractor.m_FailedSeeds, extractor.m_SeenSeeds)};
     const ExitCode code = output.FlaggedPointIndexes.empty() ? ExitCode::Success : ExitCode::PointsFlagged;

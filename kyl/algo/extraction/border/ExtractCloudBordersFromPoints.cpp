@@ -25,9 +25,15 @@ public:
 
         std::vector<Details::Extractor::Border> borders;
         Details::Extractor::IndexSet corrected, failed;
-        const auto border =
-            m_Extractor.FollowBorder(&seed, m_Options.CorrectBorders, input.DrawCallback, m_Options.TimeOutInMinutes,
-                                     input.Thermo, &borders, &corrected, &failed, nullptr, -1.0, m_Repairs);
+        const auto border = Details::WalkBorder(m_Extractor, {.Seed = &seed,
+                                                              .CorrectBorders = m_Options.CorrectBorders,
+                                                              .Draw = input.DrawCallback,
+                                                              .TimeOutInMinutes = m_Options.TimeOutInMinutes,
+                                                              .Progress = input.Thermo,
+                                                              .Borders = &borders,
+                                                              .Corrected = &corrected,
+                                                              .Failed = &failed,
+                                                              .Repair = m_Repairs});
         Output output{border ? *border : Multiline(), Details::ListFlagged(failed, corrected)};
         if (!output.FlaggedPointIndexes.empty()) return {std::move(output), ExitCode::PointsFlagged};
         return {std::move(output), border ? ExitCode::Success : ExitCode::NoBorder};

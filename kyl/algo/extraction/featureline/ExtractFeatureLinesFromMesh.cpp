@@ -15,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/CurvatureRequests_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -33,10 +34,7 @@ constexpr double MostMeshSmoothings = 3, MostExtremalityPasses = 50;  // for the
 constexpr double DiffusionRate = 0.01;  // of the way to the neighbours' mean: all passes together go two fifths of it
 
 bool MeasureCurvatures(GPolyhedron& mesh, Curvatures& curvatures, Thermometer* progress) {
-    const int type = Data::Surface::CurvatureType::Record;
-    Collection::TableCluster* table = &curvatures;
-    return mesh.CurvatureGetTable(1, &type, &table, nullptr, nullptr, nullptr, nullptr, nullptr, progress) ==
-           Data::Surface::CurvatureResult::Done;
+    return Data::Surface::GetCurvatures(mesh, {{Data::Surface::CurvatureType::Record, &curvatures}}, progress);
 }
 
 // The vertices of the copy keep their indices.

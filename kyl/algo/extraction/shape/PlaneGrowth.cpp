@@ -17,6 +17,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -264,15 +265,11 @@ void ExtractPlaneFromCloud_Internal_Helpers::FindSeedVoxels(const VoxBaseMulti& 
                                                             const std::vector<GPointDouble>& seeds, Cells& voxels) {
     for (const GPointDouble& seed : seeds) {
         if (!seed.IsValid() || (seed - octree.rootCentre).MaxAbs() > octree.rootSide / 2.0) continue;
-        // As the origin of a frame, the seed isn't rounded to floats.
-        const GPointSimple origin(0.0f, 0.0f, 0.0f);
-        VoxOcExplo3D cell;
-        std::uint16_t level = 0;
-        std::uint8_t octant = 0;
-        cell.voxel = octree.WhichVoxel(nullptr, &origin, cell.centre, cell.size, level, octant, nullptr,
-                                       Matrix3x4(Matrix3x3(), GVector3(seed)));
-        if (!cell.voxel || !cell.voxel->IsPointLeaf() || cell.voxel->leaf.points.empty()) continue;
-        if (std::ranges::find(voxels, cell.voxel, &VoxOcExplo3D::voxel) == voxels.end()) voxels.push_back(cell);
+        const auto found = NodeAt(octree, seed);
+        if (!found.Node || !found.Node->IsPointLeaf() || found.Node->leaf.points.empty()) continue;
+        if (std::ranges::find(voxels, found.Node, &VoxOcExplo3D::voxel) != voxels.end()) continue;
+        VoxOcExplo3D& cell = voxels.emplace_back();
+        cell.voxel = found.Node, cell.centre = found.Centre, cell.size = found.Side;
     }
 }
 

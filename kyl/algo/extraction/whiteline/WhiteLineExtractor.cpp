@@ -8,6 +8,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/selection/SelectTrianglesWithBadAspect.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
@@ -56,8 +57,7 @@ std::unique_ptr<GPolyhedron> CreateSmooth2DMeshFromCloud(const GCloud& cloud, GP
     PointCloud flat;
     if (cloud.BestPlane(planePoint, planeNormal, nullptr) != 0) return nullptr;
     if (cloud.ProjectOnPlane(planePoint, planeNormal, flat.Convert(), nullptr) != 0) return nullptr;
-    Mesh mesh =
-        GPolyhedron::MeshIn2DWithDirection(flat, planeNormal, 0.0, nullptr, GPolyhedron::Mesh2DFlag::WithoutBadAspect);
+    Mesh mesh = Reconstruction::MeshSeenAlong(planeNormal, flat, {.Flags = GPolyhedron::Mesh2DFlag::WithoutBadAspect});
     if (mesh.IsEmpty()) return nullptr;
 
     const auto [bad, code] = SelectTrianglesWithBadAspect::Compute({.Mesh = mesh, .Direction = planeNormal});

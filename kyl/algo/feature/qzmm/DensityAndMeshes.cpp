@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -118,8 +119,8 @@ Mesh Steps::Compute2DMesh(const InputParameter& params, OutputInformation& outpu
         LogStep(params, "compute mesh without smoothing");
 
     using Flag = GPolyhedron::Mesh2DFlag;
-    Mesh mesh = GPolyhedron::MeshIn2DWithDirection(cloud, direction, deviation, nullptr,
-                                                   Flag::WithNormals | Flag::WithoutBadAspect);
+    Mesh mesh = Algo::Reconstruction::MeshSeenAlong(
+        direction, cloud, {.Tolerance = deviation, .Flags = Flag::WithNormals | Flag::WithoutBadAspect});
     if (mesh.IsEmpty()) return {};
     DumpOf(params).Mesh("ComputedMesh", mesh);
     if (checkDensity)

@@ -15,6 +15,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/feature/section/CaseRun_internal.h"
 #include "kyl/algo/polish/cloud/ImproveCloud.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -199,7 +200,7 @@ std::array<Plane, 2> FindTops(const InputParameter& params, const Panels& panels
 std::optional<Multiline> ExtractExternalContour(const PointCloud& planar, const GVector3& direction) {
     using Flag = GPolyhedron::Mesh2DFlag;
     const Mesh mesh =
-        GPolyhedron::MeshIn2DWithDirection(planar, direction, 0.0, nullptr, Flag::WithNormals | Flag::WithoutBadAspect);
+        Algo::Reconstruction::MeshSeenAlong(direction, planar, {.Flags = Flag::WithNormals | Flag::WithoutBadAspect});
     const auto [borders, code] = Algo::Extraction::ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
     if (borders.Contours.empty()) return std::nullopt;
     return borders.Contours.front();

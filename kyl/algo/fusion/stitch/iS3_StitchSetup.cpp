@@ -8,6 +8,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 #include "kyl/texture/KylTexture.h"
@@ -159,10 +160,7 @@ iS3_Stitch::iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input&
 void iS3_Stitch::Setup() {
     GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
     Step();
-    if (!m_Param.KeepTriangleOrientation) {
-        std::vector both{&base, &overlap};
-        GPolyhedron::Orient_Private(both, nullptr, nullptr, 0.0);
-    }
+    if (!m_Param.KeepTriangleOrientation) Data::Surface::OrientTogether({&base, &overlap});
     RemoveFoldedBorderTriangles(base);
     m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     m_OverlappingMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);

@@ -6,6 +6,7 @@
 
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/parametrization/unroll/Unroll_internal.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -30,8 +31,8 @@ std::unique_ptr<GPolyhedron> BuildConstraintMesh(const GPolyhedron& mesh, const 
     std::vector<Multiline> lines;
     for (const auto& line : cutLines) lines.emplace_back(GMultiLine(*line));
     // Numbering the regions is the one mode that takes no triangle away, should a line be closed.
-    if (GPolyhedron::MeshContour(PointCloud(), GVector3(), copy, lines, 0.0, GPolyhedron::EdgeSplit::Always,
-                                 GPolyhedron::MeshContourNumber, progress, GPolyhedron::VertexPass::Close, 0.0)
+    if (Algo::Reconstruction::CutAlongLines(copy, lines,
+                                            {.Zones = GPolyhedron::MeshContourNumber, .Progress = progress})
             .empty())
         return nullptr;
     for (Triangle* t : copy.Convert().Triangles) t->Scratch = nullptr;

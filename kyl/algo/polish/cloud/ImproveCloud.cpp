@@ -73,7 +73,8 @@ double WorkingRadius(const Input& iParam) {
 // Points that get none count as isolated.
 bool ComputeNormals(const PointCloudExt& cloud, Thermometer* progress) {
     using enum PointCloud::ExitCodeComputeNormal;
-    const auto code = cloud.ComputePointNormalsExt(0.0, false, false, false, ScanningFactor, progress);
+    const auto code = cloud.ComputePointNormalsExt(/*radius=*/0.0, /*perPatch=*/false, /*firstPatch=*/false,
+                                                   /*keepExisting=*/false, ScanningFactor, progress);
     return code == Success || code == SomeNotComputed;
 }
 

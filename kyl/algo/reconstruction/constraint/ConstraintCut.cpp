@@ -11,6 +11,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 #include "kyl/algo/toolbox/mesh/RepresentedSegments.h"
@@ -217,9 +218,8 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     // MeshContour would make the triangles round each new vertex anew, and so cut through earlier breaklines.
     Mesh work = mesh.Clone();
     SplitAtPoints(work, lines);
-    std::vector<Mesh> pieces = GPolyhedron::MeshContour(
-        PointCloud(), direction, work, lines, /*tolerance=*/0.0, GPolyhedron::EdgeSplit::Always,
-        GPolyhedron::MeshContourDivide, progress.Next(), GPolyhedron::VertexPass::Close, /*angleLimit=*/-1.0);
+    std::vector<Mesh> pieces =
+        CutAlongLines(work, lines, {.Direction = direction, .AngleLimit = -1.0, .Progress = progress.Next()});
     if (Dump().IsActivated() && !pieces.empty())
         DumpDirection("ConstrainMesh_DirectionMeshContour1_Direction", work.ComputeCentroid(), direction);
     for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_DirectionMeshContour1_Mesh", piece);

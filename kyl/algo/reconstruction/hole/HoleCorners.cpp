@@ -8,6 +8,7 @@
 #include <numbers>
 #include <vector>
 
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Circles.h"
@@ -174,11 +175,8 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
 bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {
     if (!cell.BorderTriangle) return false;
     const KylContTriExtCell& last = *cell.Next->Next;
-    if (last.Next != &cell) {
-        Collection::TableSimpleOf<MeshVertex>* const noList = nullptr;
-        return cell.BorderTriangle->VerticesAroundVertex(cell.BorderVertex, noList, false, 0, last.BorderVertex) ==
-               Triangle::FanResult::Found;
-    }
+    if (last.Next != &cell)
+        return Data::Primitive::HasEdgeTo(*cell.BorderTriangle, cell.BorderVertex, last.BorderVertex);
     // The last edge of the hole is there, of course: with the triangle beyond it, and no other.
     std::vector<Triangle*> around{cell.BorderTriangle};
     cell.BorderTriangle->TriangleAroundVertex(cell.BorderVertex, around);

@@ -88,9 +88,10 @@ unsigned Details::LinkFreeEdgesToHoleEdges(Mesh& mesh, HoleEdgeMap& map, unsigne
     return linked;
 }
 
-void Details::CompleteHoleEdgeLists(const std::vector<Multiline>& polylines, bool createVertices, bool collectRejected,
-                                    Mesh& mesh, std::vector<MeshHole>& holes, std::vector<Multiline>* rejected,
-                                    unsigned& edgeCount) {
+void Details::CompleteHoleEdgeLists(const std::vector<Multiline>& polylines, UnlinkedCells unlinked, Mesh& mesh,
+                                    std::vector<MeshHole>& holes, unsigned& edgeCount,
+                                    std::vector<Multiline>* rejected) {
+    const bool createVertices = unlinked == UnlinkedCells::GetVertices;
     Data::Surface::MeshExt editable(mesh);
     std::vector<MeshHole> kept;
     auto hole = holes.begin();
@@ -108,7 +109,7 @@ void Details::CompleteHoleEdgeLists(const std::vector<Multiline>& polylines, boo
             kept.push_back(*hole);
         } else {
             edgeCount -= hole->Size();
-            if (collectRejected && rejected) rejected->push_back(line);
+            if (rejected) rejected->push_back(line);
         }
         ++hole;
     }

@@ -35,11 +35,15 @@ unsigned BuildHoleEdgeLists(const std::vector<Data::Line::Multiline>& polylines,
 // Gives each cell that lies on a free edge its triangle and both vertices; at most edgeCount. Tells how many.
 unsigned LinkFreeEdgesToHoleEdges(Data::Surface::Mesh& mesh, HoleEdgeMap& map, unsigned edgeCount);
 
-// Either adds the vertices that are missing to the mesh; or drops the holes with a cell that isn't linked, and takes
-// their cells off the count.
-void CompleteHoleEdgeLists(const std::vector<Data::Line::Multiline>& polylines, bool createVertices,
-                           bool collectRejected, Data::Surface::Mesh& mesh, std::vector<MeshHole>& holes,
-                           std::vector<Data::Line::Multiline>* rejected, unsigned& edgeCount);
+enum class UnlinkedCells {
+    GetVertices,  // which are added to the mesh
+    DropTheirHole,
+};
+// Deals with the cells that found no edge. What is dropped is taken off the count, and its polyline goes to "rejected",
+// which may be null.
+void CompleteHoleEdgeLists(const std::vector<Data::Line::Multiline>& polylines, UnlinkedCells unlinked,
+                           Data::Surface::Mesh& mesh, std::vector<MeshHole>& holes, unsigned& edgeCount,
+                           std::vector<Data::Line::Multiline>* rejected = nullptr);
 
 // Whether all triangles face the direction, which is first turned to the side of the first one. There must be one.
 bool IsFacingViewDirection(const Data::Surface::Mesh& mesh, Math::Algebra::GVector3& direction);

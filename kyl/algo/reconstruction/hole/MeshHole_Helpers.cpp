@@ -106,7 +106,7 @@ std::vector<MeshHole> MeshHole_Helpers::ConvertFromMultilines(Mesh& mesh,
     Details::HoleEdgeMap edges;
     unsigned count = Details::BuildHoleEdgeLists(polylines, lists, edges, nullptr);
     if (Details::LinkFreeEdgesToHoleEdges(mesh, edges, count) < count)
-        Details::CompleteHoleEdgeLists(polylines, true, false, mesh, lists, nullptr, count);
+        Details::CompleteHoleEdgeLists(polylines, Details::UnlinkedCells::GetVertices, mesh, lists, count);
     for (MeshHole& list : lists)
         for (MeshHole& part : MeshHole::Split(std::move(list))) holes.push_back(std::move(part));
     return holes;

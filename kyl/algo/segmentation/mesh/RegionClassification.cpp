@@ -4,6 +4,7 @@
 
 #include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/segmentation/mesh/RegionGrowing_internal.h"
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/TriangleUtils.h"
@@ -70,32 +71,26 @@ std::optional<Fitted<FCone>> FitConeByNormals(const GCloud& sample, const std::v
 
 std::optional<Fitted<FSphere>> FitSphere(const GCloud& sample) {
     GPointDouble centre;
-    double radius = 0.0, largest = 0.0, deviation = 0.0;
-    if (sample.BestSphere(RejectCountOf(sample), centre, radius, NothingKept, largest, deviation, nullptr, nullptr,
-                          nullptr, nullptr, nullptr) != 0)
+    double radius = 0.0, deviation = 0.0;
+    if (BestSphereOf(sample, centre, radius, {.RmsDeviation = &deviation}, {.Count = RejectCountOf(sample)}) != 0)
         return std::nullopt;
     return Fitted{FSphere(centre, radius), deviation};
 }
 
 std::optional<Fitted<FCylinder>> FitCylinder(const GCloud& sample) {
     GPointDouble start, end;
-    double radius = 0.0, largest = 0.0, deviation = 0.0;
-    if (sample.BestCylinder(RejectCountOf(sample), NothingKept, start, end, radius, largest, deviation, nullptr,
-                            nullptr, nullptr, nullptr) != 0)
+    double radius = 0.0, deviation = 0.0;
+    if (BestCylinderOf(sample, start, end, radius, {.RmsDeviation = &deviation}, {.Count = RejectCountOf(sample)}) != 0)
         return std::nullopt;
     return Fitted{FCylinder(start, (end - start).Normalized(), radius, (end - start).Length()), deviation};
 }
 
 std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const GVector3& start, unsigned rejectCount) {
-    GPointDouble point;
-    GVector3 axis = start;
-    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
-    if (sample.BestCone(NothingKept, point, axis, radius, angle, length, largest, deviation, nullptr, rejectCount,
-                        nullptr, nullptr) != 0)
-        return std::nullopt;
-    FCone cone(point, angle, axis, radius, length);
+    Data::Cloud::BestCone best{.Axis = start};
+    if (Data::Cloud::FitCone(sample, best, {}, {.Count = rejectCount}) != 0) return std::nullopt;
+    FCone cone(best.NarrowEnd, best.HalfAngle, best.Axis, best.Radius, best.Length);
     if (cone.TopRadius > cone.BaseRadius) cone.Reverse();
-    return Fitted{cone, deviation};
+    return Fitted{cone, best.Deviation};
 }
 
 // ---- Classification

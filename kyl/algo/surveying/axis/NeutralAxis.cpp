@@ -42,7 +42,9 @@ FittedSection Fit(const MF_Circle& profile, const PointCloud& points, bool isSiz
 FittedSection Fit(const MF_SquareSlot& profile, const PointCloud& points, bool isSizeFixed) {
     FSquareSlot slot = *profile.getNominal();
     const unsigned fixed = isSizeFixed ? unsigned(FSquareSlot::FixLength | FSquareSlot::FixWidth) : 0u;
-    if (slot.InitBest(points, profile.CreateMethod, 0, nullptr, nullptr, fixed, nullptr) != 0) return {};
+    if (slot.InitBest(points, profile.CreateMethod, /*rejectCount=*/0, /*rejected=*/nullptr, /*used=*/nullptr, fixed,
+                      /*progress=*/nullptr) != 0)
+        return {};
     return {std::hypot(slot.Length, slot.Width) / 2.0, slot.Center, slot.Length, slot.Width};
 }
 

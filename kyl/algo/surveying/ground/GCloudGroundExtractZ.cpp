@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
+#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
 #include "kyl/algo/surveying/ground/GroundGridOperations_internal.h"
 #include "kyl/algo/surveying/ground/GroundWalks_internal.h"
@@ -100,7 +101,7 @@ private:
     }
 
     bool Triangulate(NodePoints which, Thermometer* gauge) {
-        Mesh made = GPolyhedron::MeshIn2DWithDirection(ExportNodePoints(m_Grid, which), GVector3::ZDir, 0.0, gauge, 0);
+        Mesh made = Reconstruction::MeshSeenAlong(GVector3::ZDir, ExportNodePoints(m_Grid, which), {.Progress = gauge});
         if (made.IsEmpty()) return false;
         GPolyhedron::Swap(m_Mesh, made.Convert());
         return true;
@@ -111,7 +112,7 @@ private:
         const PointCloud points = ExportNodePoints(m_Grid, NodePoints::DefiningPointsNotFrozen);
         if (points.IsEmpty()) return;
         Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
-        GPolyhedron::MeshContour(points, GVector3::ZDir, mesh, {}, 0.0, 0, GPolyhedron::MeshContourTrim, gauge, 0, 0.0);
+        Reconstruction::InsertSeenAlong(GVector3::ZDir, points, mesh, gauge);
     }
 
     void Exclude(const Craters& craters, bool recomputeHeights) {

@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
@@ -205,12 +206,10 @@ private:
 
 // Its voxel is null when the point lies in no leaf.
 VoxOcExplo3D LeafOf(const VoxBaseMulti& octree, const PointInfo& point) {
+    const auto found = NodeAt(octree, *point.Point, point.Subset->GetMatrix());
     VoxOcExplo3D leaf;
-    std::uint16_t level = 0;
-    std::uint8_t octant = 0;
-    VoxOctree3D* const node = octree.WhichVoxel(nullptr, point.Point, leaf.centre, leaf.size, level, octant, nullptr,
-                                                point.Subset->GetMatrix());
-    if (node && node->IsPointLeaf()) leaf.voxel = node;
+    leaf.centre = found.Centre, leaf.size = found.Side;
+    if (found.Node && found.Node->IsPointLeaf()) leaf.voxel = found.Node;
     return leaf;
 }
 

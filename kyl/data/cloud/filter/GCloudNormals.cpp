@@ -37,6 +37,7 @@
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/KDTree.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -451,12 +452,9 @@ struct Voxel {
 };
 
 Voxel FindVoxel(const VoxBaseMulti& octree, const GPointSimple& point, const Matrix3x4& frame) {
-    Voxel voxel;
-    std::uint8_t octant = 0;
-    const auto* const node =
-        octree.WhichVoxel(nullptr, &point, voxel.Centre, voxel.Side, voxel.Level, octant, nullptr, frame);
-    if (node && node->IsPointLeaf()) voxel.Node = node;
-    return voxel;
+    const auto found = NodeAt(octree, point, frame);
+    const bool isLeaf = found.Node && found.Node->IsPointLeaf();
+    return {found.Centre, found.Side, found.Level, isLeaf ? found.Node : nullptr};
 }
 
 // In a deep octree, a large voxel stands for points far from the others.

@@ -160,11 +160,13 @@ int GCloud::BestCircularity(unsigned rejectCount, GPointDouble& centre, GVector3
                             Thermometer* progress) const {
     PointCloud ownKept;
     PointCloud& inside = kept ? *kept : ownKept;
-    double largest = 0.0;
     Thermometer stage(0.5, progress);
-    if (BestCircle(rejectCount, centre, normal, ring[Ring::Mean], flags & RejectingCircleFlags,
-                   flags & CircularityFit::RejectingInPlane, largest, rmsDeviation, nullptr, rejected, &inside,
-                   &stage) != 0) {
+    if (BestCircleOf(*this, centre, normal, ring[Ring::Mean],
+                     {.Flags = flags & RejectingCircleFlags,
+                      .InPlane = (flags & CircularityFit::RejectingInPlane) != 0,
+                      .RmsDeviation = &rmsDeviation,
+                      .Progress = &stage},
+                     {.Count = rejectCount, .Rejected = rejected, .Kept = &inside}) != 0) {
         return 1;
     }
     stage.ReInitChild(0.5, ThermoShare::OfWhole);

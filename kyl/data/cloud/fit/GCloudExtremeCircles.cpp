@@ -70,10 +70,13 @@ short FindExtremeCircle(const GCloud& cloud, bool inner, GPointDouble& centre, G
     centre = best->Centre;
     if (!(flags & Flag::GivenRadius)) radius = best->Radius;
     if (!(flags & Flag::GivenNormal)) normal = best->Axis;
-    return short(
-        points.BestCircle(0, centre, normal, radius,
-                          GCloud::CircleFit::KeepRadius | GCloud::CircleFit::KeepCentre | GCloud::CircleFit::KeepNormal,
-                          false, maxDeviation, rmsDeviation, drawing, rejected, nullptr, nullptr));
+    using Kept = GCloud::CircleFit;
+    return short(BestCircleOf(points, centre, normal, radius,
+                              {.Flags = Kept::KeepRadius | Kept::KeepCentre | Kept::KeepNormal,
+                               .Drawing = drawing,
+                               .MaxDeviation = &maxDeviation,
+                               .RmsDeviation = &rmsDeviation},
+                              {.Rejected = rejected}));
 }
 
 }  // namespace

@@ -19,6 +19,19 @@ inline short SpreadAxesOf(const GCloud& cloud, Matrix3x3& axes) {
     return cloud.GetInertiaOrientation(axes, nullptr, nullptr, nullptr);
 }
 
+// Whether the surface through the cloud has a foot of a point within reach of it, in the same cell. See
+// GCloud::ProjectPoint.
+inline bool HasFootWithin(const GCloud& cloud, const GPointDouble& p, double reach) {
+    GPointDouble foot;
+    return cloud.ProjectPoint(p, foot, reach * reach, /*direction=*/nullptr, /*oriented=*/true, /*minCosine=*/0.0,
+                              /*octree=*/nullptr) == GCloud::FootResult::Found;
+}
+
+// Reads a cloud without the block around it. 0 when it worked.
+inline short LoadCloud(GCloud& cloud, IO::ReadWrite& stream, General::Thermometer* progress) {
+    return cloud.LoadFromExternalFile(stream, progress, nullptr, false, /*headerAlreadyRead=*/false);
+}
+
 // Gives the points normals, from neighbours within a radius that suits them.
 inline int EstimateNormals(GCloud& cloud, General::Thermometer* progress = nullptr) {
     constexpr double ByDensity = 0.0;

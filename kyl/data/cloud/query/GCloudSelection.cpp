@@ -100,7 +100,7 @@ int GCloud::Separate(PointWalk& walk, int isSelectedSmaller, GCloud* selected, G
 
 void GCloud::PopulateFromBits(const PointBits& bits, GCloud& out) const {
     const ScopeOctreeRegen scope(out);
-    if (!IsClone(*this, out, true)) out.Copy(*this, false, true, false);
+    if (!IsClone(*this, out, true)) out.Copy(*this, /*deep=*/false, /*unselected=*/true, /*keepStructures=*/false);
     for (std::size_t s = 0; s < bits.size(); ++s) out.m_Subsets[s]->ApplyBitTable(LightTableOfBit(bits[s]));
 }
 

@@ -168,7 +168,7 @@ double FCircle::PointDistance(const GPointDouble& p, bool full, GPointDouble* pr
     const double squareHeight = full ? Math::Distance::SquareDistPtPlane(Center, Normal, p) : 0.0;
     if (projection || normal) {
         GPointDouble closest = Center;
-        GetClosestProjPoint(p, nullptr, 0.0, nullptr, &closest);
+        GetClosestProjPoint(p, /*direction=*/nullptr, /*tolerance=*/0.0, /*squareDistance=*/nullptr, &closest);
         if (projection) *projection = closest;
         if (normal) *normal = (closest - Center).Normalized();
     }

@@ -86,7 +86,8 @@ int FSquareSlot::Init(Collection::TableSimpleOf<GPointDouble>& points, const GPo
     }
     const unsigned fixed = (center ? FixCenter : 0u) | (normal ? FixNormal : 0u) | (xDir ? FixXDir : 0u) |
                            (length ? FixLength : 0u) | (width ? FixWidth : 0u);
-    return InitBest(CloudOf(points), MF_CreateMethod_SquareSlot::BestFit, 0, nullptr, nullptr, fixed, progress);
+    return InitBest(CloudOf(points), MF_CreateMethod_SquareSlot::BestFit, /*rejectCount=*/0, /*rejected=*/nullptr,
+                    /*used=*/nullptr, fixed, progress);
 }
 
 void FSquareSlot::InitNull() {

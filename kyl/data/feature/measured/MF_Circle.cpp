@@ -2,6 +2,7 @@
 // of the nominal circle keeps its value in the fit. Of several measured circles, the centres are the points.
 #include "kyl/data/feature/measured/MF_Circle.h"
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
@@ -53,12 +54,12 @@ int MF_Circle::Fit(PointCloud* rejected, Thermometer* progress) {
             if (IsNormalFixed) flags |= Flag::KeepNormal, normal = nominal->Normal;
         }
         const unsigned rejectCount = WholeCount(RejectedPointCount);
-        double largest = 0.0, rootMeanSquare = 0.0;
-        const int result = byCircularity
-                               ? points.BestCircularity(rejectCount, actual.Center, normal, ring, flags, rootMeanSquare,
-                                                        nullptr, rejected, &kept, progress)
-                               : points.BestCircle(rejectCount, actual.Center, normal, radius, flags, true, largest,
-                                                   rootMeanSquare, nullptr, rejected, &kept, progress);
+        double rootMeanSquare = 0.0;
+        const int result = byCircularity ? points.BestCircularity(rejectCount, actual.Center, normal, ring, flags,
+                                                                  rootMeanSquare, nullptr, rejected, &kept, progress)
+                                         : BestCircleOf(points, actual.Center, normal, radius,
+                                                        {.Flags = flags, .InPlane = true, .Progress = progress},
+                                                        {.Count = rejectCount, .Rejected = rejected, .Kept = &kept});
         actual.SetRadius(radius);
         const short hasNoPlane = actual.SetNormalDir(FacingLikeNominal(*this, normal));
         return result != 0 ? result : int(hasNoPlane);
@@ -79,9 +80,9 @@ int MF_Circle::UpdateNominalFeature() {
     if (const int failed = GatherNominalPoints(*this, HasSeveralCircles(NominalTable), points)) return failed;
     return Refit<FCircle>(NominalFeature, [&](FCircle& nominal) {
         GVector3 normal;
-        double radius = 0.0, largest = 0.0, rootMeanSquare = 0.0;
-        const int result = points.Convert().BestCircle(0, nominal.Center, normal, radius, 0, true, largest,
-                                                       rootMeanSquare, nullptr, nullptr, nullptr, nullptr);
+        double radius = 0.0;
+        const int result =
+            BestCircleOf(points.Convert(), nominal.Center, normal, radius, {.InPlane = true}, Data::Cloud::Rejection());
         nominal.SetNormalDir(normal);
         nominal.SetRadius(radius);
         return result;

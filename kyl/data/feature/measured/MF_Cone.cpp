@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
@@ -64,25 +65,22 @@ int MF_Cone::ExtractCloud() {
 int MF_Cone::Fit(PointCloud* rejected, Thermometer* progress) {
     const GCloud& points = MeasuredCloud.Convert();
     PointCloud kept;
-    GPointDouble narrowEnd;
-    GVector3 axis;
-    double radius = 0.0, angle = 0.0, length = 0.0, largest = 0.0, deviation = 0.0;
-    const int result = points.BestCone(0, narrowEnd, axis, radius, angle, length, largest, deviation, progress,
-                                       WholeCount(RejectedPointCount), ConvertIfGiven(rejected), &kept.Convert());
+    Data::Cloud::BestCone best;
+    const int result = FitCone(points, best, {.Progress = progress},
+                               {.Count = WholeCount(RejectedPointCount), .Rejected = rejected, .Kept = &kept});
     if (result == GCloud::FitResult::NullVector) return result;
 
     if (!getResult()) ActualFeature = std::make_unique<FCone>();
-    SetCenter(MF_ACTUAL, narrowEnd);
-    SetNormalDir(MF_ACTUAL, axis);
-    SetBaseRadius(MF_ACTUAL, radius);
-    SetLength(MF_ACTUAL, length);
-    SetAngleDegree(MF_ACTUAL, angle);
-    // The fitted axis leads to the wide end.
-    if (Dot(axis, GetNormalDir(MF_NOMINAL)) <= 0.0) ActualFeature->Reverse();
+    SetCenter(MF_ACTUAL, best.NarrowEnd);
+    SetNormalDir(MF_ACTUAL, best.Axis);
+    SetBaseRadius(MF_ACTUAL, best.Radius);
+    SetLength(MF_ACTUAL, best.Length);
+    SetAngleDegree(MF_ACTUAL, best.HalfAngle);
+    if (Dot(best.Axis, GetNormalDir(MF_NOMINAL)) <= 0.0) ActualFeature->Reverse();
 
     const Range distances = RangeOf([&](double* range) { points.GetRangeOfDist2Cone(*getResult(), range); });
     LowestDeviation = distances.Low, HighestDeviation = distances.High;
-    StdDeviation = deviation;
+    StdDeviation = best.Deviation;
     MeasuredCloud = kept;
     return result;
 }

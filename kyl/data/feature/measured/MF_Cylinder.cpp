@@ -2,6 +2,7 @@
 // nominal one, and once without it, since a poor start may lead astray. The better fit counts.
 #include "kyl/data/feature/measured/MF_Cylinder.h"
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
@@ -30,9 +31,9 @@ struct Attempt {
 Attempt TryFit(const GCloud& points, unsigned rejectCount, unsigned flags, const FCylinder& nominal) {
     Attempt fit;
     GFeature::GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
-    double radius = nominal.Radius, largest = 0.0;
-    fit.Result = points.BestCylinder(rejectCount, flags, start, end, radius, largest, fit.Rms, nullptr,
-                                     &fit.Rejected.Convert(), &fit.Kept.Convert(), nullptr);
+    double radius = nominal.Radius;
+    fit.Result = BestCylinderOf(points, start, end, radius, {.Flags = flags, .RmsDeviation = &fit.Rms},
+                                {.Count = rejectCount, .Rejected = &fit.Rejected, .Kept = &fit.Kept});
     if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);
     fit.Cylinder.Init(start, end - start, radius, (end - start).Length());
     return fit;

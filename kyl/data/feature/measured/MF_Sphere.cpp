@@ -1,5 +1,6 @@
 #include "kyl/data/feature/measured/MF_Sphere.h"
 
+#include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/AcceptedKinds_internal.h"
@@ -31,10 +32,10 @@ int MF_Sphere::Fit(PointCloud* rejected) {
     return FitActual<FSphere>(
         *this, IsCenterFixed ? 1 : 4, [&](FSphere& actual, const GCloud& points, PointCloud& kept) {
             GPointDouble center = IsCenterFixed ? GetCenter(MF_NOMINAL) : GPointDouble();
-            double radius = IsRadiusFixed ? GetRadius(MF_NOMINAL) : 0.0, largest = 0.0, rootMeanSquare = 0.0;
+            double radius = IsRadiusFixed ? GetRadius(MF_NOMINAL) : 0.0;
             const int result =
-                points.BestSphere(WholeCount(RejectedPointCount), center, radius, flags, largest, rootMeanSquare,
-                                  nullptr, ConvertIfGiven(rejected), &kept.Convert(), nullptr, nullptr);
+                BestSphereOf(points, center, radius, {.Flags = flags},
+                             {.Count = WholeCount(RejectedPointCount), .Rejected = rejected, .Kept = &kept});
             actual.Init(center, radius);
             return result;
         });

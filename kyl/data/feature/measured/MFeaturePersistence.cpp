@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/FeatureStream_internal.h"
 #include "kyl/data/feature/measured/MFeature.h"
 #include "kyl/platform/File.h"
@@ -109,9 +110,7 @@ int MFeature::LoadFromExternalFile(IO::ReadWrite& stream, Thermometer* progress,
         if (const int result = ReadVersion(stream, BaseForm.Version, version); result != BinCode::Done) return result;
         FieldStream fields(stream, version, BaseForm.OnShortRead, progress);
         const auto content = fields.Next<std::uint16_t>();
-        if (content & HasCloud) {
-            fields.Check(MeasuredCloud.Convert().LoadFromExternalFile(stream, progress, nullptr, false, false));
-        }
+        if (content & HasCloud) fields.Check(LoadCloud(MeasuredCloud.Convert(), stream, progress));
         if (content & HasNominalTable) ReadTable(fields, NominalTable);
         if (content & HasMeasuredOnTable) ReadTable(fields, MeasuredOnTable);
         VisitValues(*this, [&](auto&... values) { fields.Read(values...); });

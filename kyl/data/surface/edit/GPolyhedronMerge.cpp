@@ -9,6 +9,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -45,7 +46,7 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
         std::vector<GPolyhedron*> all(meshes.begin(), meshes.end());
         if (!Triangles.empty() && std::find(all.begin(), all.end(), this) == all.end()) all.push_back(this);
         General::Thermometer part(double(0.95f), ThermoShare::OfRest, progress);
-        Orient_Private(all, nullptr, &part, 0.0);
+        OrientTogether(std::move(all), &part);
     }
     General::ThermProgress steps(progress, meshes.size());
 

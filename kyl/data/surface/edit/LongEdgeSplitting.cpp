@@ -15,6 +15,7 @@
 #include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
 #include "kyl/data/surface/edit/SharpEdges_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/FindRegion_internal.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 #include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -163,9 +164,12 @@ Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, doubl
     if (Matrix3x3 frame; !HasNoArea(*t) && frame.InitLandmarkZ(normal) == 0) {
         Collection::TableSimpleOf<MeshVertex> ring;
         if (spared) ring.Add(spared);
-        region = static_cast<GPolyhedron&>(tracked.mesh)
-                     .AnaVoro(GPolyhedron::UsualDepth, spared ? &ring : nullptr, v, &frame, t, b, a,
-                              /*retry=*/1, &normal, cosine, /*attrib=*/0, ContourAttribMode::MarkedEdges);
+        region = FindRegion(static_cast<GPolyhedron&>(tracked.mesh), v, t, b, a,
+                            {.Ring = spared ? &ring : nullptr,
+                             .Frame = &frame,
+                             .IsOnEdge = true,
+                             .Normal = &normal,
+                             .LeastCosine = cosine});
     }
     region.Records.push_front({b, 1, nullptr, region.OuterTriangle});
     region.Records.push_back({a, 1, t, nullptr});

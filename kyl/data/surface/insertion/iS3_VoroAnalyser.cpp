@@ -307,4 +307,11 @@ VDoublet iS3_VoroAnalyser::AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshV
     return region;
 }
 
+VDoublet iS3_VoroAnalyser::AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, int byOrientation) {
+    const GPointDouble *const noImage = nullptr, *const noCenter = nullptr;
+    MeshVertex* const sameEnd = nullptr;
+    return AnaVoro(depth, t, e0, e1, noImage, noImage, sameEnd, sameEnd, noImage, noImage, noCenter, 0.0, noCenter, 0.0,
+                   byOrientation);
+}
+
 }  // namespace kyl::Data::Surface

@@ -50,6 +50,8 @@ public:
                                 const GPointDouble* p1, MeshVertex* a, MeshVertex* b, const GPointDouble* pa,
                                 const GPointDouble* pb, const GPointDouble* circleCenter, double circleSquareRadius,
                                 const GPointDouble* sphereCenter, double sphereSquareRadius, int byOrientation);
+    // The same from the very edge on, with nothing known yet.
+    Primitive::VDoublet AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, int byOrientation);
 
     int GetCircleCount() const { return m_CircleCount; }  // set up so far
 

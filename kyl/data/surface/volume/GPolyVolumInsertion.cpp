@@ -24,6 +24,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Vectors_internal.h"
+#include "kyl/partition/NodeAt_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 
 namespace kyl::Data::Surface {
@@ -292,17 +293,10 @@ TetraVertex* GPolyVolum::NewVertex(const GPointDouble& p, const GVector3* direct
                                    const GPointDouble* lookupPoint) {
     auto* const v = new TetraVertex(p, direction);
     if (!cloudOctree) return v;
-    // As the origin of a frame, the point keeps its digits.
-    const GPointSimple origin(0.0f, 0.0f, 0.0f);
-    const Matrix3x4 frame(Matrix3x3(), GVector3(lookupPoint ? *lookupPoint : p));
-    GPointDouble centre;
-    double side = 0.0;
-    std::uint16_t level = 0;
-    std::uint8_t octant = 0;
-    if (cloudOctree->WhichVoxel(nullptr, &origin, centre, side, level, octant, nullptr, frame)) {
-        v->VoxelLevel = level;
+    if (const auto found = NodeAt(*cloudOctree, lookupPoint ? *lookupPoint : p); found.Node) {
+        v->VoxelLevel = found.Level;
         // An octree with one point in each leaf splits by the distance of neighbours: its cells tell no spacing.
-        v->VoxelSize = cloudOctree->maximumCount == 1 && cloudOctree->minimumCount == 0 ? 1e15 : side;
+        v->VoxelSize = cloudOctree->maximumCount == 1 && cloudOctree->minimumCount == 0 ? 1e15 : found.Side;
     }
     return v;
 }

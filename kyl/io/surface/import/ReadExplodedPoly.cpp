@@ -35,13 +35,15 @@ constexpr double NoReduction = -1.0;
 constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what follows it
 
 // A thousandth of the model's size, which a sample of its triangles gives.
-double FindDeviation(const KylString& path, void* memory, unsigned format, int flags, Thermometer* progress) {
+double FindDeviation(const KylString& path, void* memory, MeshImportFormat format, unsigned flags,
+                     Thermometer* progress) {
     constexpr int SampleSize = 1000;  // triangles, for the model's size
     int count = 0, ignored = 0;
-    const auto read = [&](int what, int& err, const int* step) {
+    const auto read = [&](unsigned what, int& err, const int* step) {
         Thermometer onlyForStop(0.0, progress);
-        return GPolyhedron2::ReadExplodedPolyAndReduce(path, {}, memory, err, progress ? &onlyForStop : nullptr, format,
-                                                       0.0, NoReduction, what, nullptr, step, nullptr, nullptr);
+        return IO::MeshImport::ReadMeshes({.Path = path, .Memory = memory},
+                                          {.Format = format, .Flags = what, .TriangleStep = step}, err,
+                                          progress ? &onlyForStop : nullptr);
     };
     read(Helper::PolyLoadHelper::CountOnly, count, nullptr);
     const int step = std::max(1, count / SampleSize);
@@ -122,43 +124,25 @@ std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPolyAndReduce(const KylStri
                                                                    int flags, Cloud::GCloud* cloud, const int* step,
                                                                    const double* sharpEdgeDeviation,
                                                                    const double* sharpEdgeAngle) {
-    KylString file = path;
-    IO::SanitizeFilePath(file);
-    if (deviation == 0.0) deviation = FindDeviation(file, memory, format, flags, progress);
-
-    LoadParameters parameters;
-    parameters.Format = MeshImportFormat(format);
-    if (parameters.Format == MeshImportFormat::Stl) {
-        const IO::StlKind kind = IO::FindStlKind(IO::FilePath(file));
-        if (kind == IO::StlKind::Missing) throw Exception::EFileError::E_ImpossibleToOpenFile(file);
-        // A damaged text still gives its sound triangles.
-        parameters.Format = kind == IO::StlKind::Binary ? MeshImportFormat::BinaryStl : MeshImportFormat::AsciiStl;
-    }
-    if (parameters.Format == MeshImportFormat::Ply && IO::FileExists(IO::FilePath(file)) &&
-        !LoaderPLY::PLYFileLoader(IO::FilePath(file)).HasFace())
-        return nullptr;
-    parameters.Accuracy = accuracy;
-    parameters.ReductionDeviation = &deviation;
-    parameters.Flags = unsigned(flags);
-    parameters.TriangleStep = step;
-    parameters.SharpEdgeDeviation = sharpEdgeDeviation;
-    parameters.SharpEdgeAngle = sharpEdgeAngle;
-
-    MeshReport report(log);
-    Thermometer loading(ShareOfLoading, progress);
-    // Only triangles that agree with their neighbours can be reduced, so pieces are oriented in any case.
-    LoadParameters inPieces = parameters;
-    inPieces.Flags |= OrientPieces;
-    LoadResult loaded = LoadFacets(inPieces, file, memory, report, progress ? &loading : nullptr, cloud);
-    loading.ProgressUntilMaxi();
-    return Finish(std::move(loaded), parameters, report, err, progress);
+    return IO::MeshImport::ReadMeshes({.Path = path, .Memory = memory, .Log = log},
+                                      {.Format = MeshImportFormat(format),
+                                       .Accuracy = accuracy,
+                                       .ReductionDeviation = &deviation,
+                                       .Flags = unsigned(flags),
+                                       .TriangleStep = step,
+                                       .SharpEdgeDeviation = sharpEdgeDeviation,
+                                       .SharpEdgeAngle = sharpEdgeAngle},
+                                      err, progress, cloud);
 }
 
 std::unique_ptr<MeshTable> GPolyhedron2::ReadExplodedPoly(const KylString& path, const KylString& log, void* memory,
                                                           int& err, Thermometer* progress, unsigned format,
                                                           double accuracy, bool orient) {
-    return ReadExplodedPolyAndReduce(path, log, memory, err, progress, format, accuracy, NoReduction,
-                                     orient ? Explode : Explode | SkipOrientation, nullptr, nullptr, nullptr, nullptr);
+    return IO::MeshImport::ReadMeshes({.Path = path, .Memory = memory, .Log = log},
+                                      {.Format = MeshImportFormat(format),
+                                       .Accuracy = accuracy,
+                                       .Flags = unsigned(orient ? Explode : Explode | SkipOrientation)},
+                                      err, progress);
 }
 
 std::unique_ptr<MeshTable> GPolyhedron::ReadExplodedPoly(const KylString& path, const KylString& log, int& err,
@@ -171,8 +155,13 @@ std::unique_ptr<MeshTable> GPolyhedron::ReadExplodedPolyAndReduce(const KylStrin
                                                                   Thermometer* progress, unsigned format,
                                                                   double accuracy, double deviation, int flags,
                                                                   Cloud::GCloud* cloud, int* step) {
-    return GPolyhedron2::ReadExplodedPolyAndReduce(path, log, nullptr, err, progress, format, accuracy, deviation,
-                                                   flags, cloud, step, nullptr, nullptr);
+    return IO::MeshImport::ReadMeshes({.Path = path, .Log = log},
+                                      {.Format = MeshImportFormat(format),
+                                       .Accuracy = accuracy,
+                                       .ReductionDeviation = &deviation,
+                                       .Flags = unsigned(flags),
+                                       .TriangleStep = step},
+                                      err, progress, cloud);
 }
 
 std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int doubleVertices, int vertexCount,
@@ -195,6 +184,38 @@ std::unique_ptr<MeshTable> GPolyhedron::ReadGlPoly(const void* vertices, int dou
 }
 
 }  // namespace kyl::Data::Surface
+
+std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::ReadMeshes(const TriangleSource& source,
+                                                                               Data::Surface::LoadParameters parameters,
+                                                                               int& leftOut,
+                                                                               General::Thermometer* progress,
+                                                                               Data::Cloud::GCloud* cloud) {
+    General::KylString file = source.Path;
+    SanitizeFilePath(file);
+    double deviation = parameters.ReductionDeviation ? *parameters.ReductionDeviation : Data::Surface::NoReduction;
+    if (deviation == 0.0)
+        deviation = Data::Surface::FindDeviation(file, source.Memory, parameters.Format, parameters.Flags, progress);
+    parameters.ReductionDeviation = &deviation;
+
+    if (parameters.Format == MeshImportFormat::Stl) {
+        const StlKind kind = FindStlKind(FilePath(file));
+        if (kind == StlKind::Missing) throw Exception::EFileError::E_ImpossibleToOpenFile(file);
+        // A damaged text still gives its sound triangles.
+        parameters.Format = kind == StlKind::Binary ? MeshImportFormat::BinaryStl : MeshImportFormat::AsciiStl;
+    }
+    if (parameters.Format == MeshImportFormat::Ply && FileExists(FilePath(file)) &&
+        !LoaderPLY::PLYFileLoader(FilePath(file)).HasFace())
+        return nullptr;
+
+    MeshReport report(source.Log);
+    General::Thermometer loading(Data::Surface::ShareOfLoading, progress);
+    // Only triangles that agree with their neighbours can be reduced, so pieces are oriented in any case.
+    Data::Surface::LoadParameters inPieces = parameters;
+    inPieces.Flags |= Data::Surface::OrientPieces;
+    auto loaded = LoadFacets(inPieces, file, source.Memory, report, progress ? &loading : nullptr, cloud);
+    loading.ProgressUntilMaxi();
+    return Data::Surface::Finish(std::move(loaded), parameters, report, leftOut, progress);
+}
 
 std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
     MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,

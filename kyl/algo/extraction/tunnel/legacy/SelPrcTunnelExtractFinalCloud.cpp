@@ -175,7 +175,7 @@ GVector3 SelPrcTunnelExtractFinalCloud::normalAround(const GPointDouble& point) 
     double quarter = 0.25 * root.size;
     GPointDouble centre = root.centre;
     unsigned char octant = 0;
-    root.voxel->WhichVoxel(&point, 1, false, quarter, centre, octant, nullptr);
+    root.voxel->WhichVoxel(&point, /*pointCount=*/1, /*checkInside=*/false, quarter, centre, octant, /*path=*/nullptr);
 
     SelPrcSph ball(2.0 * quarter, point, false);  // as wide as the point's leaf
     m_Found.Clear();

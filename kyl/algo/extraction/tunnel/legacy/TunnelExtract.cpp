@@ -188,7 +188,7 @@ int ExtractTunnel::computeExternalClouds(GPolyhedron& mesh, double distance, uns
     VoxBaseMulti* const octree = m_Cloud.GetOctree(true);
     if (!octree || !mesh.AddVertexExtraData(General::GetFactoryTypeId<iS3_Normals>(), nullptr)) return -1;
     octree->NormalCompute(VoxBaseMulti::NormalMode::WholeLeaf);
-    octree->ComputeRepresentativePoints(true, 0.0, nullptr);
+    octree->ComputeRepresentativePoints(/*useCentroid=*/true, /*targetSide=*/0.0, /*stop=*/nullptr);
 
     SelPrcTunnelExtractFinalCloud procedure(mesh, distance, meanVertexCount, *octree, m_Cloud.GetNumber(), progress);
     const int selected = m_Cloud.ApplySelectionProcedure(procedure, lining.get(), others.get(), nullptr,

@@ -367,16 +367,16 @@ std::optional<FCylinder> Processing::Fit::ComputeBestCylinder(const FCylinder& n
 std::optional<FCone> Processing::Fit::ComputeBestCone(const FCone& nominal) {
     RequireWall();
     LogStep(m_Params, "calculate best cone on feature contour points");
-    GPointDouble point = nominal.Center;
-    GVector3 axis = m_Plane.Normal;
-    double radius = nominal.BaseRadius, length = nominal.Length;
-    double degrees = std::atan2(nominal.BaseRadius - nominal.TopRadius, nominal.Length) / Degree;
-    if (m_Points.BestCone(IfNormalIsKept(GCloud::ConeFit::NeedsAxis), point, axis, radius, degrees, length, m_Max,
-                          m_Rms, nullptr, 0, nullptr, nullptr) != 0)
-        return {};
-    m_Max = std::sqrt(m_Max);  // this fit tells its square
-    FCone wall(point, degrees, axis, radius, length);
-    if (Dot(axis, m_Plane.Normal) < 0.0) {
+    Data::Cloud::BestCone best{.NarrowEnd = nominal.Center,
+                               .Axis = m_Plane.Normal,
+                               .Radius = nominal.BaseRadius,
+                               .HalfAngle = std::atan2(nominal.BaseRadius - nominal.TopRadius, nominal.Length) / Degree,
+                               .Length = nominal.Length};
+    if (FitCone(m_Points, best, {.Flags = IfNormalIsKept(GCloud::ConeFit::NeedsAxis)}) != 0) return {};
+    m_Max = std::sqrt(best.SquareMaxDeviation), m_Rms = best.Deviation;
+    double degrees = best.HalfAngle;
+    FCone wall(best.NarrowEnd, degrees, best.Axis, best.Radius, best.Length);
+    if (Dot(best.Axis, m_Plane.Normal) < 0.0) {
         wall.Reverse();
         degrees = -degrees;
     }
