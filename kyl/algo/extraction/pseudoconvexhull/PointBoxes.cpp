@@ -1,18 +1,24 @@
 #include "kyl/algo/extraction/pseudoconvexhull/PointBoxes_internal.h"
 
+#include <algorithm>
+#include <array>
+#include <limits>
+
 namespace kyl::Algo::Extraction::Details {
 
-PointBoxes::PointBoxes(const Partition::Octree3D::VoxOctree3D* root) {
-    if (root) Add(*root);
+PointBoxes::PointBoxes(const Partition::Octree3D::VoxBaseMulti* octree) {
+    if (!octree || !octree->GetRoot()) return;
+    m_RootCell = {octree->rootCentre, octree->rootSide / 4};
+    Add(*octree->GetRoot(), 0);
 }
 
-GBBox PointBoxes::Add(const Partition::Octree3D::VoxOctree3D& voxel) {
+GBBox PointBoxes::Add(const Partition::Octree3D::VoxOctree3D& voxel, int child) {
     const std::size_t own = m_Nodes.size();
-    m_Nodes.emplace_back();
+    m_Nodes.emplace_back().Child = std::uint8_t(child);
     GBBox box;
     if (voxel.IsInternal()) {
-        for (const auto* const child : voxel.children)
-            if (child) box.Update(Add(*child));
+        for (int i = 0; i < 8; ++i)
+            if (voxel.children[i]) box.Update(Add(*voxel.children[i], i));
     } else {
         m_Nodes[own].Leaf = &voxel;
         AnyPointOf(voxel.leaf.points, [&box](const GPointDouble& p) {
@@ -23,6 +29,53 @@ GBBox PointBoxes::Add(const Partition::Octree3D::VoxOctree3D& voxel) {
     m_Nodes[own].Box = box;
     m_Nodes[own].End = std::uint32_t(m_Nodes.size());
     return box;
+}
+
+// Goes through the cells in the order of FindClosestPoint, so that of several closest points it takes the same.
+class PointBoxes::ClosestPointSearch {
+public:
+    ClosestPointSearch(const std::vector<Node>& nodes, const GPointDouble& place) : m_Nodes(nodes), m_Place(place) {}
+
+    void Visit(std::uint32_t i, const Partition::Cell<3>& cell) {
+        const Node& node = m_Nodes[i];
+        if (node.Leaf) {
+            AnyPointOf(node.Leaf->leaf.points, [this](const GPointDouble& p) {
+                const double square = (p - m_Place).SquareLength();
+                if (square < m_LeastSquare) m_LeastSquare = square, Closest = p;
+                return false;
+            });
+            return;
+        }
+        std::array<std::uint32_t, 8> children{};  // 0 is the root: none
+        for (std::uint32_t below = i + 1; below < node.End; below = m_Nodes[below].End)
+            children[m_Nodes[below].Child] = below;
+        const int nearest = cell.ChildAt(m_Place);
+        for (const int across : {0, 1, 2, 4, 3, 5, 6, 7}) {  // the axes on which the middle is crossed
+            const int child = nearest ^ across;
+            if (children[child] != 0 && SquareDistanceTo(m_Nodes[children[child]].Box) < m_LeastSquare)
+                Visit(children[child], cell.Child(child));
+        }
+    }
+
+    std::optional<GPointDouble> Closest;
+
+private:
+    double SquareDistanceTo(const GBBox& box) const {
+        GVector3 gap;
+        for (int axis = 0; axis < 3; ++axis)
+            gap[axis] = std::max({box.GetLowerPt()[axis] - m_Place[axis], m_Place[axis] - box.GetUpperPt()[axis], 0.0});
+        return gap.SquareLength();
+    }
+
+    const std::vector<Node>& m_Nodes;
+    const GPointDouble m_Place;
+    double m_LeastSquare = std::numeric_limits<double>::infinity();
+};
+
+std::optional<GPointDouble> PointBoxes::FindClosest(const GPointDouble& place) const {
+    ClosestPointSearch search(m_Nodes, place);
+    if (!m_Nodes.empty()) search.Visit(0, m_RootCell);
+    return search.Closest;
 }
 
 }  // namespace kyl::Algo::Extraction::Details

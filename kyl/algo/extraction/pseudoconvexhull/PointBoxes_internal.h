@@ -3,18 +3,25 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/Fwd.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/selection/PointTests_internal.h"
+#include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Extraction::Details {
 
 class PointBoxes {
 public:
-    explicit PointBoxes(const Partition::Octree3D::VoxOctree3D* root);  // borrowed; may be null
+    explicit PointBoxes(const Partition::Octree3D::VoxBaseMulti* octree);  // borrowed; may be null
+
+    // The point closest to a place: the very one that the octree's own search finds. From far above a flat cloud that
+    // has to look into many more cells, as they all reach up from their points by nearly as much.
+    std::optional<GPointDouble> FindClosest(const GPointDouble& place) const;
 
     // Whether test(point) holds for a point, among those in boxes that pass mayMatter(box). Each box around one that
     // passes must pass, too.
@@ -34,7 +41,9 @@ private:
         GBBox Box;
         const Partition::Octree3D::VoxOctree3D* Leaf = nullptr;  // null for an inner node
         std::uint32_t End = 0;                                   // behind the last node below this one
+        std::uint8_t Child = 0;                                  // which of its parent's children it is
     };
+    class ClosestPointSearch;
 
     template <class PointTest>
     static bool AnyPointOf(const Partition::Octree3D::LeafPoints& points, const PointTest& test) {
@@ -42,8 +51,9 @@ private:
             if (test(Partition::Selection::WorldPoint(points.GetPoints()[i], points.GetSubset(i)))) return true;
         return false;
     }
-    GBBox Add(const Partition::Octree3D::VoxOctree3D& voxel);
+    GBBox Add(const Partition::Octree3D::VoxOctree3D& voxel, int child);
 
+    Partition::Cell<3> m_RootCell;
     std::vector<Node> m_Nodes;  // each before those below it
 };
 

@@ -8,7 +8,6 @@
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullHelpers.h"
 #include "kyl/algo/extraction/pseudoconvexhull/TetraReach_internal.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/VoxBaseMulti.h"
@@ -59,7 +58,7 @@ SunflowerWrapper::SunflowerWrapper(GPolyVolum* volume, double alpha, double offs
       m_OffsetFactor(offsetFactor),
       m_RemoveQuasiEmptyTetra(removeQuasiEmptyTetra),
       m_Cloud(cloud),
-      m_Points(std::make_unique<PointBoxes>(octree ? octree->GetRoot() : nullptr)) {}
+      m_Points(std::make_unique<PointBoxes>(octree)) {}
 
 SunflowerWrapper::~SunflowerWrapper() = default;
 
@@ -70,8 +69,9 @@ bool SunflowerWrapper::IsTetraIntersectPointCloud(const GTetrah* t) const {
 bool SunflowerWrapper::TetraHadAlmostPoint(GTetrah* t) const { return HasPointWithin(*m_Points, *t, 0.0); }
 
 bool SunflowerWrapper::ProjectPointOnPointCloudUsingSunflowers(const GPointDouble& p, GPointDouble& out) {
-    GPointDouble closest;
-    if (ClosestPointOf(m_Cloud.Convert(), p, closest) != 0) return false;
+    const auto found = m_Points->FindClosest(p);
+    if (!found) return false;
+    const GPointDouble closest = *found;
     const GVector3 direction = (closest - p).Normalized();
     const double squareOffset = m_Offset * m_Offset, squareRadius = 3 * squareOffset;
 

@@ -47,7 +47,7 @@ private:
 
     double m_OffsetFactor;
     bool m_RemoveQuasiEmptyTetra;
-    PointCloud m_Cloud;
+    PointCloud m_Cloud;  // keeps the points that lie in the boxes
     std::unique_ptr<const PointBoxes> m_Points;
 };
 
