@@ -118,12 +118,13 @@ bool TriangleTree::CanBeSplit(const Box& cell) const {
     return cell.Quarter > std::max(Math::Utility::s_AbsoluteAccuracy, 10 * m_Margin) && cell.CanBeHalved();
 }
 
-// A triangle lies in about length / side + area / side² cells.
+// A triangle lies in about length / side + area / side² cells. The length counts twice: slivers are seldom alone, and
+// smaller cells part those of a fan ever less.
 bool TriangleTree::IsSmallBeside(const Triangle& t, const Box& cell) const {
     const double side = 4 * cell.Quarter;
     const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
     const double length = std::max({a.MaxAbs(), b.MaxAbs(), (b - a).MaxAbs()}), area = Cross(a, b).MaxAbs() / 2;
-    return length * side + area <= m_MostCells * side * side;
+    return 2 * length * side + area <= m_MostCells * side * side;
 }
 
 bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {

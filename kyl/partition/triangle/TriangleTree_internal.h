@@ -29,7 +29,7 @@ public:
     using Triangle = Data::Primitive::Triangle;
 
     static constexpr std::uint32_t MostTriangles = 15, MostVertices = 4;
-    static constexpr double FineCells = 16.0, CoarseCells = 4.0;
+    static constexpr double FineCells = 16.0, CoarseCells = 8.0;
 
     // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller. In a fan of
     // thousands of slivers each halving doubles the lists, but spares searches ever less.
