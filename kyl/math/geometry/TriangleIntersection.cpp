@@ -95,6 +95,39 @@ struct Interval {
     }
 };
 
+// Whether two triangles pass through each other's planes side by side, as most do that come this far. The line that the
+// planes share has the direction "along"; each triangle has its heights over the other's plane. In doubt false: where a
+// corner lies near the plane, or the planes are nearly parallel, only the crossings themselves can tell.
+bool PassEachOther(const Corners& triangle1, const Heights& heights1, const Corners& triangle2, const Heights& heights2,
+                   const GVector3& along) {
+    constexpr double LeastSine = 0.01;  // of the angle between the planes
+    const double clear = 100.0 * s_AbsoluteAccuracy;
+    if (along.SquareLength() < LeastSine * LeastSine) return false;
+    struct Reach {
+        double Min = NoLimit, Max = -NoLimit;
+    };
+    const GPointDouble& start = triangle1[0];
+    const auto reachOf = [&](const Corners& triangle, const Heights& heights) {
+        std::array<double, 3> places;
+        for (int i = 0; i < 3; ++i) places[i] = Dot(triangle[i] - start, along);
+        Reach reach;
+        for (int i = 0; i < 3; ++i) {
+            if (!heights.EdgeCrosses(i)) continue;
+            const int next = (i + 1) % 3;
+            const double before = heights.Of[i] / (heights.Of[i] - heights.Of[next]);
+            const double place = places[i] + before * (places[next] - places[i]);
+            reach.Min = std::min(reach.Min, place);
+            reach.Max = std::max(reach.Max, place);
+        }
+        return reach;
+    };
+    for (const Heights* const heights : {&heights1, &heights2})
+        for (const double height : heights->Of)
+            if (std::abs(height) < clear) return false;
+    const Reach reach1 = reachOf(triangle1, heights1), reach2 = reachOf(triangle2, heights2);
+    return reach1.Min > reach2.Max + clear || reach2.Min > reach1.Max + clear;
+}
+
 // A corner that both triangles share, or else one of each.
 std::pair<GPointDouble, GPointDouble> PlanePoints(const Corners& triangle1, const Corners& triangle2) {
     for (const GPointDouble& p : triangle1)
@@ -123,6 +156,8 @@ int IntTriTri(const Corners& triangle1, const Corners& triangle2, GPointDouble* 
     const Heights heights1(triangle1, triangle2[0], normal2);
     if (heights1.InPlane()) return TriangleContact::Coplanar;
     if (heights1.Above == 3 || heights1.Below == 3) return TriangleContact::None;
+
+    if (PassEachOther(triangle1, heights1, triangle2, heights2, Cross(normal1, normal2))) return TriangleContact::None;
 
     const auto [onPlane1, onPlane2] = PlanePoints(triangle1, triangle2);
     GPointDouble origin;
