@@ -76,6 +76,17 @@ TEST(GPolyhedronSelfIntersection, PairsAreThoseOfAllPairs) {
     Add(meshes.back().mesh, Shapes::Sphere(3), {0.7, 0.1, 0.05});
     meshes.push_back({"torus through itself", Shapes::Torus(1.0, 1.3)});
     meshes.push_back({"crumpled fan", Shapes::CrumpledFan(500)});
+    // Hundreds of slivers in one place, without a common corner, as a cut leaves them of a fan.
+    const auto slivers = [](const std::function<GPointDouble(double angle, double v)>& at) {
+        return Shapes::Patch(500, 1, [&](double u, double v) { return at(6.0 * u, v); });
+    };
+    const GPolyhedron ring = slivers([](double angle, double v) {
+        return GPointDouble((1.0 + 9.0 * v) * std::cos(angle), (1.0 + 9.0 * v) * std::sin(angle), 0.0);
+    });
+    const GPolyhedron wall = slivers([](double angle, double v) {
+        return GPointDouble(1.5 * std::cos(angle) + 0.123, 1.5 * std::sin(angle), 10.0 * v - 4.7);
+    });
+    meshes.push_back({"slivers through slivers", Shapes::Together(ring, wall)});
     meshes.push_back({"crumpled sheet", Shapes::Sheet(9, 9)});
     for (std::size_t i = 0; i < meshes.back().mesh.Vertices.size(); ++i) {
         GPointDouble& p = meshes.back().mesh.Vertices[i]->Position;

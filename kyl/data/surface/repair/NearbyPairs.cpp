@@ -4,12 +4,18 @@
 // as short arcs on the unit sphere, and only those are paired whose arcs come close to each other.
 //
 // For that, the boxes of the arcs are swept along the axis on which they are spread most.
+//
+// Where such a fan is cut, the pieces have no common corner any more, and still stand in one leaf by the hundred. They
+// lie side by side there: so a crowded leaf is swept across its triangles, each of which counts as far as it is in the
+// leaf.
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 
 #include <algorithm>
 #include <cassert>
 #include <cmath>
 #include <functional>
+#include <limits>
+#include <numeric>
 #include <optional>
 #include <unordered_set>
 #include <utility>
@@ -17,6 +23,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
@@ -32,20 +39,27 @@ namespace {
 
 constexpr std::size_t FewAroundCorner = 100;                    // triangles: all pairs of them are soon compared
 constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
+constexpr std::size_t ManyInLeaf = 4 * FewInLeaf;               // from here on, a sweep pays
+constexpr double Safety = 10.0;                                 // for all that is computed on the way to a contact
 constexpr std::uint32_t NoFan = ~0u;
 
-void AddLeaves(const VoxOctree3D* node, std::vector<NearbyTriangles>& leaves) {
+struct Leaf {
+    std::span<Triangle* const> All;
+    TriangleTree::Box Cell;
+};
+
+void AddLeaves(const VoxOctree3D* node, const TriangleTree::Box& cell, std::vector<Leaf>& leaves) {
     if (!node) return;
     if (node->IsInternal()) {
-        for (const VoxOctree3D* const child : node->children) AddLeaves(child, leaves);
+        for (int i = 0; i < 8; ++i) AddLeaves(node->children[i], cell.Child(i), leaves);
     } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
-        leaves.push_back({TriangleTree::TrianglesOf(*node), TriangleTree::TrianglesOf(*node).size()});
+        leaves.push_back({TriangleTree::TrianglesOf(*node), cell});
     }
 }
 
 // Triangles that lie on each other share hundreds of leaves, as no octree can part them. Of those that hold no other
 // triangles than a larger leaf does, none has a pair of its own.
-void RemoveRepeated(std::vector<NearbyTriangles>& leaves, std::size_t triangleCount) {
+void RemoveRepeated(std::vector<Leaf>& leaves, std::size_t triangleCount) {
     constexpr std::size_t MostKnown = 4;  // for each triangle: what a few large leaves don't cover is worth its pairs
     std::vector<std::uint32_t> crowded;
     for (std::uint32_t i = 0; i < leaves.size(); ++i)
@@ -67,7 +81,103 @@ void RemoveRepeated(std::vector<NearbyTriangles>& leaves, std::size_t triangleCo
             if (leavesOf[t->TableIndex].size() < MostKnown) leavesOf[t->TableIndex].push_back(leaf);
     }
     std::uint32_t i = 0;
-    std::erase_if(leaves, [&](const NearbyTriangles&) { return isRepeated[i++]; });
+    std::erase_if(leaves, [&](const Leaf&) { return isRepeated[i++]; });
+}
+
+std::vector<Leaf> GatherLeaves(const MeshCore& mesh, const TriangleSearchOctree& octree) {
+    std::vector<Leaf> leaves;
+    AddLeaves(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, leaves);
+    RemoveRepeated(leaves, mesh.Triangles.size());
+    return leaves;
+}
+
+// How far a triangle reaches along an axis within a leaf.
+struct Extent {
+    double Low, High;
+    bool Meets(const Extent& other) const { return Low <= other.High && other.Low <= High; }
+};
+
+// Seen across its longest edge, a triangle is nowhere wider than its height there.
+class LongestEdge {
+public:
+    explicit LongestEdge(const Triangle& t) {
+        for (const int k : {0, 1, 2}) {
+            const GVector3 along = t.Corner(NextCorner(k)) - t.Corner(k);
+            if (k > 0 && along.SquareLength() <= m_Along.SquareLength()) continue;
+            m_Start = t.Corner(k);
+            m_Along = along;
+        }
+        const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
+        const double length = m_Along.Length();
+        m_Height = length > 0.0 ? 1.01 * normal.Length() / length : 0.0;  // for rounding
+        m_Across = Cross(normal, m_Along).Normalized();
+    }
+    const GVector3& GetAcross() const { return m_Across; }  // in the triangle's plane
+    Extent ClipTo(const TriangleTree::Box& cell, const GVector3& axis, double tolerance) const {
+        const double margin = m_Height + tolerance;
+        double range[2] = {0.0, 1.0};
+        Partition::LineMeetsCell<3>(cell.Centre, 4 * cell.Quarter + 2 * margin, m_Start, m_Along, range);
+        const double start = Dot(m_Start - cell.Centre, axis), along = Dot(m_Along, axis);
+        const auto [low, high] = std::minmax(
+            {start + std::clamp(range[0], 0.0, 1.0) * along, start + std::clamp(range[1], 0.0, 1.0) * along});
+        return {low - margin, high + margin};
+    }
+
+private:
+    GPointDouble m_Start;
+    GVector3 m_Along, m_Across;
+    double m_Height;
+};
+
+// How far each triangle of a crowded leaf reaches across its slivers. Empty where they can't be told apart so.
+std::vector<Extent> FindExtents(std::span<Triangle* const> triangles, const TriangleTree::Box& cell, double tolerance) {
+    constexpr std::size_t Tries = 4;      // slivers of several sheets may stand in the leaf
+    constexpr double MostCovered = 0.25;  // by a triangle, of the way across: more isn't worth the sweep
+    std::vector<LongestEdge> edges;
+    edges.reserve(triangles.size());
+    for (const Triangle* const t : triangles) edges.emplace_back(*t);
+    std::vector<Extent> best, extents;
+    double leastCovered = MostCovered;
+    for (std::size_t i = 0; i < Tries; ++i) {
+        const GVector3 axis = edges[i * edges.size() / Tries].GetAcross();
+        extents.clear();
+        Extent all{std::numeric_limits<double>::max(), std::numeric_limits<double>::lowest()};
+        double sum = 0.0;
+        for (const LongestEdge& edge : edges) {
+            const Extent extent = extents.emplace_back(edge.ClipTo(cell, axis, tolerance));
+            all = {std::min(all.Low, extent.Low), std::max(all.High, extent.High)};
+            sum += extent.High - extent.Low;
+        }
+        const double covered = sum / (double(edges.size()) * (all.High - all.Low));
+        if (covered < leastCovered) leastCovered = covered, std::swap(best, extents);
+    }
+    return best;
+}
+
+// Pairs the first triangles with all behind them: hands out a few neighbours at a time, with all that one of them may
+// meet, and their number.
+template <class Visit>
+void Sweep(std::span<Triangle* const> triangles, std::size_t firstCount, std::span<const Extent> extents,
+           const Visit& visit) {
+    constexpr std::size_t RunLength = 8;
+    std::vector<std::uint32_t> order(triangles.size());
+    std::iota(order.begin(), order.end(), 0u);
+    std::ranges::stable_sort(order.begin(), order.begin() + std::ptrdiff_t(firstCount), {},
+                             [&](std::uint32_t i) { return extents[i].Low; });
+    for (std::size_t start = 0; start < firstCount; start += RunLength) {
+        const std::size_t end = std::min(start + RunLength, firstCount);
+        Extent run = extents[order[start]];
+        std::vector<Triangle*> near;
+        for (std::size_t i = start; i < order.size(); ++i) {
+            const Extent& extent = extents[order[i]];
+            if (i < end)
+                run.High = std::max(run.High, extent.High);
+            else if (!extent.Meets(run))
+                continue;
+            near.push_back(triangles[order[i]]);
+        }
+        if (near.size() > 1) visit(std::move(near), std::min(end - start, near.size() - 1));
+    }
 }
 
 // What a triangle covers of the unit sphere around one of its corners.
@@ -84,7 +194,6 @@ struct Arc {
 
 // None for a triangle that is too wide or too small there.
 std::optional<Arc> FindArc(Triangle& t, int corner, double tolerance) {
-    constexpr double Safety = 10.0;    // for all that is computed on the way to a contact
     constexpr double MostWidth = 0.5;  // of an arc on the unit sphere: wider ones would meet most others
     const GPointDouble &centre = t.Corner(corner), &a = t.Corner(NextCorner(corner)),
                        &b = t.Corner(PreviousCorner(corner));
@@ -114,11 +223,11 @@ class Fans {
 
 public:
     // All triangles of such a fan are in the leaf of its centre.
-    Fans(const MeshCore& mesh, std::span<const NearbyTriangles> leaves, double tolerance, CommonCorner kind)
+    Fans(const MeshCore& mesh, std::span<const Leaf> leaves, double tolerance, CommonCorner kind)
         : m_FanOf(mesh.Triangles.size(), NoFan) {
         std::vector<CornerOf> corners;
         std::vector<bool> isTaken(mesh.Triangles.size());
-        for (const NearbyTriangles& leaf : leaves) {
+        for (const Leaf& leaf : leaves) {
             if (leaf.All.size() <= FewAroundCorner) continue;
             for (Triangle* const t : leaf.All) {
                 if (isTaken[t->TableIndex]) continue;
@@ -142,7 +251,6 @@ public:
         }
     }
 
-    bool IsEmpty() const { return m_Arcs.empty(); }
     std::uint32_t Of(const Triangle* t) const { return m_FanOf[t->TableIndex]; }
 
     // Hands out each triangle with those after it on the sweep that it may meet.
@@ -197,11 +305,32 @@ private:
     std::vector<std::vector<Arc>> m_Arcs;
 };
 
+// Puts the triangles of the largest fan behind the others, where they aren't paired with each other. Returns the number
+// of the others.
+std::size_t MoveFanBehind(std::vector<Triangle*>& triangles, const Fans& fans) {
+    std::vector<std::uint32_t> present;
+    for (const Triangle* const t : triangles)
+        if (fans.Of(t) != NoFan) present.push_back(fans.Of(t));
+    if (present.size() <= FewInLeaf) return triangles.size();
+    std::ranges::sort(present);
+    std::uint32_t largest = NoFan;
+    std::size_t most = 0;
+    for (auto first = present.begin(); first != present.end();) {
+        const auto end = std::upper_bound(first, present.end(), *first);
+        if (std::size_t(end - first) > most) most = std::size_t(end - first), largest = *first;
+        first = end;
+    }
+    const auto behind = std::stable_partition(triangles.begin(), triangles.end(),
+                                              [&](const Triangle* t) { return fans.Of(t) != largest; });
+    return std::size_t(behind - triangles.begin());
+}
+
 }  // namespace
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh) {
     const auto* const octree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
-    if (octree) GatherLeaves(mesh, *octree);
+    if (!octree) return;
+    for (const Leaf& leaf : GatherLeaves(mesh, *octree)) m_Groups.push_back({leaf.All, leaf.All.size()});
 }
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind) {
@@ -211,45 +340,30 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
         m_Octree->Init(mesh, nullptr, nullptr);
         octree = m_Octree.get();
     }
-    GatherLeaves(mesh, *octree);
-    Fans fans(mesh, m_Groups, tolerance, kind);
-    if (fans.IsEmpty()) return;
-
-    const std::vector<NearbyTriangles> leaves = std::exchange(m_Groups, {});
-    std::vector<std::uint32_t> present;
-    for (const NearbyTriangles& leaf : leaves) {
-        present.clear();
-        if (leaf.All.size() > FewInLeaf)
-            for (const Triangle* const t : leaf.All)
-                if (fans.Of(t) != NoFan) present.push_back(fans.Of(t));
-        if (present.size() <= FewInLeaf) {
-            m_Groups.push_back(leaf);
+    const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
+    Fans fans(mesh, leaves, tolerance, kind);
+    for (const Leaf& leaf : leaves) {
+        if (leaf.All.size() <= FewInLeaf) {
+            m_Groups.push_back({leaf.All, leaf.All.size()});
             continue;
         }
-        // The triangles of the largest fan go behind the others, where they aren't paired with each other.
-        std::ranges::sort(present);
-        std::uint32_t largest = NoFan;
-        std::size_t most = 0;
-        for (auto first = present.begin(); first != present.end();) {
-            const auto end = std::upper_bound(first, present.end(), *first);
-            if (std::size_t(end - first) > most) most = std::size_t(end - first), largest = *first;
-            first = end;
-        }
         std::vector<Triangle*> triangles(leaf.All.begin(), leaf.All.end());
-        const auto behind = std::stable_partition(triangles.begin(), triangles.end(),
-                                                  [&](const Triangle* t) { return fans.Of(t) != largest; });
-        const std::size_t firstCount = std::size_t(behind - triangles.begin());
-        if (firstCount > 0) AddOwn(std::move(triangles), firstCount);
+        const std::size_t firstCount = MoveFanBehind(triangles, fans);
+        if (firstCount == 0) continue;
+        std::vector<Extent> extents;
+        if (triangles.size() > ManyInLeaf) extents = FindExtents(triangles, leaf.Cell, Safety * tolerance);
+        if (!extents.empty())
+            Sweep(triangles, firstCount, extents,
+                  [this](auto near, std::size_t count) { AddOwn(std::move(near), count); });
+        else if (firstCount == triangles.size())
+            m_Groups.push_back({leaf.All, firstCount});
+        else
+            AddOwn(std::move(triangles), firstCount);
     }
     fans.ForEachNeighborhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
 }
 
 NearbyPairs::~NearbyPairs() = default;
-
-void NearbyPairs::GatherLeaves(const MeshCore& mesh, const TriangleSearchOctree& octree) {
-    AddLeaves(octree.GetFirstVoxel(), m_Groups);
-    RemoveRepeated(m_Groups, mesh.Triangles.size());
-}
 
 void NearbyPairs::AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount) {
     assert(0 < firstCount && firstCount < triangles.size());

@@ -42,7 +42,6 @@ public:
     const std::vector<NearbyTriangles>& GetGroups() const { return m_Groups; }
 
 private:
-    void GatherLeaves(const MeshCore& mesh, const Primitive::TriangleSearchOctree& octree);
     void AddOwn(std::vector<Triangle*> triangles, std::size_t firstCount);
 
     std::unique_ptr<Primitive::TriangleSearchOctree> m_Octree;  // if it isn't that of the mesh
