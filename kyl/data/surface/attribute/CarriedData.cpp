@@ -22,6 +22,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/table/DisjointSets.h"
 #include "kyl/texture/KylTexture.h"
 
 namespace kyl::Data::Surface {
@@ -54,6 +55,19 @@ Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
     const double edge =
         std::min((start->Corner(1) - start->Corner(0)).SquareLength(), (t.Corner(1) - t.Corner(0)).SquareLength());
     return ClosestTriangleWalkInRegion(CenterOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
+}
+
+template <class Table, class Test>
+bool IsAnyOf(const Table& elements, const Test& test) {
+    const auto look = [&](const auto& chunk) {
+        const bool isFound = std::any_of(chunk.begin(), chunk.end(), [&](const auto* e) { return e && test(*e); });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    return BreakableParallelForRange(MakeBlockedRange(elements), look).has_value();
+}
+
+bool HasCoordinates(const GPolyhedron& mesh) {
+    return IsAnyOf(mesh.Triangles, [](const Triangle& t) { return TextureCoordinatesOf(t) != nullptr; });
 }
 
 // ---- What belongs to whole meshes
@@ -105,11 +119,6 @@ private:
         std::vector<std::uint16_t> TextureNumbers = {};  // in the target
     };
 
-    static bool HasCoordinates(const GPolyhedron& mesh) {
-        return std::ranges::any_of(mesh.Triangles,
-                                   [](const Triangle* t) { return t && TextureCoordinatesOf(*t) != nullptr; });
-    }
-
     const Source& SourceOf(const Triangle& t) const {
         const auto found = std::ranges::find(m_Sources, t.Owner, [](const Source& source) { return &source.Mesh; });
         return found != m_Sources.end() ? *found : m_Sources.front();
@@ -133,6 +142,75 @@ private:
 
     const GPolyhedron& m_Target;
     std::vector<Source> m_Sources;
+};
+
+// ---- Seams
+
+// Where the texture of a mesh is cut, and into which pieces. For each triangle there is a bit for each edge, which the
+// triangle with the lower index has.
+class SeamTable {
+public:
+    explicit SeamTable(const GPolyhedron& mesh, bool withPieces = false)
+        : m_Mesh(mesh), m_Bits(mesh.Triangles.size()), m_Pieces(withPieces ? mesh.Triangles.size() : 0) {
+        // Looked up once for each triangle, and not again for each edge.
+        std::vector<const ExtraData::TriangleUVCoords*> coordinates(m_Bits.size());
+        ParallelForEach(Indices(coordinates), [&](std::size_t i) {
+            if (const Triangle* const t = mesh.Triangles[i]) coordinates[i] = TextureCoordinatesOf(*t);
+        });
+        ParallelForEach(Indices<std::uint32_t>(0, mesh.Triangles.size()), [&](std::uint32_t i) {
+            for (int k = 0; k < 3 && mesh.Triangles[i]; ++k) {
+                const Triangle &t = *mesh.Triangles[i], *const n = t.Neighbor[k];
+                if (!n || n->TableIndex < i) continue;
+                if (IsSeamBetween(t, k, coordinates[i], coordinates[n->TableIndex]))
+                    m_Bits[i] |= std::uint8_t(1 << k);
+                else if (withPieces)
+                    m_Pieces.unite_lock_free(i, n->TableIndex);
+            }
+        });
+        if (withPieces) FindCutsWithin();
+    }
+
+    bool IsEmpty() const {
+        return std::ranges::none_of(m_Bits, [](std::uint8_t bits) { return bits != 0; });
+    }
+
+    template <class Visit>
+    void ForEachSeam(const Visit& visit) const {
+        for (std::size_t i = 0; i < m_Bits.size(); ++i)
+            for (int k = 0; k < 3 && m_Bits[i]; ++k)
+                if (m_Bits[i] >> k & 1) visit(*m_Mesh.Triangles[i], k);
+    }
+
+    // Whether a way between them that crosses no seam leads to the same place in the image as any other way.
+    bool AreInOnePiece(const Triangle& a, const Triangle& b) const {
+        const std::uint32_t piece = m_Pieces.find(a.TableIndex);
+        return !m_IsCutWithin[piece] && piece == m_Pieces.find(b.TableIndex);
+    }
+
+private:
+    // As where a tube was cut open: by a seam, or by a slit, whose sides have vertices of their own.
+    void FindCutsWithin() {
+        m_IsCutWithin.resize(m_Bits.size());
+        const auto markCut = [this](std::uint32_t a, std::uint32_t b) {
+            if (m_Pieces.find(a) == m_Pieces.find(b)) m_IsCutWithin[m_Pieces.find(a)] = true;
+        };
+        ForEachSeam([&](const Triangle& t, int edge) { markCut(t.TableIndex, t.Neighbor[edge]->TableIndex); });
+
+        std::vector<std::pair<GVector3, std::uint32_t>> freeEdges;  // by the sum of their ends
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3 && t; ++k)
+                if (!t->Neighbor[k])
+                    freeEdges.emplace_back(GVector3(t->Corner(k)) + GVector3(t->Corner(Primitive::NextCorner(k))),
+                                           t->TableIndex);
+        std::ranges::sort(freeEdges);
+        for (std::size_t i = 1; i < freeEdges.size(); ++i)
+            if (freeEdges[i - 1].first == freeEdges[i].first) markCut(freeEdges[i - 1].second, freeEdges[i].second);
+    }
+
+    const GPolyhedron& m_Mesh;
+    std::vector<std::uint8_t> m_Bits;
+    Collection::DisjointSets m_Pieces;
+    std::vector<bool> m_IsCutWithin;  // by the root of a piece
 };
 
 // ---- Elements
@@ -168,47 +246,57 @@ void CarryToTriangle(const Triangle& below, const CommonTerms& terms, Triangle& 
     CopyStoredData(below.ExtraData, t.ExtraData);
 }
 
-const Triangle& CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
-    double square = 0.0;
-    const Triangle* const found = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, square);
-    const Triangle& below = found ? *found : near;
-    terms.CarryToVertex(below, v);
-    return below;
+// What lies under a vertex, and how far away. Null for those that stay as they are.
+struct Foot {
+    const Triangle* Below = nullptr;
+    double Square = 0.0;
+};
+
+Foot CarryToVertex(Triangle& near, const CommonTerms& terms, MeshVertex& v) {
+    Foot foot;
+    foot.Below = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, foot.Square);
+    if (!foot.Below) foot = {&near, 0.0};
+    terms.CarryToVertex(*foot.Below, v);
+    return foot;
 }
 
 // What lies under a corner, in the same piece of the texture as what lies under the centre. Mostly that is what lies
-// under the vertex, wherever one comes from; else it takes a walk of its own.
-const Triangle& BelowCorner(Triangle& belowCenter, const Triangle* belowVertex, const GPointDouble& corner) {
-    if (belowVertex == &belowCenter) return belowCenter;
-    for (int k = 0; k < 3 && belowVertex; ++k)
-        if (belowCenter.Neighbor[k] == belowVertex && !IsSeam(belowCenter, k)) return *belowVertex;
+// under the vertex, wherever one comes from; else it takes a walk of its own, which ends where it is as near.
+const Triangle& BelowCorner(Triangle& belowCenter, const Foot& ofVertex, const GPointDouble& corner,
+                            const SeamTable* seams) {
+    if (ofVertex.Below == &belowCenter) return belowCenter;
+    if (ofVertex.Below && seams && seams->AreInOnePiece(belowCenter, *ofVertex.Below)) return *ofVertex.Below;
+    for (int k = 0; k < 3 && ofVertex.Below; ++k)
+        if (belowCenter.Neighbor[k] == ofVertex.Below && !IsSeam(belowCenter, k)) return *ofVertex.Below;
     double square = 0.0;
-    const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, 0.0, IsSeam, square);
+    const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, ofVertex.Square, IsSeam, square);
     return found ? *found : belowCenter;
 }
 
-void CarryTextureCoordinates(Triangle& below, const std::vector<const Triangle*>& belowVertices, Triangle& t) {
+void CarryTextureCoordinates(Triangle& below, const std::vector<Foot>& feet, const SeamTable* seams, Triangle& t) {
     if (!TextureCoordinatesOf(below) || HasSamePlace(below, t)) return;
     ExtraData::TriangleUVCoords& coordinates = *TextureCoordinatesOf(t);
     for (unsigned short k = 0; k < 3; ++k) {
-        const Triangle& there = BelowCorner(below, belowVertices[t.Vertex[k]->TableIndex], t.Corner(k));
+        const Triangle& there = BelowCorner(below, feet[t.Vertex[k]->TableIndex], t.Corner(k), seams);
         if (const auto place = TextureNear(there, t.Corner(k))) coordinates.SetCoords(k, *place);
     }
 }
 
-// For each triangle of the target, "below" has what lies under its centre, or null. Those in the lists get it.
-void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const std::vector<Triangle*>& triangles,
-           const std::vector<MeshVertex*>& vertices, const GPolyhedron& target) {
-    std::vector<const Triangle*> belowVertices(target.Vertices.size());
+// For each triangle of the target, "below" has what lies under its centre, or null. Those in the lists get it. The
+// seams of the source may be null, where too little is new to be worth the table.
+void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const SeamTable* seams,
+           const std::vector<Triangle*>& triangles, const std::vector<MeshVertex*>& vertices,
+           const GPolyhedron& target) {
+    std::vector<Foot> feet(target.Vertices.size());
     ParallelForEach(MakeBlockedRange(vertices, SearchesPerChunk), [&](MeshVertex* v) {
         Triangle* const near = v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
-        if (near) belowVertices[v->TableIndex] = &CarryToVertex(*near, terms, *v);
+        if (near) feet[v->TableIndex] = CarryToVertex(*near, terms, *v);
     });
     ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
         Triangle* const old = below[t->TableIndex];
         if (!old) return;
         CarryToTriangle(*old, terms, *t);
-        CarryTextureCoordinates(*old, belowVertices, *t);
+        CarryTextureCoordinates(*old, feet, seams, *t);
     });
 }
 
@@ -331,18 +419,7 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
     }
 }
 
-template <class Table, class Test>
-bool IsAnyOf(const Table& elements, const Test& test) {
-    const auto look = [&](const auto& chunk) {
-        const bool isFound = std::any_of(chunk.begin(), chunk.end(), [&](const auto* e) { return e && test(*e); });
-        return isFound ? std::optional(true) : std::nullopt;
-    };
-    return BreakableParallelForRange(MakeBlockedRange(elements), look).has_value();
-}
-
-bool HasSeams(const GPolyhedron& mesh) {
-    return IsAnyOf(mesh.Triangles, [](const Triangle& t) { return IsSeam(t, 0) || IsSeam(t, 1) || IsSeam(t, 2); });
-}
+bool HasSeams(const GPolyhedron& mesh) { return !SeamTable(mesh).IsEmpty(); }
 
 void Unload(GPolyhedron& mesh) {
     ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) {
@@ -373,11 +450,9 @@ bool HasCarriedData(const GPolyhedron& mesh) {
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
     constexpr std::size_t EdgesForEach = 5;  // seam: denser ones would leave hardly any edge free
     std::vector<std::array<std::uint32_t, 2>> seams;
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3 && !t->ExtraData.IsEmpty(); ++k)
-            if (const Triangle* const n = t->Neighbor[k];
-                n && (t->TableIndex < n->TableIndex || n->ExtraData.IsEmpty()) && IsSeam(*t, k))
-                seams.push_back({t->Vertex[k]->TableIndex, t->Vertex[Primitive::NextCorner(k)]->TableIndex});
+    SeamTable(mesh).ForEachSeam([&seams](const Triangle& t, int edge) {
+        seams.push_back({t.Vertex[edge]->TableIndex, t.Vertex[Primitive::NextCorner(edge)]->TableIndex});
+    });
     const std::size_t edgeCount = 3 * std::size_t{mesh.Triangles.size()} / 2;
     return seams.size() * EdgesForEach < edgeCount ? seams : std::vector<std::array<std::uint32_t, 2>>();
 }
@@ -421,7 +496,11 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target) {
     for (std::uint32_t i = 0; i < std::min(source.Triangles.size(), target.Triangles.size()); ++i)
         below[i] = source.Triangles[i];
     FindBelow(source, triangles, below);
-    Carry(terms, below, triangles, vertices, target);
+    constexpr std::size_t WorthATable = 10;  // old triangles at most, for each new one
+    std::optional<SeamTable> seams;
+    if (source.Triangles.size() < WorthATable * triangles.size() && HasCoordinates(source))
+        seams.emplace(source, /*withPieces=*/true);
+    Carry(terms, below, seams ? &*seams : nullptr, triangles, vertices, target);
 }
 
 void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target) {
@@ -440,7 +519,7 @@ void CarryOver(const std::vector<const Triangle*>& origins, GPolyhedron& target)
         Triangle* const found = HasSamePlace(*origin, t) ? origin : WalkUnder(t, origin, square);
         below[i] = found ? found : origin;
     });
-    Carry(CommonTerms(sources, target), below, {target.Triangles.begin(), target.Triangles.end()},
+    Carry(CommonTerms(sources, target), below, /*seams=*/nullptr, {target.Triangles.begin(), target.Triangles.end()},
           {target.Vertices.begin(), target.Vertices.end()}, target);
 }
 

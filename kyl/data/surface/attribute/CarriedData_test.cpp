@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <functional>
+#include <numbers>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
@@ -112,6 +113,30 @@ TEST(CarryOver, TrianglesAcrossASeamContinueThePieceUnderTheirCentre) {
             EXPECT_NEAR(uv->GetCoords(k).x, t->Corner(k).x + shift, 0.8);
             EXPECT_NEAR(uv->GetCoords(k).y, t->Corner(k).y, 0.8);
         }
+    }
+}
+
+// All of it is one piece, whose two ends meet at the cut: a seam, or a slit through the surface.
+TEST(CarryOver, ATubeThatWasCutOpenIsntWoundBack) {
+    const auto turn = [](const GPointDouble& p) { return std::atan2(p.y, p.x) / (2 * std::numbers::pi); };
+    const auto turnNear = [&](const GPointDouble& p, const Triangle& t) {
+        const double centre = turn((t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0), own = turn(p);
+        return own - std::round(own - centre);
+    };
+    GPolyhedron slitTube = Shapes::Patch(32, 8, [](double u, double v) {
+        const double angle = u < 1.0 ? 2 * std::numbers::pi * u : 0.0;
+        return GPointDouble(std::cos(angle), std::sin(angle), v);
+    });
+    for (Mesh old : {Mesh(Shapes::Tube(1.0, 1.0, 32)), Mesh(std::move(slitTube))}) {
+        DrapeTexture(old);
+        for (Triangle* const t : old.GetTriangles())
+            for (unsigned short k = 0; k < 3; ++k)
+                TextureCoordinatesOf(*t)->SetCoords(k, {turnNear(t->Corner(k), *t), t->Corner(k).z});
+        GPolyhedron fresh = Shapes::Tube(1.0, 1.0, 21);
+        CarryOver(old.Convert(), fresh);
+        for (Triangle* const t : fresh.Triangles)
+            for (unsigned short k = 0; k < 3; ++k)
+                EXPECT_NEAR(TextureCoordinatesOf(*t)->GetCoords(k).x, turnNear(t->Corner(k), *t), 0.05);
     }
 }
 

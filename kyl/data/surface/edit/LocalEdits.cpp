@@ -476,11 +476,15 @@ void ContinueTexture(const Triangle& from, Triangle& t) {
 
 bool IsSeamOfTexture(const Triangle& t, int edge) {
     const Triangle* const n = t.Neighbor[edge];
-    const auto *const here = TextureCoordinatesOf(t), *const there = n ? TextureCoordinatesOf(*n) : nullptr;
-    if (!here || !there) return n && (here || there);
-    if (t.Texture != n->Texture) return true;
+    return n && IsSeamBetween(t, edge, TextureCoordinatesOf(t), TextureCoordinatesOf(*n));
+}
+
+bool IsSeamBetween(const Triangle& t, int edge, const TriangleUVCoords* here, const TriangleUVCoords* there) {
+    if (!here || !there) return here || there;
+    const Triangle& n = *t.Neighbor[edge];
+    if (t.Texture != n.Texture) return true;
     const auto gapAt = [&](int corner) {
-        const int other = n->FindVertexIndex(t.Vertex[corner]);
+        const int other = n.FindVertexIndex(t.Vertex[corner]);
         return other < 0
                    ? 0.0
                    : (here->GetCoords((unsigned short)(corner)) - there->GetCoords((unsigned short)(other))).Length();

@@ -121,6 +121,9 @@ void ContinueTexture(const Triangle& from, Triangle& t);
 // Whether a texture is cut along an edge, or ends there: its two sides name different textures, or other coordinates at
 // one end, or only one has any. Such edges are kept like sharp ones.
 bool IsSeamOfTexture(const Triangle& t, int edge);
+// The same when the texture coordinates of both sides are known. Null: a side has none.
+bool IsSeamBetween(const Triangle& t, int edge, const ExtraData::TriangleUVCoords* here,
+                   const ExtraData::TriangleUVCoords* there);
 inline bool IsSeam(const Triangle& t, int edge) {
     const Triangle* const n = t.Neighbor[edge];
     return n && !(t.ExtraData.IsEmpty() && n->ExtraData.IsEmpty()) && IsSeamOfTexture(t, edge);

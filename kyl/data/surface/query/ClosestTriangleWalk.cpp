@@ -83,7 +83,18 @@ private:
         return -1;
     }
 
+    // Across the edge where the nearest point lies: mostly the way, as long as there is one.
+    bool MoveOn() {
+        const Triangle* const from = m_Best;
+        if (m_Where < 0) return false;
+        if (!IsAtCorner()) return IsOpen(*from, m_Where) && Try(from->Neighbor[m_Where]);
+        const int corner = m_Where - FirstCorner;
+        return (IsOpen(*from, corner) && Try(from->Neighbor[corner])) ||
+               (IsOpen(*from, PreviousCorner(corner)) && Try(from->Neighbor[PreviousCorner(corner)]));
+    }
+
     bool Move(bool alongBorders) {
+        if (m_IsThorough && MoveOn()) return true;
         const Triangle* const from = m_Best;
         for (int k = 0; k < 3; ++k)
             if (IsOpen(*from, k)) Try(from->Neighbor[k]);
