@@ -128,16 +128,17 @@ bool AreApart(const Borders& a, const Borders& b) {
     });
 }
 
-Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
-    using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
-    const Mesh a = OrientedAlike(iParam.MeshA.Convert()), b = OrientedAlike(iParam.MeshB.Convert());
-    if (a.IsEmpty() || b.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+// ---- The measure
 
+struct Measure {
+    MeshCubature::Output Volumes;
+    ExitCode Code = ExitCode::Success;
+    bool IsCut = false;  // one footprint reaches beyond the other
+};
+
+Measure MeasureAlong(const GVector3& direction, bool isAutomatic, const Mesh& a, const Mesh& b, Thermometer* progress) {
     const bool isALarger = a.GetTriangleCount() >= b.GetTriangleCount();
-    const Mesh &larger = isALarger ? a : b, &smaller = isALarger ? b : a;
-    const bool isAutomatic = iParam.Direction.equals(GVector3::NullVector);
-    const GVector3 direction = (isAutomatic ? FindDirection(smaller, larger) : iParam.Direction).Normalized();
-    const Roles roles = ChooseRoles(smaller, larger, direction);
+    const Roles roles = ChooseRoles(isALarger ? b : a, isALarger ? a : b, direction);
     const bool isABase = isALarger == roles.IsLargerBase;
     const Mesh &base = isABase ? a : b, &target = isABase ? b : a;
 
@@ -145,12 +146,41 @@ Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
     if (!ofTarget || !ofBase || ofTarget->Length == 0.0) return {{}, ExitCode::NoFreeBorder};
     if (!direction.IsValid()) return {{}, ExitCode::UnexpectedError};
 
-    auto [volume, isPartial] = Details::IntegratePrisms(base, target, roles.Up, iParam.ProgressBar);
+    auto [volume, isCut] = Details::IntegratePrisms(base, target, roles.Up, progress);
     const bool isReversed = isAutomatic ? !isABase && !roles.AreOpposed : isABase != (Dot(roles.Up, direction) > 0.0);
     if (isReversed) std::swap(volume.Above, volume.Below);
-    const MeshCubature::Output output{volume.Above, volume.Below};
-    if (isPartial || AreApart(*ofBase, *ofTarget)) return {output, ExitCode::PartialResult};
-    return {output, roles.DoBothOverhang ? ExitCode::InconsistentOrientation : ExitCode::Success};
+    const ExitCode code = isCut || AreApart(*ofBase, *ofTarget) ? ExitCode::PartialResult
+                          : roles.DoBothOverhang                ? ExitCode::InconsistentOrientation
+                                                                : ExitCode::Success;
+    return {{volume.Above, volume.Below}, code, isCut};
+}
+
+GVector3 NearestAxis(const GVector3& direction) {
+    const double x = std::abs(direction.x), y = std::abs(direction.y), z = std::abs(direction.z);
+    const GVector3 axis = z >= std::max(x, y) ? GVector3::ZDir : x >= y ? GVector3::XDir : GVector3::YDir;
+    return Dot(axis, direction) < 0.0 ? -axis : axis;
+}
+
+Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
+    using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
+    const Mesh a = OrientedAlike(iParam.MeshA.Convert()), b = OrientedAlike(iParam.MeshB.Convert());
+    if (a.IsEmpty() || b.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+
+    const bool isAutomatic = iParam.Direction.equals(GVector3::NullVector);
+    if (!isAutomatic) {
+        const Measure measure = MeasureAlong(iParam.Direction.Normalized(), isAutomatic, a, b, iParam.ProgressBar);
+        return {measure.Volumes, measure.Code};
+    }
+    ProgressStages progress(iParam.ProgressBar, {1, 1});
+    const bool isALarger = a.GetTriangleCount() >= b.GetTriangleCount();
+    const GVector3 direction = FindDirection(isALarger ? b : a, isALarger ? a : b).Normalized();
+    Measure measure = MeasureAlong(direction, isAutomatic, a, b, progress.Next());
+    if (measure.IsCut) {
+        // Slopes tilt the middle of the normals. Then surveys of one area are cut at its edges, but not along its axis.
+        const Measure alongAxis = MeasureAlong(NearestAxis(direction), isAutomatic, a, b, progress.Next());
+        if (!alongAxis.IsCut) measure = alongAxis;
+    }
+    return {measure.Volumes, measure.Code};
 }
 
 }  // namespace

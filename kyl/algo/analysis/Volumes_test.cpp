@@ -127,6 +127,15 @@ TEST(MeshCubature, IsExactWhereEdgesCross) {
     ExpectCubature({Level(3, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 1e-9);
 }
 
+// The middle of all normals leans with the slopes. It fits two sheets that lie apart along their normal, but would cut
+// a survey at its edges.
+TEST(MeshCubature, FindsTheDirectionThatCoversBoth) {
+    const auto slope = [](double x, double) { return 0.3 * x; };
+    ExpectCubature({Level(3, 1.0), Terrain(4, slope)}, Code::Success, 0.0, 16.0, 1e-9);
+    const Mesh ground = Terrain(3, slope), raised = Shapes::Moved(Terrain(4, slope), {-0.3, 0.0, 1.0});
+    ExpectCubature({ground, raised}, Code::Success, 16.0 * 1.09, 0.0, 1e-9);
+}
+
 TEST(MeshCubature, TellsACommonBorderFromTwoAlike) {
     ExpectCubature({Level(1, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 1e-9);
     ExpectCubature({PyramidRoof(), Inverted(Level(1, 0.0)), Up}, Code::Success, 0.0, 16.0, 1e-9);

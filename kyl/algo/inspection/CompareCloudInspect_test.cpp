@@ -65,14 +65,15 @@ TEST(CloudAgainstCloud, Options) {
     EXPECT_TRUE(AreNear({stored->GetValMin(), stored->GetValMax()}, {-0.25, 0.5}));
 }
 
+// A slope runs through corners of octree cells in which it has no point.
 TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
-    Points points = PointsOf(InCube(500, 2.0));
-    for (GPointDouble& p : points) p.z = p.x - 1.0;
-    Values errors = ValuesOf(*Inspection{.Direction = {0, 0, 1}}.Cloud(Slope(1.0).Convert(), From(points)));
-    for (double& value : errors) value = std::abs(value - 1.0);
-    std::ranges::sort(errors);
-    EXPECT_LT(errors[350], 0.001);
-    EXPECT_LT(errors.back(), 0.2);
+    for (const double rise : {0.0, 0.3, 1.0}) {
+        Points points = PointsOf(InCube(2000, 2.0));
+        for (GPointDouble& p : points) p.z = p.x * rise - 1.0;
+        Values errors = ValuesOf(*Inspection{.Direction = {0, 0, 1}}.Cloud(Slope(rise).Convert(), From(points)));
+        for (double& value : errors) value = std::abs(value - 1.0);
+        EXPECT_LT(std::ranges::max(errors), 0.001) << rise;
+    }
 }
 
 // The points that stand for a surface may lie behind where that is ahead, and ahead where it is behind.

@@ -60,7 +60,7 @@ public:
     //   iSharpEdges       unless 0, the mesh that gets the values is cut at its sharp edges first, and its long edges
     //                     are split in any case; between meshes 8 keeps those of a reference
     //   Direction         to measure along, instead of to the nearest point. Points that lie on a wall of the reference
-    //                     along it get no value
+    //                     along it get no value. A feature gives the least distance all the same: make a mesh of it
     //   iMaxCosVal        the least cosine between a point's direction and the reference's normal; up to -1: any
     // What is given by pointer may be null, but for the components.
     static GComp* CompareInspect(GComp* Comp1, const GComp* Comp2, double iOffset, double DistMax, int iProjMask,

@@ -15,12 +15,13 @@ namespace kyl::Partition::Selection {
 
 namespace {
 
-constexpr double LargestLeaf = 4.1;  // in leaf sides of the octree: larger ones hold strays, which have no plane
-constexpr double Widening = 1.05;    // of a leaf, within which its plane holds
+constexpr double LargestLeaf = 4.1;   // in leaf sides of the octree: larger ones hold strays, which have no plane
+constexpr double Widening = 1.05;     // of a leaf, within which its plane holds
+constexpr double Neighborhood = 3.0;  // of a leaf, with those around it
 
-bool IsInWidenedCell(const GPointDouble& p, const VoxOcExplo3D& cell) {
+bool IsInCell(const GPointDouble& p, const VoxOcExplo3D& cell, double widening) {
     const GVector3 way = p - cell.centre;
-    return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= cell.size * 0.5 * Widening;
+    return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= cell.size * 0.5 * widening;
 }
 
 }  // namespace
@@ -68,7 +69,6 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     if (leaf->size > LargestLeaf * m_NormalOctree->leafSide || leaf->voxel->GetSubsetNumber() == 0) return 0;
     const Data::Cloud::PointInfo point = leaf->voxel->leaf.points[leaf->voxel->GetRepresentativeIndex()];
     const GPointDouble representative = WorldPoint(point.Point, point.Subset);
-    if (m_HasDirection && !IsOnTheWay(representative, leaf->size)) return 0;
 
     const auto toScanner = [&] {
         return GCloudSubset::GetScanningDirectionOfPoint(point, true, Data::Cloud::ScanFeatureStorage::None);
@@ -82,10 +82,14 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     if (m_UseRefDir && m_RefDir && Dot(normal, *m_RefDir) < m_MinCos) return 0;
 
     GPointDouble foot;
-    const bool isOnPlane = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
-                                                         m_HasDirection ? m_Direction : normal) == 0 &&
-                           IsInWidenedCell(foot, *leaf);
-    if (!isOnPlane) foot = representative;
+    const bool hasFoot = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
+                                                       m_HasDirection ? m_Direction : normal) == 0;
+    const bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
+    if (!isOnPlane) {
+        if (m_HasDirection && !IsOnTheWay(representative, leaf->size)) return 0;
+        // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
+        if (!(m_HasDirection && hasFoot && IsInCell(foot, *leaf, Neighborhood))) foot = representative;
+    }
     const GVector3 way = foot - m_QueryPoint;
     const bool isAgainstDirection = Dot(way, m_Direction) < 0.0;
     if (isAgainstDirection && !m_AllowFlip) return 0;
