@@ -34,7 +34,13 @@ int RunGuide() {
 #include "snippets/docs/guide.md.8"
     EXPECT_TRUE(click.m_ProjPoint);
     EXPECT_FALSE(caught.empty());
+    PointCloud behind = cloud.Clone();
+    behind.Translate(3.0 * camera.GetDirection());
+    cloud.AddCloud(behind);
 #include "snippets/docs/guide.md.9"
+    EXPECT_GT(front.GetPointCount(), 0u);
+    EXPECT_EQ(2 * front.GetPointCount(), enclosed.GetPointCount());
+#include "snippets/docs/guide.md.10"
     return 0;
 }
 

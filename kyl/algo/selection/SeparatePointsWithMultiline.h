@@ -1,6 +1,7 @@
 // Splits a cloud in two by a polyline: into the points in a tube around it and the others, or into those that it
-// encloses like a lasso and the others. A lasso goes right through, to what lies behind; only points of parts that are
-// hidden never count as enclosed. Both clouds get the parts of the whole one.
+// encloses like a lasso and the others. A lasso goes right through, to what lies behind: the guide shows under "In a
+// viewer" how to take the front only. Points in hidden parts of the cloud never count as enclosed. Both clouds get the
+// parts of the whole one.
 //
 //     SeparatePointsWithMultiline::Input input{cloud, lasso};  // the lasso is closed
 //     input.Method = SeparatePointsWithMultiline::SeparationMethod::SeparateWithPolygonalContour;
