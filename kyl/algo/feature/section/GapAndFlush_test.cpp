@@ -349,6 +349,21 @@ TEST(GapAndFlush, ThePlaneIsFoundAndKept) {
     }
 }
 
+// Each flange lies within the reach of what smooths the other one.
+TEST(GapAndFlush, NoiseDoesNotDrawThePanelsOfANarrowJointTogether) {
+    const Panels panels{.gap = 1.5, .top = 10.0, .length = 4.5};
+    for (const unsigned seed : {18, 34, 35}) {
+        PointCloud scan = panels.Scan(0.15, 0.2, seed);
+        for (const ProcessingName code : {QZ_PROCESSING_MA, QZ_PROCESSING_MB}) {
+            SCOPED_TRACE(testing::Message() << "code " << code << ", seed " << seed);
+            Joint joint(panels, code);
+            joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+            ASSERT_EQ(joint.Run({&scan.Convert()}), 0) << joint.Output.Message;
+            EXPECT_NEAR(joint.Actual(), 1.5, 0.15);
+        }
+    }
+}
+
 TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
     for (const auto& [radius, noise, seed] : {std::tuple(2.0, 0.03, 1u), {2.0, 0.03, 2u}, {4.0, 0.01, 3u}}) {
         const Panels panels{.flush = seed == 2 ? -0.5 : 0.5, .radius = radius, .top = 10.0, .length = 4.5};

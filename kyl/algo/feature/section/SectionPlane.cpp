@@ -28,10 +28,13 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Vectors_internal.h"
+#include "kyl/partition/KDTree.h"
 
 namespace kyl::Data::Feature {
 
 using namespace QZMM;
+using Partition::Octree3D::KDTree;
+using Partition::Octree3D::KNNResultSet;
 
 namespace {
 
@@ -55,21 +58,6 @@ void AddVertices(const Mesh& mesh, PointCloud& cloud) {
     AddSamples(mesh.Convert(), 0.0, cloud.Convert(), {.Options = GPolyhedron::SampleWithNormals});
 }
 
-// Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
-// and a flange may part from its top.
-PointCloud WithoutWideNoise(const InputParameter& params, const PointCloud& scan) {
-    constexpr double Reach = 3.0;  // times the noise or the spacing; detail of that size goes with the noise
-    const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
-    if (!noise.SpoilsMeshes) return scan;
-    PointCloud smooth = scan.Clone();
-    Algo::Polish::ImproveCloud::InOut inOut{smooth};
-    const auto code = Algo::Polish::ImproveCloud::Compute(
-        {Reach * std::max(noise.Deviation, noise.Spacing), Unit::Radian{0.7}}, inOut);
-    if (code == Algo::Polish::ImproveCloud::ExitCode::Success) return smooth;
-    LogWarning(params, "The noisy scan could not be smoothed, and is measured as it is");
-    return scan;
-}
-
 std::optional<Panels> SplitCloud(const InputParameter& params, const PointCloud& cloud) {
     const double distance = params.GetDoubleValue(QZ_COMPUTATION_STRATEGY_FG_GAP_TO_CONTOUR_MAX_DISTANCE_EXPLODE);
     for (const double reach : {distance, distance / 2}) {
@@ -78,6 +66,54 @@ std::optional<Panels> SplitCloud(const InputParameter& params, const PointCloud&
         if (parts.Clouds.size() >= 2) return Panels{parts.Clouds[0], parts.Clouds[1]};
     }
     return std::nullopt;
+}
+
+// ---- Noisy scans
+
+// In which surfaces are fitted to smooth a scan; detail of that size goes with the noise.
+double SmoothingRadius(const Cloud::TypicalNoise& noise) { return 3.0 * std::max(noise.Deviation, noise.Spacing); }
+
+PointCloud Smoothed(const InputParameter& params, const PointCloud& scan, const Cloud::TypicalNoise& noise) {
+    using Algo::Polish::ImproveCloud;
+    PointCloud smooth = scan.Clone();
+    ImproveCloud::InOut inOut{smooth};
+    const auto code = ImproveCloud::Compute({SmoothingRadius(noise), Unit::Radian{0.7}}, inOut);
+    if (code == ImproveCloud::ExitCode::Success) return smooth;
+    LogWarning(params, "The noisy scan could not be smoothed, and is measured as it is");
+    return scan;
+}
+
+// To the farthest of the nearest points, which are so many: single strays may lie anywhere.
+double DistanceTo(const KDTree& panel, const GPointDouble& p, unsigned count) {
+    KNNResultSet nearest(count);
+    panel.KnnSearch(p, nearest, /*toWorld=*/false);
+    return std::sqrt(nearest.GetResults().back().SquareDistance);
+}
+
+// Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
+// and a flange may part from its top. So the scan is smoothed.
+std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& scan) {
+    const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
+    if (!noise.SpoilsMeshes) return SplitCloud(params, scan);
+    std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
+    if (!smooth) return std::nullopt;
+
+    // Across a narrow joint, each panel has drawn the points of the other one aside. So these places only tell whose
+    // the points are, and each panel is smoothed again by itself.
+    const std::array trees{KDTree((*smooth)[Left]), KDTree((*smooth)[Right])};
+    const double narrow = 3.0 * (SmoothingRadius(noise) + noise.Deviation);
+    if (std::ranges::none_of((*smooth)[Left],
+                             [&](const GPointDouble& p) { return DistanceTo(trees[Right], p, 1) < narrow; }))
+        return smooth;
+    const double reach = 4.0 * (noise.Deviation + noise.Spacing);  // what lies farther away belongs to neither
+    Panels panels;
+    for (const GPointDouble& p : scan) {
+        constexpr unsigned Neighbors = 30;
+        const double left = DistanceTo(trees[Left], p, Neighbors), right = DistanceTo(trees[Right], p, Neighbors);
+        if (std::min(left, right) < reach) panels[right < left ? Right : Left].AddPoint(p);
+    }
+    for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
+    return panels;
 }
 
 std::optional<Panels> SplitMesh(const InputParameter& params, const Mesh& mesh) {
@@ -105,7 +141,7 @@ std::optional<Panels> SplitFlushAndGapInputData(const InputParameter& params, GC
     }
     if (auto* const cloud = dynamic_cast<GCloud*>(inputData)) {
         LogStep(params, "Input Data is a Cloud");
-        return SplitCloud(params, WithoutWideNoise(params, PointCloud(cloud, Conversion::DontTakeOwnership{})));
+        return SplitScan(params, PointCloud(cloud, Conversion::DontTakeOwnership{}));
     }
     LogError(params, "Invalid Input Data");
     return std::nullopt;
