@@ -1,12 +1,17 @@
 // Both surfaces cast their shadows on one plane. Where the shadows of two triangles overlap, the space between them is
 // a prism with flat ends, whose volume is known exactly. So is the sum over all such pairs, however the edges of the
 // two meshes lie.
+//
+// Where thousands of long slivers cross as many others, there are too many pairs. Then the plane is cut into cells: in
+// one that both surfaces cover, and where one stays above the other, the volume is the difference of two sums. Others
+// are quartered, until they hold few pairs.
 #include "kyl/algo/analysis/CubatureIntegration_internal.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -81,7 +86,9 @@ private:
     GVector3 m_Up, m_X, m_Y;
 };
 
-// The part of a facet that lies over or under others.
+// The part of a facet that lies over or under others. A cut adds a corner; but with rounding, half as many as there
+// are.
+template <int MostCorners>
 class Part {
 public:
     explicit Part(const Facet& facet) : m_Count(3) { std::ranges::copy(facet.Corners, m_Corners.begin()); }
@@ -95,12 +102,6 @@ public:
                 KeepLeftOf(b, a);
         }
     }
-
-    const Corner* begin() const { return m_Corners.data(); }
-    const Corner* end() const { return m_Corners.data() + m_Count; }
-
-private:
-    static constexpr int MostCorners = 9;  // 6, but for rounding: each cut may add half as many as there are
 
     void KeepLeftOf(const Corner& a, const Corner& b) {
         std::array<double, MostCorners> sides;
@@ -120,6 +121,10 @@ private:
         }
     }
 
+    const Corner* begin() const { return m_Corners.data(); }
+    const Corner* end() const { return m_Corners.data() + m_Count; }
+
+private:
     std::array<Corner, MostCorners> m_Corners;
     int m_Count;
 };
@@ -133,9 +138,9 @@ struct Overlap {
     }
 };
 
-// Of one facet of the base with one of the target. Each counts negatively if it faces down.
-Overlap OverlapOf(const Facet& base, const Facet& target) {
-    Part part(base);
+// Of a part of the base with a facet of the target. Each counts negatively if it faces down.
+template <int MostCorners>
+Overlap OverlapOf(Part<MostCorners> part, const Facet& target) {
     part.CutTo(target);
     Overlap overlap;
     if (part.end() - part.begin() < 3) return overlap;
@@ -152,6 +157,144 @@ Overlap OverlapOf(const Facet& base, const Facet& target) {
     overlap.OfBase = std::abs(overlap.OfTarget);
     return overlap;
 }
+
+// ---- Cells
+
+using Facets = std::vector<Facet>;
+using Numbers = std::vector<std::uint32_t>;
+
+struct Cell {
+    Corner Low, High;  // their heights don't count
+    Numbers OfBase, OfTarget;
+    int Depth = 0;
+
+    // So few pairs are measured one by one; and where all meet in a vertex, quarters wouldn't have fewer.
+    bool IsSmall() const {
+        constexpr double FewPairs = 64.0;  // for each facet
+        constexpr int Deepest = 12;
+        return Depth == Deepest ||
+               double(OfBase.size()) * double(OfTarget.size()) <= FewPairs * double(OfBase.size() + OfTarget.size());
+    }
+    Part<18> PartOf(const Facet& facet) const {
+        const Corner right(High.x, Low.y, 0.0), left(Low.x, High.y, 0.0);
+        Part<18> part(facet);
+        part.KeepLeftOf(Low, right);
+        part.KeepLeftOf(right, High);
+        part.KeepLeftOf(High, left);
+        part.KeepLeftOf(left, Low);
+        return part;
+    }
+};
+
+// What lies of one surface in a cell.
+struct Sheet {
+    double Area = 0.0, Volume = 0.0;  // down to the height 0
+    double Lowest = HUGE_VAL, Highest = -HUGE_VAL;
+    bool IsUpright = true;  // no facet faces down
+
+    Sheet(const Cell& cell, const Facets& facets, const Numbers& numbers) {
+        for (const std::uint32_t i : numbers) {
+            const Part<18> part = cell.PartOf(facets[i]);
+            IsUpright = IsUpright && facets[i].Area >= 0.0;
+            for (const Corner& c : part) Lowest = std::min(Lowest, c.z), Highest = std::max(Highest, c.z);
+            for (const Corner* c = part.begin() + 2; c < part.end(); ++c) {
+                const double area = 0.5 * SideOf(*part.begin(), c[-1], *c);
+                Area += area, Volume += area * (part.begin()->z + c[-1].z + c->z) / 3.0;
+            }
+        }
+    }
+    bool Covers(double area) const { return IsUpright && std::abs(Area - area) <= 1e-9 * area; }
+};
+
+class Cells {
+public:
+    Cells(const Facets& base, const Facets& target) : m_Base(base), m_Target(target) {}
+
+    Overlap Measure(Thermometer* progress) const {
+        std::vector<Cell> cells{Whole()};
+        Overlap sum;
+        while (!cells.empty()) {
+            std::vector<Outcome> outcomes(cells.size());
+            TBBHelper::ParallelForEach(
+                Indices(cells), [&](std::size_t i) { outcomes[i] = Resolve(cells[i]); }, progress);
+            cells.clear();
+            for (Outcome& outcome : outcomes) {
+                sum = sum + outcome.Sum;
+                std::ranges::move(outcome.Quarters, std::back_inserter(cells));
+            }
+        }
+        return sum;
+    }
+
+private:
+    struct Outcome {
+        Overlap Sum;
+        std::vector<Cell> Quarters;  // that are still to be measured
+    };
+
+    Cell Whole() const {
+        GBBox ofBase, ofTarget;
+        for (const Facet& f : m_Base) ofBase += f.ShadowBox();
+        for (const Facet& f : m_Target) ofTarget += f.ShadowBox();
+        Cell whole;
+        const auto [baseLow, baseHigh] = ofBase.GetLowerAndUpperPoints();
+        const auto [targetLow, targetHigh] = ofTarget.GetLowerAndUpperPoints();
+        whole.Low = {std::max(baseLow.x, targetLow.x), std::max(baseLow.y, targetLow.y), 0.0};
+        whole.High = {std::min(baseHigh.x, targetHigh.x), std::min(baseHigh.y, targetHigh.y), 0.0};
+        whole.OfBase.resize(m_Base.size()), whole.OfTarget.resize(m_Target.size());
+        std::iota(whole.OfBase.begin(), whole.OfBase.end(), 0u);
+        std::iota(whole.OfTarget.begin(), whole.OfTarget.end(), 0u);
+        return whole;
+    }
+
+    Outcome Resolve(const Cell& cell) const {
+        Outcome outcome;
+        if (cell.IsSmall()) {
+            for (const std::uint32_t i : cell.OfBase) {
+                const Part<18> part = cell.PartOf(m_Base[i]);
+                if (part.end() - part.begin() < 3) continue;
+                for (const std::uint32_t k : cell.OfTarget)
+                    if (m_Target[k].Area != 0.0) outcome.Sum = outcome.Sum + OverlapOf(part, m_Target[k]);
+            }
+            return outcome;
+        }
+        const double area = (cell.High.x - cell.Low.x) * (cell.High.y - cell.Low.y);
+        const Sheet base(cell, m_Base, cell.OfBase), target(cell, m_Target, cell.OfTarget);
+        if (base.Covers(area) && target.Covers(area) &&
+            (target.Lowest >= base.Highest || target.Highest <= base.Lowest)) {
+            const double volume = target.Volume - base.Volume;
+            outcome.Sum = {{std::max(volume, 0.0), std::max(-volume, 0.0)}, area, area};
+            return outcome;
+        }
+        outcome.Quarters = QuartersOf(cell);
+        return outcome;
+    }
+
+    std::vector<Cell> QuartersOf(const Cell& cell) const {
+        const Corner middle = 0.5 * (cell.Low + cell.High);
+        std::vector<Cell> quarters;
+        for (const bool right : {false, true}) {
+            for (const bool upper : {false, true}) {
+                Cell quarter;
+                quarter.Depth = cell.Depth + 1;
+                quarter.Low = {right ? middle.x : cell.Low.x, upper ? middle.y : cell.Low.y, 0.0};
+                quarter.High = {right ? cell.High.x : middle.x, upper ? cell.High.y : middle.y, 0.0};
+                const auto choose = [&](const Facets& facets, const Numbers& from, Numbers& to) {
+                    std::ranges::copy_if(from, std::back_inserter(to), [&](std::uint32_t i) {
+                        const Part<18> part = quarter.PartOf(facets[i]);
+                        return part.end() - part.begin() >= 3;
+                    });
+                };
+                choose(m_Base, cell.OfBase, quarter.OfBase);
+                choose(m_Target, cell.OfTarget, quarter.OfTarget);
+                if (!quarter.OfBase.empty() && !quarter.OfTarget.empty()) quarters.push_back(std::move(quarter));
+            }
+        }
+        return quarters;
+    }
+
+    const Facets &m_Base, &m_Target;
+};
 
 struct Areas {
     double Signed = 0.0, Whole = 0.0;
@@ -172,15 +315,24 @@ Cubature IntegratePrisms(const Mesh& base, const Mesh& target, const GVector3& u
     std::iota(all.begin(), all.end(), 0u);
     const BoxTree tree(all, [&](std::uint32_t t) { return ofTarget[t].ShadowBox(); });
 
+    const auto hasManyPairs = [&] {
+        constexpr std::size_t Samples = 500, Many = 200;  // facets, and pairs for each
+        std::size_t samples = 0, pairs = 0;
+        for (std::size_t i = 0; i < ofBase.size(); i += ofBase.size() / Samples + 1, ++samples)
+            tree.ForEachMeeting(ofBase[i].ShadowBox(), [&](std::uint32_t) { ++pairs; });
+        return double(pairs) / double(samples) * double(ofBase.size()) > Many * double(ofBase.size() + ofTarget.size());
+    };
     const auto addOverlaps = [&](const auto& chunk, Overlap sum) {
         for (const Facet& facet : chunk)
             tree.ForEachMeeting(facet.ShadowBox(), [&](std::uint32_t t) {
-                if (ofTarget[t].Area != 0.0) sum = sum + OverlapOf(facet, ofTarget[t]);
+                if (ofTarget[t].Area != 0.0) sum = sum + OverlapOf(Part<9>(facet), ofTarget[t]);
             });
         return sum;
     };
-    const Overlap sum = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(ofBase, 64), Overlap(),
-                                                               addOverlaps, std::plus<>(), progress);
+    const Overlap sum = hasManyPairs()
+                            ? Cells(ofBase, ofTarget).Measure(progress)
+                            : TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(ofBase, 64), Overlap(),
+                                                                     addOverlaps, std::plus<>(), progress);
 
     const Areas baseAreas = AreasOf(ofBase), targetAreas = AreasOf(ofTarget);
     const auto covers = [](double covered, double area) { return covered >= (1.0 - BesideShare) * area; };

@@ -5,9 +5,6 @@
 // Both are taken as heights along the direction, and only their common footprint counts. There the volumes are exact,
 // however the triangles of the two lie. One mesh may overhang, or be closed, if the other one does neither.
 //
-// The time grows with the number of overlaps: two meshes of 10,000 long slivers that cross take seconds, of 40,000 a
-// minute.
-//
 // Noise counts on both sides, also where nothing has changed: per area up to 0.4 times the noise of the difference of
 // the heights above, and as much below. What is sure is the difference of the two volumes. So mesh noisy surveys
 // smoothly, or cut out the area that has changed.

@@ -136,6 +136,29 @@ TEST(MeshCubature, FindsTheDirectionThatCoversBoth) {
     ExpectCubature({ground, raised}, Code::Success, 16.0 * 1.09, 0.0, 1e-9);
 }
 
+// So many pairs overlap that the plane is cut into cells.
+TEST(MeshCubature, IsExactWhereLongSliversCross) {
+    const auto slivers = [](int columns, int rows, double turn, const auto& height) -> Mesh {
+        return Shapes::Patch(columns, rows, [&](double u, double v) {
+            const double x = 4 * u - 2, y = 4 * v - 2;
+            const double c = std::cos(turn), s = std::sin(turn);
+            return GPointDouble(c * x - s * y, s * x + c * y, height(x, y));
+        });
+    };
+    constexpr int Count = 500;
+    const auto level = [](double, double) { return 0.0; };
+    const auto slope = [](double x, double) { return x + 1.0; };
+    for (const double turn : {0.0, 0.7}) {
+        const Mesh ground = slivers(1, Count, turn, level);
+        ExpectCubature({ground, slivers(Count, 1, turn, slope), Up}, Code::Success, 18.0, 2.0, 1e-9);
+        ExpectCubature({slivers(Count, 1, turn, slope), ground, Up}, Code::Success, 2.0, 18.0, 1e-9);
+    }
+    // Two squares, of which one is turned by half a right angle, have a regular octagon in common.
+    const Mesh turned = slivers(Count, 1, 0.25 * pi, [](double, double) { return 1.0; });
+    ExpectCubature({slivers(1, Count, 0.0, level), turned, Up}, Code::PartialResult, 32.0 * (std::sqrt(2.0) - 1.0), 0.0,
+                   1e-9);
+}
+
 TEST(MeshCubature, TellsACommonBorderFromTwoAlike) {
     ExpectCubature({Level(1, 0.0), PyramidRoof(), Up}, Code::Success, 16.0, 0.0, 1e-9);
     ExpectCubature({PyramidRoof(), Inverted(Level(1, 0.0)), Up}, Code::Success, 0.0, 16.0, 1e-9);
