@@ -90,21 +90,22 @@ double DistanceTo(const KDTree& panel, const GPointDouble& p, unsigned count) {
     return std::sqrt(nearest.GetResults().back().SquareDistance);
 }
 
+bool AreWithin(double distance, const Panels& panels) {
+    const KDTree right(panels[Right]);
+    return std::ranges::any_of(panels[Left], [&](const GPointDouble& p) { return DistanceTo(right, p, 1) < distance; });
+}
+
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top. So the scan is smoothed.
 std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& scan) {
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
     if (!noise.SpoilsMeshes) return SplitCloud(params, scan);
-    std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
-    if (!smooth) return std::nullopt;
+    const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
+    if (!smooth || !AreWithin(3.0 * (SmoothingRadius(noise) + noise.Deviation), *smooth)) return smooth;
 
     // Across a narrow joint, each panel has drawn the points of the other one aside. So these places only tell whose
     // the points are, and each panel is smoothed again by itself.
     const std::array trees{KDTree((*smooth)[Left]), KDTree((*smooth)[Right])};
-    const double narrow = 3.0 * (SmoothingRadius(noise) + noise.Deviation);
-    if (std::ranges::none_of((*smooth)[Left],
-                             [&](const GPointDouble& p) { return DistanceTo(trees[Right], p, 1) < narrow; }))
-        return smooth;
     const double reach = 4.0 * (noise.Deviation + noise.Spacing);  // what lies farther away belongs to neither
     Panels panels;
     for (const GPointDouble& p : scan) {
@@ -113,7 +114,9 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
         if (std::min(left, right) < reach) panels[right < left ? Right : Left].AddPoint(p);
     }
     for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
-    return panels;
+    if (!AreWithin(std::max(noise.Deviation, noise.Spacing), panels)) return panels;
+    LogError(params, "The joint is too narrow for the noise of the scan");
+    return std::nullopt;
 }
 
 std::optional<Panels> SplitMesh(const InputParameter& params, const Mesh& mesh) {
