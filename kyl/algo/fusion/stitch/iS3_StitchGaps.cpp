@@ -30,6 +30,15 @@ std::vector<std::uint32_t> iS3_Stitch::FindNewToBoth(Find find) const {
     return newToBoth;
 }
 
+bool iS3_Stitch::IsTwisted() const {
+    if (!m_BaseJudge || !m_OverlapJudge) return false;
+    const auto newToBase = m_BaseJudge->FindTwistedPairs(m_BaseMesh.Convert());
+    if (newToBase.empty()) return false;
+    const auto newToOverlap = m_OverlapJudge->FindTwistedPairs(m_BaseMesh.Convert());
+    return std::ranges::any_of(newToBase,
+                               [&](const auto& pair) { return std::ranges::binary_search(newToOverlap, pair); });
+}
+
 void iS3_Stitch::CloseGaps() {
     constexpr unsigned MostEdges = 50;  // a longer border is an outline
     std::unordered_set<const MeshVertex*> atCut(m_InBase.begin(), m_InBase.end());
@@ -50,7 +59,7 @@ void iS3_Stitch::CloseGaps() {
     std::vector<Patch> patches;
     for (MeshHole& hole : holes) {
         const std::uint32_t first = m_BaseMesh.GetTriangleCount();
-        const auto code = FillHole::Compute({.StopIfIntersection = true}, {&m_BaseMesh, &hole});
+        const auto code = FillHole::Compute({.StopIfIntersection = true, .MayCover = true}, {&m_BaseMesh, &hole});
         patches.push_back({first, m_BaseMesh.GetTriangleCount(), code == FillHole::ExitCode::Success});
     }
     using Data::Surface::Details::HarmJudge;

@@ -34,9 +34,7 @@ public:
     // Whether the result lacks surface that one of the meshes had, but for crumbs.
     bool HasLostSurface() const { return m_HasGap || (m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0); }
     // Whether triangles lie on each other in the result, or cross, that did so in neither mesh.
-    bool IsTwisted() const {
-        return m_BaseJudge && m_OverlapJudge && !FindNewToBoth(&Data::Surface::Details::HarmJudge::FindTwisted).empty();
-    }
+    bool IsTwisted() const;  // (iS3_StitchGaps.cpp)
 
 private:
     std::uint16_t TextureInBase(std::uint16_t texture) const {

@@ -66,14 +66,23 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     ProgressStages progress(iParam.ProgressBar, {1, 1});
 
     log.Log(Log::Verbosity::Progress, "Try to fill in 2D");
-    const ExitCode planar = FillHole2D::Compute(
-        {iParam.MaxTriLength, {}, iParam.StopIfIntersection, iParam.Tension, progress.Next()}, ioParam);
+    const ExitCode planar = FillHole2DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
+                                                    .StopIfIntersection = iParam.StopIfIntersection,
+                                                    .Tension = iParam.Tension,
+                                                    .ProgressBar = progress.Next(),
+                                                    .StopIfCovering = !iParam.MayCover},
+                                                   {ioParam.Mesh, &hole});
     if (planar == ExitCode::Success || hole.IsEmpty()) return planar;  // closed, even if smoothing broke off
     hole = before.Restore();
 
     log.Log(Log::Verbosity::Progress, "Try to fill in 3D");
-    return FillHole3D::Compute({iParam.MaxTriLength, true, iParam.StopIfIntersection, iParam.Tension, progress.Next()},
-                               {ioParam.Mesh, &hole});
+    return FillHole3DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
+                                   .ForceFilling = true,
+                                   .StopIfIntersection = iParam.StopIfIntersection,
+                                   .Tension = iParam.Tension,
+                                   .ProgressBar = progress.Next(),
+                                   .StopIfCovering = !iParam.MayCover},
+                                  {ioParam.Mesh, &hole});
 }
 
 }  // namespace

@@ -366,6 +366,18 @@ TEST(FillHole, StopsAtIntersections) {
     EXPECT_EQ(careless.IsManifold(), Mesh::ExitCodeManifold::NotManifold);
 }
 
+TEST(FillHole, TheOutlineOfAFlatSheetStaysOpen) {
+    Mesh mesh = Shapes::Without(Shapes::Sheet(8, 8),
+                                [](const GPointDouble& p) { return (p - GPointDouble(4, 4, 0)).Length() < 1.0; });
+    ASSERT_LT(mesh.ComputeSurface(), 63.0);
+    int closed = 0;
+    for (MeshHole& hole : MeshHole::AllOf(mesh))
+        closed += FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}) == ExitCode::Success;
+    EXPECT_EQ(closed, 1);
+    EXPECT_NEAR(mesh.ComputeSurface(), 64.0, 1e-9);
+    ExpectSound(mesh);
+}
+
 TEST(FillHole, ClosesHolesThatTouch) {
     for (unsigned seed = 0; seed < 10; ++seed) {
         std::mt19937 random(seed);

@@ -109,6 +109,10 @@ bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     KylContTriExtCell& corner = *cell.Next;
+    // The new vertex is lifted a little, and would hide that the ear covers the mesh.
+    if (m_Near && m_Near->GetCovering() == NearTriangles::Covering::Refused &&
+        !IsAdmitted(cell.BorderVertex, corner.BorderVertex, corner.Next->BorderVertex))
+        return false;
     MeshVertex made(TriangleCreation2D::GetNewCorner(cell, m_Options.IsHoleClockwise));
     if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, &made) ||
         !IsAdmitted(&made, corner.BorderVertex, corner.Next->BorderVertex))

@@ -590,6 +590,16 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh) const
     return made;
 }
 
+std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh) const {
+    const MeshShape after(mesh);
+    const double tolerance = GetTolerance();
+    std::vector<Pair> pairs;
+    for (const Twist& twist : Comparison(m_Before, after, std::max(m_Reach, tolerance)).FindTwists(mesh, tolerance))
+        pairs.push_back(std::minmax({twist.First, twist.Second}));
+    std::ranges::sort(pairs);
+    return pairs;
+}
+
 Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const EdgeTable edges(after);

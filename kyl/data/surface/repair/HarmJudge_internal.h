@@ -14,6 +14,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
@@ -57,6 +58,10 @@ public:
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.
     std::vector<std::uint32_t> FindTwisted(const GPolyhedron& after) const;
+    // The same, as pairs, which may have one triangle of the former mesh; in ascending order. Of two meshes that were
+    // joined, those that both judges find are new, though each of the two triangles may have been in one mesh.
+    using Pair = std::pair<std::uint32_t, std::uint32_t>;
+    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after) const;
     // The same for the triangles that are added.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 

@@ -109,6 +109,18 @@ TEST(HarmJudge, FindsASheetMovedOntoAnEdgeOfAnother) {
     EXPECT_TRUE(HarmJudge(withWall(1.0), 0.01).FindTwisted(withWall(1.0)).empty());
 }
 
+// Neither of two that cross has changed.
+TEST(HarmJudge, BothJudgesFindWhereJoinedMeshesCross) {
+    const GPolyhedron sheet = Shapes::Sheet(2, 2);
+    const GPolyhedron wall = Shapes::Mapped(
+        Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(0.7, p.y + 0.6, p.x - 0.5); });
+    const GPolyhedron joined = Shapes::Together(sheet, wall);
+    const auto found = HarmJudge(sheet, 0.01).FindTwistedPairs(joined);
+    EXPECT_FALSE(found.empty());
+    EXPECT_EQ(HarmJudge(wall, 0.01).FindTwistedPairs(joined), found);
+    EXPECT_TRUE(HarmJudge(joined, 0.01).FindTwistedPairs(joined).empty());
+}
+
 TEST(HarmJudge, StandsHardInput) {
     OnHardMeshes([](Mesh& handle, const HardCase&) {
         const GPolyhedron& mesh = handle.Convert();
