@@ -67,7 +67,7 @@ private:
     std::size_t CutTriangle(const Triangle& triangle, std::array<WalkCursor, 2>& cuts) const;
     bool CutCurrentTriangle(WalkCursor& cursor) const;
     bool StepToNextTriangle(WalkCursor& cursor) const;
-    std::optional<EdgePiece> Walk(const EdgeEnd& from, WalkCursor cursor, const EdgeEnd& to) const;
+    std::optional<EdgePiece> Walk(const EdgeEnd& from, WalkCursor cursor, const EdgeEnd& to, double longest) const;
     EdgePieces WalksFrom(const EdgeEnd& from, const EdgeEnd& to) const;
     EdgePieces SpanGap(const GPointDouble& p, const GPointDouble& q, int depth) const;
     std::optional<EdgeEnd> FindBorderCrossing(const GPointDouble& near, double squaredRadius) const;
@@ -123,9 +123,12 @@ bool CuttingPlane::StepToNextTriangle(WalkCursor& cursor) const {
     return false;
 }
 
-// From an end, out of its triangle at the cursor. None if the cut strays, comes round, or can't be followed.
-std::optional<EdgePiece> CuttingPlane::Walk(const EdgeEnd& from, WalkCursor cursor, const EdgeEnd& to) const {
+// From an end, out of its triangle at the cursor. None if the cut strays, comes round, or can't be followed, nor if the
+// way to the other end would become longer than the longest one.
+std::optional<EdgePiece> CuttingPlane::Walk(const EdgeEnd& from, WalkCursor cursor, const EdgeEnd& to,
+                                            double longest) const {
     std::vector<GPointDouble> points{from.Point};
+    double length = 0.0;
     const auto arrive = [&] {
         Append(points, to.Point);
         return EdgePiece{std::move(points), EdgePieceKind::OnMesh};
@@ -135,6 +138,8 @@ std::optional<EdgePiece> CuttingPlane::Walk(const EdgeEnd& from, WalkCursor curs
         if (to.Anchor && SquareDistPtLine3D(to.Point, points.back(), cursor.Point) <= s_AbsoluteAccuracySquare)
             return arrive();
         if (SquareDistPtLine3D(cursor.Point, m_P, m_Q) > m_Surface.Reach * m_Surface.Reach) return {};
+        length += (cursor.Point - points.back()).Length();
+        if (length + (to.Point - cursor.Point).Length() > longest) return {};
         Append(points, cursor.Point);
         if (!StepToNextTriangle(cursor)) return EdgePiece{std::move(points), EdgePieceKind::ToBorder};
         if (cursor.On == to.Anchor) return arrive();
@@ -143,13 +148,23 @@ std::optional<EdgePiece> CuttingPlane::Walk(const EdgeEnd& from, WalkCursor curs
     return {};
 }
 
-// Both ways along the cut.
+// Both ways along the cut. Once the one towards the other end has arrived there, the other one mostly ends soon.
 EdgePieces CuttingPlane::WalksFrom(const EdgeEnd& from, const EdgeEnd& to) const {
-    EdgePieces walks;
+    constexpr double ForRounding = 1.0 + 1e-9;
     std::array<WalkCursor, 2> cuts;
+    std::array<std::optional<EdgePiece>, 2> ways;
     const std::size_t count = from.Anchor ? CutTriangle(*from.Anchor, cuts) : 0;
-    for (std::size_t i = 0; i < count; ++i)
-        if (auto walk = Walk(from, cuts[i], to)) walks.push_back(std::move(*walk));
+    const auto distance = [&](std::size_t i) { return (cuts[i].Point - to.Point).SquareLength(); };
+    const std::size_t first = count == 2 && distance(1) < distance(0) ? 1 : 0;
+    double longest = NoWay;
+    for (std::size_t i = 0; i < count; ++i) {
+        std::optional<EdgePiece>& way = ways[i ^ first];
+        way = Walk(from, cuts[i ^ first], to, longest);
+        if (way && way->Kind == EdgePieceKind::OnMesh) longest = ForRounding * LengthOf(way->Points);
+    }
+    EdgePieces walks;
+    for (std::optional<EdgePiece>& way : ways)
+        if (way) walks.push_back(std::move(*way));
     return walks;
 }
 
