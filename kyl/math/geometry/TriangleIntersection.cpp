@@ -96,36 +96,34 @@ struct Interval {
 };
 
 // Whether two triangles pass through each other's planes side by side, as most do that come this far. The line that the
-// planes share has the direction "along"; each triangle has its heights over the other's plane. In doubt false: where a
-// corner lies near the plane, or the planes are nearly parallel, only the crossings themselves can tell.
+// planes share has the direction "along"; each triangle has its heights over the other's plane. All that lies close to
+// that plane counts as on the line, so that no rounding of the exact answer matters. In doubt false.
 bool PassEachOther(const Corners& triangle1, const Heights& heights1, const Corners& triangle2, const Heights& heights2,
                    const GVector3& along) {
     constexpr double LeastSine = 0.01;  // of the angle between the planes
-    const double clear = 100.0 * s_AbsoluteAccuracy;
     if (along.SquareLength() < LeastSine * LeastSine) return false;
-    struct Reach {
-        double Min = NoLimit, Max = -NoLimit;
-    };
-    const GPointDouble& start = triangle1[0];
+    const GPointDouble& origin = triangle1[0];
+    const double close = std::max(100.0 * s_AbsoluteAccuracy, 1e-8 * GVector3(origin).MaxAbs());
     const auto reachOf = [&](const Corners& triangle, const Heights& heights) {
+        std::pair reach(NoLimit, -NoLimit);
+        const auto add = [&reach](double place) {
+            reach = {std::min(reach.first, place), std::max(reach.second, place)};
+        };
         std::array<double, 3> places;
-        for (int i = 0; i < 3; ++i) places[i] = Dot(triangle[i] - start, along);
-        Reach reach;
+        for (int i = 0; i < 3; ++i) places[i] = Dot(triangle[i] - origin, along);
         for (int i = 0; i < 3; ++i) {
-            if (!heights.EdgeCrosses(i)) continue;
             const int next = (i + 1) % 3;
-            const double before = heights.Of[i] / (heights.Of[i] - heights.Of[next]);
-            const double place = places[i] + before * (places[next] - places[i]);
-            reach.Min = std::min(reach.Min, place);
-            reach.Max = std::max(reach.Max, place);
+            const double from = heights.Of[i], to = heights.Of[next];
+            if (std::abs(from) <= close) add(places[i]);
+            for (const double level : {-close, close})
+                if ((from < level) != (to < level))
+                    add(places[i] + (level - from) / (to - from) * (places[next] - places[i]));
         }
         return reach;
     };
-    for (const Heights* const heights : {&heights1, &heights2})
-        for (const double height : heights->Of)
-            if (std::abs(height) < clear) return false;
-    const Reach reach1 = reachOf(triangle1, heights1), reach2 = reachOf(triangle2, heights2);
-    return reach1.Min > reach2.Max + clear || reach2.Min > reach1.Max + clear;
+    const auto [start1, end1] = reachOf(triangle1, heights1);
+    const auto [start2, end2] = reachOf(triangle2, heights2);
+    return start1 > end2 + close || start2 > end1 + close;
 }
 
 // A corner that both triangles share, or else one of each.
