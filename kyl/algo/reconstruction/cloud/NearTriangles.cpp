@@ -15,6 +15,7 @@ using namespace Data::Primitive;
 namespace {
 
 constexpr std::size_t RunLength = 8;
+constexpr double Clear = 10.0;  // in accuracies: triangles this far apart don't touch, whatever rounding does
 
 GBBox BoxOf(const Triangle& t) {
     const double margin = 2.0 * Math::Utility::s_AbsoluteAccuracy;  // within which triangles touch
@@ -51,7 +52,7 @@ enum class Relation {
 };
 
 Relation Relate(const Triangle& a, const Triangle& b) {
-    const double accuracy = Math::Utility::s_AbsoluteAccuracy, clear = 10.0 * accuracy;
+    const double accuracy = Math::Utility::s_AbsoluteAccuracy, clear = Clear * accuracy;
     if (Data::Surface::Details::AreParted(a, b, clear)) return Relation::Apart;
     bool areInOnePlane = false;
     for (const auto& [lowest, highest] : {HeightsOver(a, b), HeightsOver(b, a)}) {
@@ -68,6 +69,7 @@ struct NearTriangles::Probe {
     struct Plane {
         GPointDouble Point;
         GVector3 Outwards;
+        double Margin = Clear * Math::Utility::s_AbsoluteAccuracy * Outwards.Length();
     };
     const Triangle& Candidate;
     GBBox Box;
@@ -88,6 +90,14 @@ struct NearTriangles::Probe {
             const GVector3& n = plane.Outwards;
             return Dot(centre - plane.Point, n) >
                    std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+        });
+    }
+    // Most that are near lie clearly beyond one of the planes.
+    bool IsBeyondPlane(const Triangle& t) const {
+        return std::ranges::any_of(Planes, [&](const Plane& plane) {
+            return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) {
+                return Dot(v->Position - plane.Point, plane.Outwards) > plane.Margin;
+            });
         });
     }
 };
@@ -120,6 +130,7 @@ bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t f
             if (!HasRoom(probe, level - 1, i * RunLength)) return false;
             continue;
         }
+        if (probe.IsBeyondPlane(*m_Triangles[i])) continue;
         const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
