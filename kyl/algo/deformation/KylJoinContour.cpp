@@ -22,6 +22,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Invariants_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Projection.h"
@@ -366,12 +367,17 @@ int KylJoinContour::VoteOnTangent(int s, std::size_t pair, const GVector3& tange
 
 std::vector<GVector3> KylJoinContour::GetTangents(int side, Thermometer* progress) const {
     std::vector<GVector3> tangents;
-    int votes = 0;
     for (std::size_t k = 0; k < PairCount(); ++k) {
         if (IsProbed(k)) ThrowIfStopped(progress);
-        votes += VoteOnTangent(side, k, tangents.emplace_back(GetTangent(side, k)));
+        tangents.push_back(GetTangent(side, k));
     }
-    if (votes < 0)
+    std::vector<int> votes(tangents.size());
+    const std::size_t oneProbe = PairCount() / MostProbes + 1;  // in each chunk
+    Thermometer stopOnly(0.0, progress);
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::size_t>(0, votes.size(), oneProbe),
+        [&](std::size_t k) { votes[k] = VoteOnTangent(side, k, tangents[k]); }, progress ? &stopOnly : nullptr);
+    if (std::accumulate(votes.begin(), votes.end(), 0) < 0)
         for (GVector3& tangent : tangents) tangent = -tangent;
     return tangents;
 }

@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "kyl/data/line/Multiline.h"
@@ -114,6 +115,7 @@ private:
     std::array<unsigned, 2> ChooseMargins(const std::vector<Multiline>& lines) const;
     Mesh BuildJunctionMesh(std::vector<Multiline> lines, Thermometer* progress) const;
     bool JoinToContours(GPolyhedron& strip, const std::array<Multiline, 2>& borders, Thermometer* progress) const;
+    std::optional<Mesh> BuildJoint(const Multiline& contour, const Multiline& border, Thermometer* progress) const;
 
     std::array<Side, 2> m_Sides;  // a single side with a condition is always the first
     bool m_Swapped = false;       // against the caller's order

@@ -164,9 +164,10 @@ std::vector<Multiline> KylJoinContour::BuildJunctionLines(Thermometer* progress)
         for (const int s : {0, 1})
             if (m_Sides[s].TangencyCondition != Condition::Free)
                 iterations[s] = CountSmoothingIterations(tangents[s], m_Sides[s].Contour.IsClosed());
-        SmoothControlCurve(curves, 1, iterations[0], progress);
-        SmoothControlCurve(curves, 2, std::max(iterations[0], iterations[1]), progress);
-        SmoothControlCurve(curves, 3, iterations[1], progress);
+        const int iterationsOf[] = {0, iterations[0], std::max(iterations[0], iterations[1]), iterations[1]};
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(1, 4, 1), [&](int controlPoint) {
+            SmoothControlCurve(curves, controlPoint, iterationsOf[controlPoint], progress);
+        });
     }
 
     std::vector<Multiline> lines(curves.size());
@@ -219,31 +220,44 @@ Mesh KylJoinContour::BuildJunctionMesh(std::vector<Multiline> lines, Thermometer
 
 bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multiline, 2>& borders,
                                     Thermometer* progress) const {
-    using Code = MeshFromContours::ExitCode;
-    ProgressStages stages(progress, {0.5, 0.5, 0.5, 0.5, 2});
-    Collection::TableSimpleDOf<GPolyhedron> joints;
-    for (const int s : {0, 1}) {
-        const std::array contours{m_Sides[s].Contour, borders[s]};
-        Thermometer* const share = stages.Next();
-        Mesh joint;
-        if (m_WalkPairing) {
-            joint = StripBetween(contours[0], contours[1]);
-        } else {
-            const auto [output, code] =
-                MeshFromContours::Compute({.Contours = contours, .UnflipOptimization = true, .ProgressBar = share});
-            ThrowIfStopped(share);
-            const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
-            if (code != Code::Success && !needsNoJoint) return false;
-            joint = output.OutputMesh;
-        }
-        Thermometer* const flipping = stages.Next();
-        if (joint.IsEmpty()) continue;
-        if (m_LevelNeighbor >= 0) Reorganize(joint, 10, m_LevelNeighbor, flipping);
-        OrientAlong(joint, borders[s], /*forwards=*/s == 0);
-        joints.Add(new GPolyhedron(std::move(joint.Convert())));
+    ProgressStages stages(progress, {1, 1});
+    std::array<std::optional<Mesh>, 2> joints;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(0, 2, 1), [&, both = stages.Next()](int s) {
+        Thermometer share(0.5, both);
+        // A copy, as both sides may have the same contour, which keeps what it has computed.
+        joints[s] = BuildJoint(m_Sides[s].Contour.Clone(), borders[s], both ? &share : nullptr);
+        if (joints[s]) OrientAlong(*joints[s], borders[s], /*forwards=*/s == 0);
+    });
+
+    Collection::TableSimpleDOf<GPolyhedron> parts;
+    for (std::optional<Mesh>& joint : joints) {
+        if (!joint) return false;
+        if (!joint->IsEmpty()) parts.Add(new GPolyhedron(std::move(joint->Convert())));
     }
-    QuickFusion(strip, std::move(joints), nullptr, stages.Next());
+    QuickFusion(strip, std::move(parts), nullptr, stages.Next());
     return true;
+}
+
+// Between a contour and a border of the strip. Empty when none is needed, and nothing on failure.
+std::optional<Mesh> KylJoinContour::BuildJoint(const Multiline& contour, const Multiline& border,
+                                               Thermometer* progress) const {
+    using Code = MeshFromContours::ExitCode;
+    ProgressStages stages(progress, {1, 1});
+    Thermometer* const meshing = stages.Next();
+    Mesh joint;
+    if (m_WalkPairing) {
+        joint = StripBetween(contour, border);
+    } else {
+        const auto [output, code] = MeshFromContours::Compute(
+            {.Contours = {contour, border}, .UnflipOptimization = true, .ProgressBar = meshing});
+        ThrowIfStopped(meshing);
+        const bool needsNoJoint = code == Code::IdenticalContours || code == Code::NoTriangle;
+        if (code != Code::Success && !needsNoJoint) return std::nullopt;
+        joint = output.OutputMesh;
+    }
+    Thermometer* const flipping = stages.Next();
+    if (m_LevelNeighbor >= 0 && !joint.IsEmpty()) Reorganize(joint, 10, m_LevelNeighbor, flipping);
+    return joint;
 }
 
 short KylJoinContour::QuickFusion(GPolyhedron& target, Collection::TableSimpleOf<GPolyhedron>&& meshes,

@@ -10,6 +10,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Polylines.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Threads.h"
 #include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
@@ -72,6 +73,20 @@ TEST(KylJoinContour, FlipsEdgesAlongTheContoursUnlessTold) {
         joiner.SetLevelNeighbor(-1);
         EXPECT_NE(CornersOf(joiner.GetJunction(nullptr)), corners) << tangency;
     }
+}
+
+// Both sides share a contour: they are joined to the strip side by side.
+TEST(KylJoinContour, IsTheSameOnAnyThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        const Multiline ring = Polylines::Circle(3, 700);
+        std::vector<decltype(CornersOf(Mesh()))> bands;
+        for (const Multiline& other : {Polylines::Circle(4, 900, {0, 0, 2}), ring})
+            bands.push_back(CornersOf(
+                Joiner({ring, other}, {}, Tangency::FirstOutwards | Tangency::SecondOutwards).GetJunction(nullptr)));
+        return bands;
+    });
+    EXPECT_EQ(one, eight);
+    EXPECT_GT(one[0].size(), 1600u);
 }
 
 TEST(KylJoinContour, LeavesARingInwardsOrOutwards) {
