@@ -9,6 +9,7 @@
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
@@ -161,6 +162,9 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
         return OutOfRange;
 
     const double mostMoved = mode == iS3_SmoothInfoVtx::Free ? NoLimit : maximumDisplacement;
+    ScopeBase carried;  // for vertices that move freely slide far
+    if (mode == iS3_SmoothInfoVtx::Free)
+        carried = Data::Surface::KeepCarriedData(mesh, Data::Surface::DuringWork::SetAside);
     Smoother smoother(mesh);
     bool isGood = true;
     try {

@@ -6,6 +6,7 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
@@ -47,6 +48,16 @@ std::pair<double, double> Radius(const GPolyhedron& mesh) {
     }
     const double mean = sum / mesh.Vertices.size();
     return {mean, std::sqrt(squares / mesh.Vertices.size() - mean * mean)};
+}
+
+TEST(OldMeshSmoothing, TextureStaysWhereVerticesSlide) {
+    Mesh mesh = Shapes::Mapped(Shapes::Sheet(12, 12), [](const GPointDouble& p) {
+        return p + 0.3 * GVector3(std::sin(7.0 * p.x + 3.0 * p.y), std::cos(5.0 * p.x * p.y), 0.0);
+    });
+    Testing::DrapeTexture(mesh);
+    mesh.SelectAllVertices();
+    EXPECT_EQ(Smooth(mesh.Convert(), {.factor = 0.5, .iterations = 5}), 0u);
+    EXPECT_LT(Testing::FarthestTextureShift(mesh), 1e-4);
 }
 
 TEST(OldMeshSmoothing, RefusesArgumentsOutOfRange) {
