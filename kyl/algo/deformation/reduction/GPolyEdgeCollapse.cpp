@@ -202,16 +202,18 @@ void CloseSlit(Triangle& t, int edge, Triangle& u, int back) {
 }
 
 // Whether the seams of a texture stay in their places.
-bool KeepsSeams(const Triangle& t, const MeshVertex* a, const MeshVertex* b, bool movesB) {
+bool KeepsSeams(const Triangle& t, const MeshVertex* a, const MeshVertex* b, bool movesB, double squareLimit) {
+    using Data::Surface::SlidesAlongSeams;
     const int atA = t.FindVertexIndex(a), atB = t.FindVertexIndex(b);
     assert(atA >= 0 && atB >= 0);
-    return Data::Surface::SlidesAlongSeams(t, atA, atB) && (!movesB || Data::Surface::SlidesAlongSeams(t, atB, atA));
+    return SlidesAlongSeams(t, atA, atB, squareLimit) && (!movesB || SlidesAlongSeams(t, atB, atA, squareLimit));
 }
 
 }  // namespace
 
 bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestination, const GPointDouble& iFinalPosition,
-                  Triangle& iTriangle, TriangleList& ioConcernedTriangles, bool isFromReduce) {
+                  Triangle& iTriangle, TriangleList& ioConcernedTriangles, bool isFromReduce,
+                  double squareLimitOfSeams) {
     KYL_TRACE(ioVertexToSuppress, ioVertexDestination, iFinalPosition, iTriangle, ioConcernedTriangles, isFromReduce);
     MeshVertex *const a = ioVertexToSuppress, *const b = ioVertexDestination;
     TriangleList& around = ioConcernedTriangles;
@@ -222,7 +224,7 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     const bool moves = (iFinalPosition - b->Position).SquareLength() != 0.0;
     const auto isTextured = [](const Triangle* t) { return Data::Surface::TextureCoordinatesOf(*t) != nullptr; };
     const bool hasTexture = std::ranges::any_of(around, isTextured);  // files may have textures on a part of the mesh
-    if (hasTexture && !KeepsSeams(iTriangle, a, b, moves)) return false;
+    if (hasTexture && !KeepsSeams(iTriangle, a, b, moves, squareLimitOfSeams)) return false;
 
     // Where b stays, so do the triangles that only b has: they may be thousands. Else other fans of b move along.
     GPolyhedron& mesh = *iTriangle.Owner;

@@ -4,6 +4,7 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -86,6 +87,7 @@ bool IsFlipAcceptable(Triangle& t1, Triangle& t2, const Matrix3x3* frame, const 
     const double after = TriangleAspectRatio(t1.Corner(e1), s->Position, r->Position, frame) +
                          TriangleAspectRatio(t2.Corner(e2), r->Position, s->Position, frame);
     if (!(after < before) || !IsSound(t1) || !IsSound(t2) || MayBeJoined(t1, r, s)) return false;
+    if (Data::Surface::IsSeam(t1, e1)) return false;
     const SimulatedSurface flipped = SimulateFlip(t1, t2);
     return KeepsOrientation(t1, t2, flipped, frame) && (!criterion || criterion(t1, t2, flipped, param));
 }

@@ -381,5 +381,26 @@ TEST(ReduceDeviation, KeepsTheTextureInItsPlace) {
     EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
 }
 
+// Like a window in a painted wall, whose corners lie in a plane with it.
+TEST(ReduceDeviation, KeepsWhatATextureLeavesFree) {
+    for (const bool flips : {false, true}) {
+        Mesh mesh = Shapes::Sheet(12, 12);
+        Testing::DrapeTexture(mesh);
+        const auto isPane = [](const Triangle& t) { return Data::Surface::TextureCoordinatesOf(t) == nullptr; };
+        for (Triangle* const t : mesh.GetTriangles()) {
+            const GPointDouble centre =
+                t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+            if (std::max(std::abs(centre.x - 6.0), std::abs(centre.y - 6.0)) < 2.0) t->ExtraData = {};
+        }
+        ReduceDeviation::InOut inOut{mesh};
+        EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.05, .RemeshLocally = flips}, inOut).ExitCode,
+                  ExitCode::Success);
+        EXPECT_LT(mesh.GetTriangleCount(), 100u);
+        double area = 0.0;
+        for (const Triangle* const t : mesh.GetTriangles()) area += isPane(*t) ? t->GetArea() : 0.0;
+        EXPECT_NEAR(area, 16.0, 0.2);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Deformation

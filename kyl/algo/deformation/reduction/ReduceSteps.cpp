@@ -284,7 +284,8 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return;
     PrefetchForCollapsing(m_Around);
-    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true)) return;
+    const double ofSeams = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofSeams)) return;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);

@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/triangle/LeafAt_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -492,16 +493,19 @@ bool IsSeamBetween(const Triangle& t, int edge, const TriangleUVCoords* here, co
     return gapAt(edge) + gapAt(NextCorner(edge)) > SeamWidth;
 }
 
-bool SlidesAlongSeams(const Triangle& t, int corner, int to) {
-    const MeshVertex *const v = t.Vertex[corner], *const target = t.Vertex[to];
+bool SlidesAlongSeams(const Triangle& t, int corner, int to, double squareLimit) {
+    const MeshVertex *const v = t.Vertex[corner], *const target = t.Vertex[to], *other = nullptr;
     int seams = 0;
     bool isAlong = false;
     Primitive::WalkFan(&t, v, [&](const Triangle& each, int k) {
         if (k < 0 || !IsSeam(each, k)) return;
         ++seams;
-        isAlong |= each.Vertex[NextCorner(k)] == target;
+        const MeshVertex* const end = each.Vertex[NextCorner(k)];
+        isAlong |= end == target;
+        if (end != target) other = end;
     });
-    return seams == 0 || (seams == 2 && isAlong);
+    if (seams != 2 || !isAlong) return seams == 0;
+    return !other || Math::Distance::SquareDistPtLine3D(v->Position, target->Position, other->Position) <= squareLimit;
 }
 
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {

@@ -13,6 +13,7 @@
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/math/Point2D.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::ExtraData {
 class TriangleUVCoords;
@@ -129,7 +130,8 @@ inline bool IsSeam(const Triangle& t, int edge) {
     return n && !(t.ExtraData.IsEmpty() && n->ExtraData.IsEmpty()) && IsSeamOfTexture(t, edge);
 }
 // Whether a corner may move to another one, and the seams stay where they are: it lies on none, or slides along one.
-bool SlidesAlongSeams(const Triangle& t, int corner, int to);
+// Where that one bends, it cuts the bend off: then the corner's former place must stay within the limit of the seam.
+bool SlidesAlongSeams(const Triangle& t, int corner, int to, double squareLimit = NoLimit);
 
 // Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
 // tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
