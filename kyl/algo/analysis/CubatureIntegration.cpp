@@ -20,6 +20,7 @@
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Analysis::Details {
 
@@ -214,15 +215,19 @@ public:
         std::vector<Cell> cells{Whole()};
         Overlap sum;
         while (!cells.empty()) {
+            constexpr double Share = 0.2;  // of the rest: nobody knows how many times cells will be quartered
+            Thermometer round(Share, General::ThermoShare::OfRest, progress);
             std::vector<Outcome> outcomes(cells.size());
             TBBHelper::ParallelForEach(
-                Indices(cells), [&](std::size_t i) { outcomes[i] = Resolve(cells[i]); }, progress);
+                Indices<std::size_t>(0, cells.size(), 1), [&](std::size_t i) { outcomes[i] = Resolve(cells[i]); },
+                &round);
             cells.clear();
             for (Outcome& outcome : outcomes) {
                 sum = sum + outcome.Sum;
                 std::ranges::move(outcome.Quarters, std::back_inserter(cells));
             }
         }
+        if (progress) progress->ProgressUntilMaxi();
         return sum;
     }
 
