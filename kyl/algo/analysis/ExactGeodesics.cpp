@@ -14,6 +14,7 @@
 #include <limits>
 #include <numbers>
 #include <queue>
+#include <unordered_map>
 
 #include "kyl/algo/analysis/GeodesicDistance.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -46,13 +47,10 @@ struct Window {
 class Search {
 public:
     explicit Search(const Mesh& mesh)
-        : m_Mesh(mesh),
-          m_Triangles(mesh.GetVertexCount(),
-                      [&](const auto& add) {
-                          for (const Triangle* const t : mesh.GetTriangles())
-                              for (const MeshVertex* const v : t->Vertex) add(v->TableIndex, t->TableIndex);
-                      }),
-          m_Splits(3 * std::size_t(mesh.GetTriangleCount())) {
+        : m_Mesh(mesh), m_Triangles(mesh.GetVertexCount(), [&](const auto& add) {
+              for (const Triangle* const t : mesh.GetTriangles())
+                  for (const MeshVertex* const v : t->Vertex) add(v->TableIndex, t->TableIndex);
+          }) {
         m_Found.Distances.assign(mesh.GetVertexCount(), Unreached);
         m_Found.Starts.assign(mesh.GetVertexCount(), GeodesicDistance::UnreachedMark);
     }
@@ -158,7 +156,7 @@ private:
             const double distance = window.DistanceTo(x, y);
             Offer(apex.TableIndex, distance, window.Start);
             // Ways that reach the apex later, and cross those that reach it sooner, needn't go on.
-            Split& split = m_Splits[3 * std::size_t(t.TableIndex) + std::size_t(window.Edge)];
+            Split& split = m_Splits[3 * std::uint64_t(t.TableIndex) + std::uint64_t(window.Edge)];
             if (distance < split.Distance)
                 split = {distance, crossing};
             else if (doesGoLeft && doesGoRight && std::abs(crossing - split.Crossing) > tolerance)
@@ -214,7 +212,7 @@ private:
 
     const Mesh& m_Mesh;
     const Collection::PackedLists<std::uint32_t, std::uint32_t> m_Triangles;  // by vertex
-    std::vector<Split> m_Splits;                                              // three for each triangle, by edge
+    std::unordered_map<std::uint64_t, Split> m_Splits;  // by edge, three for each triangle; few are ever met
     std::vector<Window> m_Windows;
     Queue m_WaitingWindows, m_WaitingVertices;
     ExactGeodesics m_Found;
