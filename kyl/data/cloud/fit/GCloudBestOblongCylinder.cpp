@@ -95,9 +95,12 @@ int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& n
     const GeneralSlotData given = shape.Get();
     if (const int refused = CheckForced(forced, given)) return refused;
     int result = FitResult::Done;
+    Outline outline(OutlineKind::RoundSlot, given);
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer*) {
         shape.Set(given);
-        return result = FitPrism(points, OblongSection(), forced, shape, maxDeviation, rmsDeviation);
+        result = FitPrism(points, OblongSection(), forced, shape, maxDeviation, rmsDeviation);
+        outline = {OutlineKind::RoundSlot, shape.Get()};
+        return result;
     };
     const RejectingFit fit{
         .FewestPoints = 5,
@@ -105,11 +108,11 @@ int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& n
         .IsOutline = true,
         .Restart = [] {},  // each fit begins with the given shape
         .FitOnce = fitOnce,
-        .ResidualOf =
-            [&](const GPointDouble& p) { return std::abs(Outline(OutlineKind::RoundSlot, shape.Get()).Meet(p).Past); },
+        .ResidualOf = [&](const GPointDouble& p) { return std::abs(outline.Meet(p).Past); },
         .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); },
-        .EndsOf = [&](const Points& p) { return PointsAtEnds(OutlineKind::RoundSlot, shape.Get(), forced, p); }};
-    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, length, nullptr, nullptr) == 0) {
+        .EndsOf = [&](const Points& p) { return PointsAtEnds(OutlineKind::RoundSlot, shape.Get(), forced, p); },
+        .HasBothSides = [&](const Points& p) { return LieOnBothSides(shape.Get(), p); }};
+    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, width, nullptr, nullptr) == 0) {
         Oblong::computeStatistics(this, shape.Get(), maxDeviation, rmsDeviation);  // which tell of them all the same
     } else if (result == FitResult::Done) {                                        // but the points don't tell its ends
         result = FitResult::Failed;

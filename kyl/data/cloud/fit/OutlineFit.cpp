@@ -128,16 +128,21 @@ std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape,
     std::vector<Points> ends;
     if (forced.Center || forced.Square) return ends;  // then the opposite side tells as well
     const Outline outline(kind, shape);
-    const double least =
+    const double noise =
         BeyondNoise * std::sqrt(SquaresInPlane(points, outline) / double(points.size())) + s_AbsoluteAccuracy;
     const auto add = [&](const GVector3& outwards, double GeneralSlotData::*size) {
         GeneralSlotData longer = shape;
         longer.*size *= 1.0 + Move;
         longer.center += 0.5 * Move * shape.*size * outwards;
         const Outline moved(kind, longer);
-        std::ranges::copy_if(points, std::back_inserter(ends.emplace_back()), [&](const GPointDouble& p) {
-            return std::abs(moved.Meet(p).Past - outline.Meet(p).Past) > least;
-        });
+        const double least = std::min(noise, 0.5 * Move * shape.*size);
+        Points& end = ends.emplace_back();
+        double squares = 0.0;
+        for (const GPointDouble& p : points) {
+            const double change = std::abs(moved.Meet(p).Past - outline.Meet(p).Past);
+            if (change > least) end.push_back(p), squares += change * change;
+        }
+        if (squares <= noise * noise) end.clear();
     };
     const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
     for (const double side : {-1.0, 1.0}) {
@@ -145,6 +150,16 @@ std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape,
         if (!forced.Width && kind == OutlineKind::Rectangle) add(side * across, &GeneralSlotData::width);
     }
     return ends;
+}
+
+bool LieOnBothSides(const GeneralSlotData& slot, const Points& points) {
+    const GVector3 across = Cross(slot.axis, slot.direction).Normalized();
+    std::size_t left = 0, right = 0;
+    for (const GPointDouble& p : points) {
+        const double height = Dot(p - slot.center, across);
+        left += height > slot.width / 4.0, right += height < -slot.width / 4.0;
+    }
+    return 4 * std::min(left, right) > points.size();
 }
 
 // ---- The fit

@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 
 namespace kyl::Data::Cloud::Fit::Prism {
 
@@ -122,21 +123,29 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
 // gives way only to a fit that is far better: that to a slanted cut through a prism. Then "forced" gets the normal.
 std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& points, const Section& section,
                                          Forced& forced, GeneralSlotData shape) {
-    constexpr double FarLess = 0.1;  // of the sum of squares
+    constexpr double FarLess = 0.1;      // of the sum of squares
+    constexpr double NoisyShare = 0.15;  // of the spread across: higher points are those of walls
+    constexpr double AsNoisy = 1.5;      // times the deviations in the plane: so is the height, if it is all noise
     const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
     GPointDouble onPlane;
     GVector3 normal;
     if (forced.HasNormal() || cloud.BestPlane(onPlane, normal, nullptr) != 0) return tilted;
     const double cosine = Dot(normal, shape.axis);
-    if (std::abs(cosine) <= SteepestTilt ||
-        HeightsOf(PointsOf(cloud), onPlane, normal).Rms() > FlatShare * cloud.GetMaxDimension())
-        return tilted;
+    if (std::abs(cosine) <= SteepestTilt) return tilted;
+    const double height = HeightsOf(points, {}, normal).Rms();  // the plane passes the centroid
+    const bool isFlat = height <= FlatShare * cloud.GetMaxDimension();
+    Matrix3x3 spread;
+    if (!isFlat) {
+        SpreadAxesOf(cloud, spread);
+        if (height > NoisyShare * HeightsOf(points, {}, spread.Row(1)).Rms()) return tilted;
+    }
 
     Forced inPlane = forced;
     inPlane.Normal = true;
     shape.axis = cosine < 0.0 ? -normal : normal;
     const std::optional<Fitted> flat = FitSection(points, section, inPlane, shape);
     const double exact = double(points.size()) * Math::Utility::s_AbsoluteAccuracySquare;
+    if (flat && !isFlat && height > AsNoisy * std::sqrt(flat->Squares / double(points.size()))) return tilted;
     if (!flat || (tilted && tilted->Squares + exact < FarLess * flat->Squares)) return tilted;
     forced = inPlane;
     return flat;

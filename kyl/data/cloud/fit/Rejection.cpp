@@ -211,7 +211,7 @@ Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
 }  // namespace
 
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
-    constexpr std::size_t SampleSize = 100;  // points, from which a beginning is drawn
+    constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
     constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
@@ -255,41 +255,62 @@ bool LiesFlat(const GCloud& cloud, std::size_t count) {
            rms <= FlatShare * kept.GetMaxDimension();
 }
 
-// Where a single point tells an end, a stray may well have taken its place, and lie on just as good a shape.
-static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
-    constexpr double AsGood = 10.0;  // times the sum of squares: noise alone may change that of few points so much
-    if (!fit.EndsOf || count == 0 || cloud.GetNumber() > FewPoints) return true;
-    Points kept = PointsOf(cloud);
-    std::ranges::sort(kept, {}, [&](const GPointDouble& p) {
+// Of a shape: it passes the nearer to few points.
+static constexpr double Unknowns = 7.0;
+// How far noise alone may send one of so many points, in standard deviations.
+static double FarthestOf(std::size_t pointCount) { return 1.0 + std::sqrt(2.0 * std::log(double(pointCount))); }
+
+// Where no more points tell an end than may be rejected, strays may have taken its place: then another shape, through a
+// rejected point instead, lies as near to as many points. "inside" holds the kept ones; the shape is fitted to them
+// again when others have been tried.
+static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& inside) {
+    constexpr double SurelyWorse = 60.0;    // variances of the noise, which may add so much to a sum of squares
+    constexpr std::size_t StraysTried = 8;  // a clump of them needs no more, and others tell no end together
+    if (!fit.EndsOf || count == 0) return true;
+    const Points points = PointsOf(cloud);
+    Deck deck{Sample(points, AlignedPoints).Get(), 0, false};
+    Points& all = deck.All;
+    count = count * all.size() / points.size();
+    deck.Kept = all.size() - count;
+    std::ranges::sort(all, {}, [&](const GPointDouble& p) {
         const double residual = fit.ResidualOf(p);
         return std::isnan(residual) ? RejectedFirst : residual;
     });
-    const Points rejected(kept.end() - std::ptrdiff_t(count), kept.end());
-    kept.resize(kept.size() - count);
-    const auto squaresOf = [&](const Points& points) {
-        double squares = double(points.size()) * Math::Utility::s_AbsoluteAccuracySquare;
-        for (const GPointDouble& p : points) squares += std::pow(fit.ResidualOf(p), 2);
-        return squares;
-    };
-    const double limit = AsGood * squaresOf(kept);
-
+    const auto firstRejected = all.begin() + std::ptrdiff_t(deck.Kept);
+    const Points kept(all.begin(), firstRejected), rejected(firstRejected, all.end());
     const std::vector<Points> ends = fit.EndsOf(kept);
     if (std::ranges::any_of(ends, &Points::empty)) return false;
+
+    double squares = double(kept.size()) * Math::Utility::s_AbsoluteAccuracySquare;
+    for (const GPointDouble& p : kept) squares += std::pow(fit.ResidualOf(p), 2);
+    const double variance = squares / std::max(double(kept.size()) - Unknowns, 1.0);
+    const double far = FarthestOf(all.size()) * std::sqrt(variance);
+    const auto isNear = [&](const GPointDouble& p) { return fit.ResidualOf(p) <= far; };
+    const double asMany = double(std::ranges::count_if(all, isNear)) - std::sqrt(double(count));
+    const auto isAsGood = [&] {
+        return FindNearest(deck, fit.ResidualOf).Squares <= squares + SurelyWorse * variance &&
+               double(std::ranges::count_if(all, isNear)) >= asMany;
+    };
+    const Sample tried(rejected, StraysTried);
     bool hasTried = false;
     for (const Points& end : ends) {
-        if (end.size() > 1) continue;
-        for (const GPointDouble& stray : rejected) {
-            Points others = kept;
-            std::ranges::replace_if(
-                others, [&](const GPointDouble& p) { return p.IsEqual(end[0]); }, stray);
+        if (end.size() > count) continue;
+        Points others = kept;
+        std::erase_if(others, [&](const GPointDouble& p) {
+            return std::ranges::any_of(end, [&](const GPointDouble& q) { return p.IsEqual(q); });
+        });
+        for (const GPointDouble& stray : tried.Get()) {
+            others.push_back(stray);
             fit.Restart();
             hasTried = true;
-            if (fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0 && squaresOf(others) <= limit) return false;
+            const bool isFitted = fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0;
+            if (isFitted && !std::ranges::all_of(end, isNear) && isAsGood()) return false;
+            others.pop_back();
         }
     }
     if (!hasTried) return true;
     fit.Restart();
-    return fit.FitOnce(CloudOf(kept).Convert(), false, nullptr) == 0;
+    return fit.FitOnce(inside, false, nullptr) == 0;
 }
 
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
@@ -324,7 +345,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
         rejected->Empty();
     }
 
-    if (!IsSureOfEnds(all, count, fit)) return 1;
+    if (!IsSureOfEnds(all, count, fit, inside)) return 1;
     const std::unique_ptr<Feature::GFeature> feature = fit.MakeFeature();
     if (kept) {
         inside.ComputeDeviationsToFeature(*feature);
@@ -335,38 +356,64 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
     return 0;
 }
 
-int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
-                        const double& size, GCloud* rejected, GCloud* kept) {
-    constexpr double Near = 0.02, NearAmongFew = 0.002;  // times the size
-    constexpr std::size_t SampleSize = 400;              // finds the shape
-    const GCloud all(cloud);
-    const auto fails = [&](const RejectingFit& how, const GCloud& points, std::size_t strays) {
-        return FitWithRejection(points, unsigned(strays), how, maxDeviation, rmsDeviation, rejected, kept, nullptr);
+// From how far on a point is a stray. "trial" is left with the shape that tells it, fitted to the sample without as few
+// points as will do: one that may ignore more could ignore a whole end. Nothing when the points aren't those of such a
+// shape at all.
+static std::optional<double> FindFar(const GCloud& sample, std::size_t pointCount, const RejectingFit& trial,
+                                     double& maxDeviation, double& rmsDeviation, const double& width) {
+    constexpr double Near = 0.02;       // times the width: never a stray
+    constexpr double Likeness = 0.1;    // times the width: farther points don't follow the shape
+    constexpr double MostReach = 1.15;  // standard deviations of noise: how far its nearest three quarters lie
+    constexpr std::size_t ShareOfStrays = 4, ManyPoints = 100;
+    const auto reachWithout = [&](std::size_t strays) {
+        const int failed =
+            FitWithRejection(sample, unsigned(strays), trial, maxDeviation, rmsDeviation, nullptr, nullptr, nullptr);
+        return failed ? Unmeasured : maxDeviation;
     };
-    const bool hasFew = all.GetNumber() <= FewPoints;
-    if (fails(fit, all, 0) == 0 && maxDeviation <= (hasFew ? NearAmongFew : Near) * size) return 0;
+    const auto farFor = [&](double noise) {
+        return std::max(FarthestOf(pointCount) * noise, Near * width) + s_AbsoluteAccuracy;
+    };
 
-    // As few are taken for strays as will do: a fit that may ignore more could ignore a whole end of the shape. But few
-    // points give way to a stray, and all lie near a wrong shape. There, more are left out if that helps a lot.
-    constexpr double FarCloser = 0.2;
-    constexpr std::size_t FewestTelling = 12;  // points: a shape with seven unknowns passes near fewer anyway
+    const std::size_t count = sample.GetNumber();
+    if (count >= ManyPoints && reachWithout(0) <= 0.5 * Likeness * width && trial.HasBothSides(PointsOf(sample)))
+        return farFor(rmsDeviation);
+
+    // All points may lie near a wrong shape that a stray has dragged to itself, above all if the true one is thin. So
+    // the noise is that of the nearest three quarters, or of more if these are too few for a shape.
+    std::optional<double> far;
+    std::size_t fewest = 0, enough = count / ShareOfStrays;
+    for (; enough > 0; enough /= 2) {
+        const double left = double(count - enough), reach = reachWithout(enough);
+        if (reach <= Likeness * width && left > Unknowns) {
+            far = farFor(reach / MostReach * std::sqrt(left / (left - Unknowns)));
+            break;
+        }
+    }
+    if (!far || reachWithout(0) <= *far) return far;
+    while (fewest + 1 < enough) {
+        const std::size_t middle = (fewest + enough) / 2;
+        (reachWithout(middle) > *far ? fewest : enough) = middle;
+    }
+    reachWithout(enough);
+    return far;
+}
+
+int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
+                        const double& width, GCloud* rejected, GCloud* kept) {
+    constexpr std::size_t SampleSize = 200;
+    const GCloud all(cloud);
     RejectingFit trial = fit;
     trial.EndsOf = {};  // only the last fit is judged
-    const Points points = PointsOf(all);
-    const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
-    const std::size_t count = sample.GetPointCount();
-    std::optional<std::size_t> strays;
-    double least = 0.0;
-    for (const std::size_t allowed : {std::size_t(0), count / 32 + 1, count / 16 + 1, count / 8 + 1, count / 4}) {
-        if (fails(trial, sample.Convert(), allowed) != 0 || !(maxDeviation <= Near * size)) continue;
-        if (strays && (count < allowed + FewestTelling || !(maxDeviation < FarCloser * least))) break;
-        least = maxDeviation;
-        const double far = hasFew ? std::min(Near * size, maxDeviation / FarCloser + s_AbsoluteAccuracy) : Near * size;
-        strays = std::size_t(
-            std::ranges::count_if(points, [&](const GPointDouble& p) { return !(fit.ResidualOf(p) <= far); }));
-        if (!hasFew) break;
+    unsigned strays = 0;
+    {
+        const Points points = PointsOf(all);
+        const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
+        const std::optional<double> far =
+            FindFar(sample.Convert(), points.size(), trial, maxDeviation, rmsDeviation, width);
+        const auto addStray = [&](unsigned& sum, const GPointDouble& p) { sum += !(fit.ResidualOf(p) <= *far); };
+        if (far) strays = SumOver<unsigned>(points, addStray);
     }
-    return fails(fit, all, strays.value_or(0));
+    return FitWithRejection(all, strays, fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
 }
 
 }  // namespace kyl::Data::Cloud::Fit

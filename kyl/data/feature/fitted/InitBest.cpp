@@ -182,10 +182,15 @@ int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, Poi
                     largest = std::max(largest, distanceOf(p));  // also above the plane
                 return failed;
             };
+            const auto shape = [&] {
+                return Cloud::Fit::GeneralSlotData{best.Center, best.Normal, best.XDir, best.Length, best.Width};
+            };
             const auto endsOf = [&](const std::vector<GPointDouble>& points) {
-                return Cloud::Fit::PointsAtEnds(Cloud::Fit::OutlineKind::RoundSlot,
-                                                {best.Center, best.Normal, best.XDir, best.Length, best.Width},
-                                                Cloud::Fit::Forced(0), points);
+                return Cloud::Fit::PointsAtEnds(Cloud::Fit::OutlineKind::RoundSlot, shape(), Cloud::Fit::Forced(0),
+                                                points);
+            };
+            const auto hasBothSides = [&](const std::vector<GPointDouble>& points) {
+                return Cloud::Fit::LieOnBothSides(shape(), points);
             };
             const Cloud::Fit::RejectingFit fit{.FewestPoints = 6,
                                                .FewestKept = 6,
@@ -194,8 +199,9 @@ int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, Poi
                                                .FitOnce = fitOnce,
                                                .ResidualOf = distanceOf,
                                                .MakeFeature = [&] { return std::make_unique<FRoundSlot>(best); },
-                                               .EndsOf = endsOf};
-            if (Cloud::Fit::FitWithoutFarPoints(clouds.All, fit, largest, rms, best.Length,
+                                               .EndsOf = endsOf,
+                                               .HasBothSides = hasBothSides};
+            if (Cloud::Fit::FitWithoutFarPoints(clouds.All, fit, largest, rms, best.Width,
                                                 rejected ? &clouds.Rejected.Convert() : nullptr,
                                                 used ? &clouds.Kept.Convert() : nullptr) != 0)
                 return {};
