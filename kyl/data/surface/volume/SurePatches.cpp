@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cassert>
 #include <cmath>
+#include <functional>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
@@ -287,6 +288,25 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     return true;
 }
 
+// Its area as the scanner saw it, less what was seen from behind. Some vertices have a wrong direction, and a patch may
+// be nearly all of the surface: so no single one decides.
+double SurePatches::SeenFromFront(std::uint32_t patch) const {
+    const std::vector<std::uint32_t>& faces = m_Patches[patch];
+    const auto add = [&](const auto& chunk, double sum) {
+        for (const std::size_t i : chunk) {
+            const Face& face = m_Faces[faces[i]];
+            if (!IsThere(face)) continue;
+            const GVector3 areaVector = face.Tetrah->GetNormal(int(face.Number)) * (m_IsBack[faces[i]] ? -1.0 : 1.0);
+            for (const std::uint32_t corner : face.Corners) {
+                const TetraVertex& v = *m_Volume.Vertices[corner];
+                if (v.IsScanningDirectionSet()) sum += Dot(areaVector, v.GetCompressedNormal());
+            }
+        }
+        return sum;
+    };
+    return TBBHelper::ParallelDeterministicReduce(Indices(faces), 0.0, add, std::plus());
+}
+
 std::optional<bool> SurePatches::FindTurn(const TetraVertex* v, std::uint32_t face, const ExtractionOptions& options) {
     const std::span<const std::uint32_t> fan = FanAt(v->TableIndex);
     if (!Block(v).Edge) {
@@ -297,6 +317,7 @@ std::optional<bool> SurePatches::FindTurn(const TetraVertex* v, std::uint32_t fa
         };
         for (const std::uint32_t i : fan)
             if (std::ranges::any_of(m_Faces[i].Corners, isTooFar)) return {};
+        if (const double told = SeenFromFront(m_PatchOf[face]); told != 0.0) return told < 0.0;
         const GVector3 front = v->IsScanningDirectionSet() ? v->GetCompressedNormal() : v->AccumulatedNormal;
         return m_IsBack[face] != (Dot(m_Faces[face].Tetrah->GetNormal(int(m_Faces[face].Number)), front) < 0.0);
     }

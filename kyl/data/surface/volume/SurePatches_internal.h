@@ -27,8 +27,8 @@ public:
     SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress = nullptr);
 
     // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
-    // vertex itself is there, the triangles around it tell on which side the front is; else its normal does, and the
-    // fan may be no larger than the options allow. The vertices along the border become seeds. False when there is no
+    // vertex itself is there, the triangles around it tell on which side the front is. Else most scanning directions of
+    // the patch do, or without any the vertex's normal, and the fan may be no larger than the options allow. The vertices along the border become seeds. False when there is no
     // such patch, or it was placed before: then nothing changes. The progress shows how many triangles there are.
     bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
                General::ThermProgress* progress = nullptr);
@@ -54,6 +54,7 @@ private:
     void FindPatches(General::Thermometer* progress);
 
     bool IsThere(const Face& face) const;
+    double SeenFromFront(std::uint32_t patch) const;  // below 0: from behind; 0: nobody knows
     // Whether the patch of a face at v is to be turned over before it looks to the front; nothing if that isn't known.
     std::optional<bool> FindTurn(const TetraVertex* v, std::uint32_t face, const ExtractionOptions& options);
     std::vector<std::uint32_t> TakeFreeFaces(std::uint32_t patch);

@@ -77,6 +77,20 @@ TEST(SurePatches, ManifoldWithHolesWhereTheSurfaceIsInDoubt) {
     EXPECT_TRUE(one == eight);
 }
 
+// A patch may be all of the surface, and start at a point that lies below it, of which nobody knows a direction.
+TEST(SurePatches, FaceAsMostScanningDirectionsTell) {
+    GPolyCont contour;
+    const auto volume = RoughBall();
+    TetraVertex* const start = SmoothEnd(*volume);
+    for (TetraVertex* const v : volume->Vertices)
+        if (v != start) v->SetCompressedNormal(GVector3(v->Position).Normalized(), TetraVertex::NormalKind::Measured);
+    start->AccumulatedNormal = -GVector3(start->Position);
+    SeedSet seeds;
+    EXPECT_TRUE(SurePatches(*volume, AnyLength).Place(start, contour, seeds, {}));
+    EXPECT_GT(contour.Triangles.size(), 3000u);
+    ExpectAllFace(contour, 1.0);
+}
+
 // As the surface does where edges are in its way.
 TEST(SurePatches, TetrahedraMayChangeMeanwhile) {
     const auto volume = RoughBall();
