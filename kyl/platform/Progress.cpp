@@ -79,8 +79,9 @@ Thermometer::Thermometer(double share, ThermoMode mode, Thermometer* parent, boo
       m_Parent(parent),
       m_Share(parent && mode == ThermoShare::OfRest ? share * (1.0 - parent->GetPosition()) : share) {}
 
+// After a stop, the gauge stays where it was: the work isn't done.
 Thermometer::~Thermometer() {
-    if (m_Parent) ProgressUntilMaxi();
+    if (m_Parent && !IsStopRequested()) ProgressUntilMaxi();
 }
 
 void Thermometer::ReInitChild(double share, ThermoMode mode) {
@@ -150,7 +151,7 @@ ThermProgressAutonomous::ThermProgressAutonomous(Thermometer* gauge, double) : m
 }
 
 ThermProgressAutonomous::~ThermProgressAutonomous() {
-    if (m_Gauge) m_Gauge->ProgressUntilMaxi();
+    if (m_Gauge && !m_Gauge->IsStopRequested()) m_Gauge->ProgressUntilMaxi();
 }
 
 }  // namespace kyl::General

@@ -84,6 +84,18 @@ TEST(ThermProgress, StopReachesTheWholeTree) {
     other.Progress(1, 3);
 }
 
+TEST(Thermometer, StaysWhereAStopFoundIt) {
+    Thermometer root;
+    {
+        Thermometer half(0.5, &root);
+        const ThermProgressAutonomous rest(&half, 5.0);
+        ThermProgress(&half, 4).Progress(1, ProgressMode::Increment);
+        root.RequestStop();
+    }
+    EXPECT_GT(root.GetPosition(), 0.1);
+    EXPECT_LT(root.GetPosition(), 0.2);
+}
+
 TEST(Thermometer, ShowsProgressOfManyThreadsInOrder) {
     std::vector<double> shown;
     std::atomic<int> displays{0};

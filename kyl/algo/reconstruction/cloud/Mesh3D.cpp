@@ -19,6 +19,7 @@
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Thread.h"
 #include "kyl/scanner/grid/GridFinalize.h"
@@ -83,24 +84,20 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
 Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
                                                     const GBBox& box) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
-    General::Thermometer stages(0.99, iParam.ProgressBar), marks(0.01, iParam.ProgressBar);
-    General::ThermProgress steps(iParam.ProgressBar ? &marks : nullptr, 6.0);
-    const auto finishStage = [&] { steps.Progress(1.0, ProgressMode::Increment); };
-
-    Mesh3D_internal work(iParam, iParam.ProgressBar ? &stages : nullptr);
+    Mesh3D_internal work(iParam);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.Cut = box + work.Translation;
     work.CreateGPolyVolume();
     assert(work.Volume);
-    finishStage();
     if (!edit) work.DropWhatInsertionNeeded();
     work.CreatePolyCont(bool(edit));
     if (edit) edit(work);
     assert(work.Volume && work.Contour);
     work.ConvertContour();
-    finishStage();
     GPolyhedron& mesh = work.Output.Mesh.Convert();
     assert(Data::Surface::IsSoundOrTellsWhy(mesh));
+    General::ThermProgress cleaning(work.StartStep(Mesh3D_internal::Cleaning), 4.0);
+    const auto finishStage = [&] { cleaning.Progress(1.0, ProgressMode::Increment); };
     Details::RemoveSmallPieces(mesh, iParam.MinimumTriangleNumber);
     finishStage();
     work.FillHoles();
@@ -109,11 +106,11 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
     if (work.KnowsWalls && !box.IsValid())
         for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
-    work.RefinePoly();
     finishStage();
+    work.RefinePoly();
     work.PostTreatment();
     assert(std::ranges::is_sorted(work.Output.ListOfMeshes, std::greater(), &Mesh::GetTriangleCount));
-    finishStage();
+    ThrowIfStopped(iParam.ProgressBar);
 
     const bool isEmpty = work.Output.Mesh.IsEmpty() && work.Output.ListOfMeshes.empty();
     return {std::move(work.Output), isEmpty ? ExitCode::EmptyResult : ExitCode::Success};
@@ -149,8 +146,13 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
     if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox());
 
-    constexpr double smoothingWork = 4.5;  // times that of the meshing, which uses one core; it uses them all
-    ProgressStages progress(iParam.ProgressBar, {smoothingWork / Multithread::TBBHelper::GetThreadCount(), 1.0});
+    // Microseconds for each point, as measured. The threads share the smoothing, but only a part of the meshing.
+    const double threadCount = Multithread::TBBHelper::GetThreadCount();
+    const double smoothing = 1.0 + 20.0 / threadCount;
+    const double meshing = iParam.DeviationError != 0.0    ? 3.5
+                           : iParam.MiniAverageDist != 0.0 ? 1.2
+                                                           : 5.5 + 14.0 / threadCount;
+    ProgressStages progress(iParam.ProgressBar, {smoothing, meshing});
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());

@@ -12,7 +12,8 @@
 // Until PostTreatment everything stands in a frame around the centroid of the cloud, so that no digits are lost far
 // from the origin. One thread works with it.
 //
-// The stages up to the tetrahedra stand in Mesh3D_internal.cpp, the others in Mesh3DSurface.cpp.
+// The stages up to the tetrahedra stand in Mesh3D_internal.cpp, the others in Mesh3DSurface.cpp, and what moves the
+// gauge in Mesh3DGauge.cpp.
 #pragma once
 
 #include <cstdint>
@@ -42,6 +43,10 @@ class VoxBaseMulti;
 }
 
 namespace kyl::Algo::Reconstruction {
+
+namespace Details {
+class RefinementWork;
+}
 
 class Mesh3D_internal {
 public:
@@ -80,11 +85,13 @@ public:
         Extraction,
         SidesStep,  // only without scanning directions
         Conversion,
+        Cleaning,  // of holes, small pieces and the like
         SearchStep,
         Refinement,
         Orientation,
     };
     double GetRatioAtStep(unsigned step) const;
+    Thermometer* StartStep(unsigned step);  // null when nobody watches
 
     double GetSqTolVolumic() const { return Input.DeviationError * Input.DeviationError * 0.25; }
     bool UseNormalTableParam() const { return Input.UseNormalTable; }
@@ -97,8 +104,9 @@ public:
     const GVector3 Translation;         // from the frame of the cloud to that of the stages
     const bool IsSpacingAutomatic;
     const double MeanSpacing;
-    const double SquareVolumicTolerance;  // an existing vertex that near makes a point redundant
-    std::uint64_t InsertionLimit = 0;     // of points; 0: none
+    static constexpr double ShareOfFewInsertions = 0.002;  // of the points; so few end the refinement
+    const double SquareVolumicTolerance;                   // an existing vertex that near makes a point redundant
+    std::uint64_t InsertionLimit = 0;                      // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
     Data::Primitive::GBBox Cut;  // has cut the points out of a larger cloud, unless it is empty; in this frame
     bool FacesOutwards = false;  // all of the contour, for sure
@@ -108,14 +116,21 @@ public:
 
 private:
     void PurgeMemoryAfterMany() const;
-    Thermometer* StartStep(unsigned step);  // null when nobody watches
+    std::uint64_t OfferPoints(Data::Primitive::TriangleSearchOctree& search, Details::RefinementWork& work,
+                              General::ThermProgress& shareDone);
+
+    // ---- For the gauge (Mesh3DGauge.cpp)
+    bool InsertsAllPoints() const;
+    void LearnFromOctree();
+    double EstimateShareOff() const;
+    double EstimateVertexCount(unsigned step) const;
     double EstimateWork(unsigned step, double vertexCount) const;
-    double GetRefinementRounds() const;
-    std::uint64_t OfferPoints(Data::Primitive::TriangleSearchOctree& search, Thermometer* progress);
+    Details::RefinementWork ExpectRefinement() const;
 
     Thermometer m_Progress;
     const bool m_HasProgress;
-    double m_Thickness = 0.0;  // of the cloud; only known for the gauge of a refinement
+    // Of the octree and the cloud. Without the octree, or when nobody watches, the first is a guess.
+    double m_LeafCount, m_Thickness = 0.0;
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 

@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
+#include "kyl/algo/reconstruction/cloud/RefinementWork_internal.h"
 #include "kyl/algo/reconstruction/cloud/ScannedWalls_internal.h"
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
@@ -75,7 +76,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     } else {
         directWalls();
         extract();
-        const Sides sides = FindSides(*Volume, *Contour, StartStep(SidesStep), Cut);
+        const Sides sides = HasBorder(*Contour) ? FindSides(*Volume, *Contour, StartStep(SidesStep), Cut) : Sides::Kept;
         FacesOutwards = sides == Sides::Outwards;
         if (sides != Sides::Kept) {
             directWalls();  // they know better
@@ -139,16 +140,17 @@ void Mesh3D_internal::FillHoles() {
 // ---- Refinement
 
 // Gives the number of points that became vertices.
-std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermometer* progress) {
+std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Details::RefinementWork& work,
+                                           General::ThermProgress& shareDone) {
+    constexpr std::uint64_t pointsPerMove = 100;  // of the gauge; a stop is heeded as often
     GPolyhedron& mesh = Output.Mesh.Convert();
-    General::ThermProgress steps(progress, double(Input.CloudOfPoints.GetPointCount()));
     const double squareDeviation = Input.DeviationError * Input.DeviationError;
     const bool allPoints = Input.MiniAverageDist <= 0.0;
 
     Details::InsertionGuard guard(mesh, search);
-    std::uint64_t count = 0;
+    std::uint64_t count = 0, offered = 0;
     for (auto cursor = CoarseToFine(Octree, {.AllPoints = allPoints}); !cursor.IsAtEnd(); cursor.Next()) {
-        steps.Progress(1.0, ProgressMode::Increment);
+        if (offered++ % pointsPerMove == 0) shareDone.Progress(work.GetShareDone(), ProgressMode::Position);
         const PointInfo& point = cursor.GetCurrent();
         MeshVertex v(point.Subset->GetMatrix() * GPointDouble(*point.Point) + Translation);
         if (Input.TransferScanDirToPolyhedron && UsesScanningDirections)
@@ -165,7 +167,9 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
         // A refused point does no harm, but an insertion that broke off, as when memory runs out, leaves a mesh that
         // nobody should rely on.
         if (answer == GPolyhedron::Voro3D::Threw) throw Exception::ImpossibleOperation();
-        count += guard.KeepIfSound();
+        const std::uint64_t inserted = guard.KeepIfSound();
+        work.Count(inserted);
+        count += inserted;
     }
     return count;
 }
@@ -175,14 +179,15 @@ std::uint64_t Mesh3D_internal::OfferPoints(TriangleSearchOctree& search, Thermom
 void Mesh3D_internal::RefinePoly() {
     if (Input.DeviationError == 0.0) return;
     constexpr int mostRounds = 10;  // of refinement; each leaves fewer points too far off
-    const std::uint64_t few = Input.CloudOfPoints.GetPointCount() / 500;
+    const double few = ShareOfFewInsertions * double(Input.CloudOfPoints.GetPointCount());
     GPolyhedron& mesh = Output.Mesh.Convert();
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
     TriangleSearchOctree search(mesh, StartStep(SearchStep));
-    Thermometer* const progress = StartStep(Refinement);
+    General::ThermProgress shareDone(StartStep(Refinement), 1.0);
+    Details::RefinementWork work = ExpectRefinement();
     for (int round = 0; round < mostRounds; ++round) {
-        Thermometer share(std::clamp(1.0 / GetRefinementRounds(), 0.45, 0.95), ThermoShare::OfRest, progress);
-        if (OfferPoints(search, progress ? &share : nullptr) <= few) break;
+        if (double(OfferPoints(search, work, shareDone)) <= few) break;
+        work.StartNextRound();
     }
 }
 

@@ -21,18 +21,17 @@
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/PointInsertion_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Tolerances.h"
-#include "kyl/partition/CoarseToFine_internal.h"
-#include "kyl/partition/selection/point/SelPrcNormalComputation.h"
-#include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Memory.h"
 
 namespace kyl::Algo::Reconstruction {
 
 using namespace Data::Cloud;
+using Data::Surface::GPolyCont;
 using Data::Surface::GPolyVolum;
 using Partition::Octree3D::VoxBaseMulti;
 
@@ -97,99 +96,10 @@ Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progre
       MeanSpacing(SpacingOf(Input)),
       SquareVolumicTolerance(SquareVolumicToleranceOf(Input)),
       m_Progress(0.0, ThermoShare::OfRest, progress ? progress : input.ProgressBar),
-      m_HasProgress(progress || input.ProgressBar) {}
+      m_HasProgress(progress || input.ProgressBar),
+      m_LeafCount(double(Input.CloudOfPoints.GetPointCount()) / 10.0) {}
 
 Mesh3D_internal::~Mesh3D_internal() = default;
-
-// ---- Progress
-
-namespace {
-
-// How thick the cloud is around most of its points: noise, and what bends within the radius.
-double FindThickness(const VoxBaseMulti& octree, const double radius) {
-    constexpr int sampleCount = 100, mostHalvings = 10;
-    constexpr std::uint32_t enough = 1000;  // neighbors; with more, a smaller radius will do
-    std::vector<double> squares;
-    auto sample = CoarseToFine(&octree);
-    for (int i = 0; i < sampleCount && !sample.IsAtEnd(); ++i, sample.Next()) {
-        const PointInfo& point = sample.GetCurrent();
-        const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
-        double reach = radius;
-        Partition::Selection::SelPrcNormalComputation near(reach, place, enough, nullptr);
-        for (int halvings = 0;; ++halvings, reach /= 2.0) {
-            near.Init(reach, place, enough);
-            Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, near);
-            if (!near.IsFull() || halvings == mostHalvings) break;
-        }
-        const auto spread = ComputeSymmetricEigenValues(SymmetricMatrixOf(near.GetMatrix(nullptr)));
-        // Along a disc, the variance is a quarter of the squared radius.
-        if (spread[1] > 0.0) squares.push_back(std::max(spread[2], 0.0) / spread[1] * reach * reach / 4.0);
-    }
-    if (squares.empty()) return 0.0;
-    const auto middle = squares.begin() + std::ptrdiff_t(squares.size() / 2);
-    std::nth_element(squares.begin(), middle, squares.end());
-    return std::sqrt(*middle);
-}
-
-}  // namespace
-
-// About the microseconds that a step takes on one core, as measured. They only make the gauge run evenly.
-double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
-    const auto pointCount = double(Input.CloudOfPoints.GetPointCount());
-    const bool refines = Input.DeviationError != 0.0;
-    switch (step) {
-        case OctreeStep:
-            return UseNormalTable() ? 0.0 : 0.6 * pointCount;
-        case FirstPass:
-            return (refines && IsSpacingAutomatic ? 1.0 : 0.3) * pointCount + 8.0 * vertexCount;
-        case SecondPass:
-            return refines && Input.MiniAverageDist < 0.0 ? pointCount : 0.0;
-        case Extraction:
-            return 10.0 * vertexCount;
-        case SidesStep:
-            return UsesScanningDirections ? 0.0 : 1.5 * vertexCount;  // land is extracted once more after it
-        case Conversion:
-            return 4.0 * vertexCount;
-        case SearchStep:
-            return refines ? 4.0 * vertexCount : 0.0;
-        case Refinement:
-            if (!refines) return 0.0;
-            return Input.MiniAverageDist > 0.0 ? 16.0 * vertexCount : 1.7 * GetRefinementRounds() * pointCount;
-        default:
-            return 2.0 * vertexCount;
-    }
-}
-
-// Each one offers all points. The more of them noise has put beyond the deviation, the more are inserted, and the more
-// rounds follow.
-double Mesh3D_internal::GetRefinementRounds() const {
-    const double noise = std::min(m_Thickness / Input.DeviationError, 1.0);
-    return 1.0 + 15.0 * noise * noise;
-}
-
-double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
-    const auto pointCount = double(Input.CloudOfPoints.GetPointCount());
-    double vertexCount = pointCount;
-    if (step >= SearchStep) {
-        vertexCount = Output.Mesh.GetVertexCount();
-    } else if (step >= Extraction) {
-        vertexCount = Volume->Vertices.size();
-    } else if (Input.MiniAverageDist != 0.0 || Input.DeviationError != 0.0) {
-        // The surface of a part has some three times the area of its longest side squared.
-        const double cellsAlong = Input.CloudOfPoints.ComputeBoundingBox().GetMaxDimension() / MeanSpacing;
-        vertexCount = std::min(3.0 * cellsAlong * cellsAlong, pointCount);
-        if (Input.DeviationError != 0.0 && Input.MiniAverageDist > 0.0) vertexCount /= 4.0;  // plain parts get few
-    }
-    double left = 0.0;
-    for (unsigned i = step; i <= Orientation; ++i) left += EstimateWork(i, vertexCount);
-    return left > 0.0 ? EstimateWork(step, vertexCount) / left : 1.0;
-}
-
-General::Thermometer* Mesh3D_internal::StartStep(unsigned step) {
-    if (!m_HasProgress) return nullptr;
-    m_Progress.ReInitChild(GetRatioAtStep(step), ThermoShare::OfRest);
-    return &m_Progress;
-}
 
 // ---- Octree
 
@@ -210,7 +120,6 @@ const VoxBaseMulti* Mesh3D_internal::GetOctree() {
                                            .Flags = GCloud::OctreeFlag::NearCentroid,
                                            .Progress = progress}));
     if (!m_OwnOctree) throw Exception::E_Exception("The cloud has no octree.");
-    if (progress && Input.DeviationError != 0.0) m_Thickness = FindThickness(*m_OwnOctree, MeanSpacing);
     return m_OwnOctree.get();
 }
 
@@ -232,6 +141,7 @@ GBBox EnclosingBox(const GBBox& box, std::size_t pointCount) {
 void Mesh3D_internal::CreateGPolyVolume() {
     const PointCloud& cloud = Input.CloudOfPoints;
     Octree = GetOctree();
+    LearnFromOctree();
     const GBBox box = EnclosingBox(cloud.ComputeBoundingBox() + Translation, cloud.Convert().GetNumber());
     const auto& [lower, upper] = box.GetLowerAndUpperPoints();
     Volume = std::make_unique<GPolyVolum>(lower.x, lower.y, lower.z, upper.x, upper.y, upper.z);
@@ -262,15 +172,15 @@ void Mesh3D_internal::DropWhatInsertionNeeded() {
 }
 
 void Mesh3D_internal::ConvertContour() {
-    General::ThermProgress steps(StartStep(Conversion), 3.0);
-    const auto finishStep = [&] { steps.Progress(1.0, General::ProgressMode::Increment); };
+    ProgressStages stages(StartStep(Conversion), {1, 8, 1});
+    ThrowIfStopped(stages.Next());
     Volume.reset();  // more than half of all memory: the mesh can have it now
-    finishStep();
-    Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*Contour));
-    finishStep();
+    auto mesh = std::make_unique<GPolyhedron>();
+    GPolyCont::FillPolyFromTable(*mesh, {Contour->Triangles.begin(), Contour->Triangles.end()}, stages.Next());
+    Output.Mesh = Mesh(std::move(mesh));
+    ThrowIfStopped(stages.Next());
     Contour.reset();
     PurgeMemoryAfterMany();
-    finishStep();
 }
 
 void Mesh3D_internal::PurgeMemoryAfterMany() const {

@@ -156,10 +156,10 @@ struct Division {
     bool IsClosed = true;        // all of the enclosing box lies outside; else only most of it
 };
 
-void Unite(SideSets& sets, const Hints& hints, const Thermometer* progress) {
-    std::size_t count = 0;
+void Unite(SideSets& sets, const Hints& hints, Thermometer* progress) {
+    General::ThermProgress steps(progress, double(hints.BySureness.size()));
     for (const SameSides& hint : hints.BySureness) {
-        if (count++ % 0x100000 == 0) ThrowIfStopped(progress);
+        steps.Progress(1.0, ProgressMode::Increment);
         sets.Unite(hint);  // what contradicts surer ones is ignored
     }
 }
@@ -427,6 +427,8 @@ void Direct(GPolyVolum& volume, const GVector3& front) {
     }
 }
 
+}  // namespace
+
 bool HasBorder(const GPolyCont& contour) {
     return std::ranges::any_of(contour.Triangles, [](const GContTri* t) {
         for (unsigned i = 0; i < 3; ++i)
@@ -435,16 +437,16 @@ bool HasBorder(const GPolyCont& contour) {
     });
 }
 
-}  // namespace
-
 Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress, const GBBox& cut) {
-    if (!HasBorder(contour)) return Sides::Kept;  // where patches of both sides meet, there is one
-    ProgressStages stages(progress, {1, 1});
+    ProgressStages stages(progress, {1, 2, 1, 1, 2});
     const Hints hints = FindHints(volume, stages.Next());
     SideSets sets(volume.Tetras.size());
-    Unite(sets, hints, progress);
+    Unite(sets, hints, stages.Next());
+    ThrowIfStopped(stages.Next());
     Division division = Divide(volume, sets);
+    ThrowIfStopped(stages.Next());
     Fit fit = MeasureFit(division, volume, cut);
+    ThrowIfStopped(stages.Next());
     const bool votes = !IsTrustworthy(division, fit) && IsTorn(fit);
     if (votes) {
         sets = SideSets(volume.Tetras.size());

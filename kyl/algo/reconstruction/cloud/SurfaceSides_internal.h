@@ -19,6 +19,8 @@ enum class Sides {
     Outwards,  // extracted again, it will face outwards
     OneFront,  // extracted again, it will face one way, whichever that is
 };
+// Where patches of both sides meet, there is a border. Without one, the sides needn't be found.
+bool HasBorder(const Data::Surface::GPolyCont& contour);
 // For a surface that was extracted from the volume without scanning directions. Unless it is kept, gives the vertices
 // directions by which another extraction tells the sides apart. Throws Exception::E_Escape after a stop. The gauge may
 // be null. A box that isn't empty has cut the vertices out of a larger cloud.

@@ -23,6 +23,7 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/PointInsertion_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/selection/point/SelPrcNormalComputation.h"
@@ -165,15 +166,18 @@ void iS3_GPolyMesh::ParallelAddOneOrMorePointsPerVoxelInTetra(Thermometer* progr
                                                               int& inserted, std::uint64_t limit, int options) {
     Leaves leaves;
     GetVoxels(0, leaves);
-    VoxelPoints points;
-    {
-        Thermometer choosing(0.5, progress);
-        points = FindPointsToInsert(std::move(leaves), options & IgnoreScanDir, progress ? &choosing : nullptr);
+    const bool hasToFit = m_SmoothingRadius > 0.0 || m_Cloud.IsScanningDirectionDefinedOnAllPoints();  // surfaces
+    const bool refusesFlatOnes = MinimumSquareDistance != 0.0 && limit == 0;
+    ProgressStages stages(progress, {hasToFit ? 1.0 : 0.05, refusesFlatOnes ? 3.0 : 0.0, 1.0});
+    const VoxelPoints points = FindPointsToInsert(std::move(leaves), options & IgnoreScanDir, stages.Next());
+    ThermProgress lonely(stages.Next(), double(points.size()));
+    if (refusesFlatOnes) {
+        for (const VoxelPoint& point : points) {
+            inserted += InsertIfLonely(point);
+            lonely.Progress(1.0, ProgressMode::Increment);
+        }
     }
-    Thermometer inserting(0.5, progress);
-    if (MinimumSquareDistance != 0.0 && limit == 0)
-        for (const VoxelPoint& point : points) inserted += InsertIfLonely(point);
-    inserted += InsertVoxelPointsInTetra(refused, points, progress ? &inserting : nullptr, limit);
+    inserted += InsertVoxelPointsInTetra(refused, points, stages.Next(), limit);
 }
 
 // ---- Choosing points

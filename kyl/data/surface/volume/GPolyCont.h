@@ -87,8 +87,10 @@ public:
     // Whether the triangles around each vertex form one fan or, between holes, several, and all counts are right.
     bool CheckAllPointsManifold() const;
 
-    // Adds copies of these triangles to a mesh, linked as they are.
-    static void FillPolyFromTable(GPolyhedron& mesh, const std::vector<Primitive::GContTri*>& triangles);
+    // Adds copies of these triangles to a mesh, linked as they are. After a stop, which throws E_Escape, nobody should
+    // rely on the mesh.
+    static void FillPolyFromTable(GPolyhedron& mesh, const std::vector<Primitive::GContTri*>& triangles,
+                                  General::Thermometer* progress = nullptr);
 
 private:
     enum class Version { Old, New };
