@@ -253,12 +253,18 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         code = PrepareAndIterate(input, iterations, kept, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
     };
-    MeshHealing::Details::RedoRules rules{.ProgressBar = &onlyForStop};
+    MeshHealing::Details::RedoRules rules{.KeepsSurface = true, .IsHeldOnce = true, .ProgressBar = &onlyForStop};
+    const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
     if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
         // So deep lie the triangles of a ball whose radius is the length of their edges.
         constexpr double MostSunk = 1.0 / 6.0;
-        rules.Reach = MostSunk * (iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh));
-        rules.IsHeldToReach = rules.KeepsSurface = rules.IsHeldOnce = true;
+        rules.Reach = MostSunk * edge;
+        rules.IsHeldToReach = true;
+    } else {
+        // A corner of a block loses less than half an edge. Where more is gone, it was thinner than the edges are long,
+        // like the ears of a hare; or the whole mesh is hardly longer than they are.
+        constexpr double MostRounded = 0.6, OfSize = 0.08;
+        rules.Reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
     }
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);

@@ -6,8 +6,9 @@
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
 // Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
 // end. Where triangles would still cross or lie on each other, and didn't before, all is done again, and the surface
-// there keeps the vertices it came with: its edges are only split. So it does with sharp edges kept and projection
-// where details are finer than the edges, and the surface would move by more than a sixth of their length.
+// there keeps the vertices it came with: its edges are only split. So it does where details are finer than the edges,
+// and would vanish by more than 0.6 of their length, or a twelfth of the mesh's; with sharp edges kept and projection,
+// where the surface would move by more than a sixth of their length.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, unless every fifth edge is
 // one.

@@ -309,5 +309,17 @@ TEST(Remesh, KeepsTheTextureInItsPlace) {
     EXPECT_LT(FarthestTextureShift(mesh), 0.01);
 }
 
+TEST(Remesh, NothingVanishesThatIsThinnerThanTheEdges) {
+    const Mesh ear = Shapes::Mapped(Shapes::Sphere(3),
+                                    [](const GPointDouble& p) { return GPointDouble(0.1 * p.x, 0.15 * p.y, p.z); });
+    for (const auto& [mesh, length] : {std::pair(Mesh(Shapes::Box({1.0, 1.0, 1.0})), 1.1), std::pair(ear, 0.25)}) {
+        for (const bool isProjected : {false, true}) {
+            const Mesh made = Remeshed(mesh, {.IsProjectionNeeded = isProjected, .TargetEdgeLength = length});
+            EXPECT_NEAR(made.ComputeMaxDimension(), mesh.ComputeMaxDimension(), 0.1 * mesh.ComputeMaxDimension());
+            EXPECT_GT(made.ComputeVolume(), 0.7 * mesh.ComputeVolume());
+        }
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Deformation
