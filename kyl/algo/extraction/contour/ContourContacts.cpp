@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "kyl/algo/extraction/contour/ExtractMultilineContour_internal.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/selection/segment/SelPrcSegLin_2D.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 
@@ -49,6 +50,22 @@ short KeepWhatSticksOut(KylSeg2D& a, KylSeg2D& b, unsigned contact, SegmentTable
     return result;
 }
 
+// The cell of the grid that holds all that a segment may touch. Most segments are tiny beside the grid, and a search
+// from its root would spend its time on the way down.
+Partition::Octree2D::VoxOcExplo2D SmallestCellAround(const KylSeg2D& segment, const VoxBaseSegment2D& grid) {
+    const double reach = 4 * Math::Utility::s_AbsoluteAccuracy;  // more than that of the search
+    const GVector3 margin(reach, reach, 0.0);
+    GPointDouble low = segment.P0, high = segment.P0;
+    segment.P1.BoundingBox_Update(low, high);
+    low -= margin, high += margin;
+    Partition::Cell<2> cell{grid.Centre, grid.Side / 4};
+    if (!grid.Root || !cell.Contains(low) || !cell.Contains(high)) return grid.GetRootCell();
+    int child = 0;
+    Partition::Octree2D::VoxOctree2D* const node =
+        Partition::Descend(grid.Root, cell, low, &high, child, [](const auto*) {});
+    return {4 * cell.Quarter, 0.0, cell.Centre, node};
+}
+
 // Pieces that meet at a very small angle may overlap, though the whole segments didn't. They are looked at again, down
 // to this many generations of pieces.
 constexpr int Generations = 8;
@@ -83,7 +100,7 @@ short Settle(KylSeg2D& a, KylSeg2D& b, SegmentTable& table, VoxBaseSegment2D& gr
 std::vector<KylSeg2D*> NearestContacts(KylSeg2D& segment, const VoxBaseSegment2D& grid) {
     Partition::Selection::SelPrcSegLin_2D crossing(&segment, 0);
     Partition::Selection::SelectedComp best;
-    Select(grid.GetRootCell(), crossing, {.Best = &best});
+    Select(SmallestCellAround(segment, grid), crossing, {.Best = &best});
     return std::move(crossing.m_NearestSegs);
 }
 

@@ -184,11 +184,13 @@ private:
         Multiline& contour = m_Result.Contours.emplace_back();
         OwnedSegments ring;
         VoxBaseSegment2D ringGrid;
+        const bool isLast = m_Segments.empty();  // nothing is left that it could enclose
+        if (isLast && first == 0) m_Grid.Clear();
         for (KylSeg2D* next = m_Chain[first]; m_Chain.size() > first;) {
             KylSeg2D* const segment = m_Chain.RemoveLast();
             ring.RecordNewElm(segment);
             m_Grid.Remove(segment);
-            ringGrid.Insert(segment);
+            if (!isLast) ringGrid.Insert(segment);
             LinkToNext(*segment, *next);
             segment->Next = next;
             next->Prev = segment;
@@ -197,6 +199,7 @@ private:
             next = segment;
         }
         contour.Close();
+        if (isLast) return;
         for (KylSeg2D* segment : SegmentsWithin(ringGrid, ring.size()))
             if (m_Segments.IsPresent(segment)) DeleteSegment(segment, m_Segments, m_Grid);
     }
