@@ -26,10 +26,12 @@
 namespace kyl::Multithread::TBBHelper {
 namespace {
 
-// Tasks in the background have an arena of their own, so that no loop waits for them.
+// Tasks in the background have an arena of their own, so that no loop waits for them. Their context is isolated: else
+// it would belong to the loop that first submits one, be stopped with it, and point to it when it is long gone.
 struct GlobalTasks {
     tbb::task_arena arena;
-    tbb::task_group group;
+    tbb::task_group_context context{tbb::task_group_context::isolated};
+    tbb::task_group group{context};
 };
 GlobalTasks& TheGlobalTasks() {
     static auto& tasks = *new GlobalTasks;  // never destroyed: a task may still run when the program ends
@@ -156,14 +158,14 @@ void SubmitGlobalTask(const std::function<void()>& task) {
         return;
     }
     ReserveWorkers();
-    auto& [arena, group] = TheGlobalTasks();
-    arena.enqueue(group.defer(reporting));
+    GlobalTasks& tasks = TheGlobalTasks();
+    tasks.arena.enqueue(tasks.group.defer(reporting));
 }
 
 void DrainGlobalTasks() {
     ThePassingThread().Wait();
-    auto& [arena, group] = TheGlobalTasks();
-    arena.execute([&group = group] { group.wait(); });
+    GlobalTasks& tasks = TheGlobalTasks();
+    tasks.arena.execute([&tasks] { tasks.group.wait(); });
 }
 
 }  // namespace kyl::Multithread::TBBHelper

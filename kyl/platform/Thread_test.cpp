@@ -73,6 +73,23 @@ TEST(Thread, GlobalTasksLeaveNoWorkerBesideASingleThread) {  // it would spin as
     EXPECT_EXIT(DropSomethingOnOneThread(), testing::ExitedWithCode(0), "");
 }
 
+// In a new process: 0 when a task still runs after the loop that submitted the first one was stopped.
+[[noreturn]] void StopTheFirstLoopThatSubmits() {
+    tbb::task_group_context loop;
+    const auto submit = [](int) { TBBHelper::SubmitGlobalTask([] {}); };
+    tbb::parallel_for(0, 4, submit, loop);
+    loop.cancel_group_execution();
+    std::atomic<bool> hasRun = false;
+    TBBHelper::SubmitGlobalTask([&] { hasRun = true; });
+    TBBHelper::DrainGlobalTasks();
+    _exit(!hasRun);
+}
+
+TEST(Thread, GlobalTasksOutliveTheLoopThatSubmitsThem) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(StopTheFirstLoopThatSubmits(), testing::ExitedWithCode(0), "");
+}
+
 // As when the last octree is released while the program ends.
 TEST(Thread, TheProgramAwaitsGlobalTasksBesideASingleThread) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
