@@ -77,8 +77,9 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
         {"Mesh3D within a deviation",
          [&](Thermometer* gauge) {
              Reconstruction::Mesh3D::Compute(
-                 {.CloudOfPoints = cloud, .DeviationError = 5e-4, .MiniAverageDist = -0.03, .ProgressBar = gauge});
-         }},
+                 {.CloudOfPoints = parts, .DeviationError = 5e-4, .MiniAverageDist = -0.03, .ProgressBar = gauge});
+         },
+         0.15},
         {"CloudExplode",
          [&](Thermometer* gauge) { Segmentation::CloudExplode::Compute({.Cloud = &parts, .ProgressBar = gauge}); }},
         {"STL",

@@ -33,9 +33,21 @@ using ExitCode = SubdivideMesh::ExitCode;
 
 namespace {
 
-constexpr double VisitsPerTriangle = 5.0;  // a guess, for the progress
+constexpr double ShareOfSplits = 0.85;  // of the time; the rest goes into judging them
 // Of a triangle without a long edge, until it changes: most later visits then end before its corners are fetched.
 constexpr std::uint8_t ShortFlag = 0x40;
+
+// Triangles that the selected ones will make, roughly: the halvings take turns along the longest edge and across it.
+double EstimateNewTriangles(const GPolyhedron& mesh, double sizeMax) {
+    double made = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        const double length = t->LongestEdge();
+        if (!t->IsSelected() || length <= sizeMax) continue;
+        const double height = 2.0 * t->GetArea() / length;
+        made += std::exp2(std::ceil(std::log2(length / sizeMax))) * std::max(1.0, 2.0 * height / sizeMax) - 1.0;
+    }
+    return std::max(made, 1.0);
+}
 
 void ClearMarks(GPolyhedron& mesh) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= ~Triangle::EdgeFlags;
@@ -108,7 +120,7 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
         for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~ShortFlag);
         if (hasCreases || !stays.empty()) ClearMarks(mesh);
     });
-    General::ThermProgress progress(iParam.Thermo, VisitsPerTriangle * selected);
+    General::ThermProgress progress(iParam.Thermo, EstimateNewTriangles(mesh, iParam.SizeMax));
     if (iParam.PreserveGeometry) splitter.SetTargetSurface(handle);
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
@@ -120,11 +132,11 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
         const std::uint32_t end = mesh.Triangles.size();
         splitter.NextIteration();
         for (std::uint32_t i = std::exchange(restart, end); i < std::min(end, mesh.Triangles.size()); ++i) {
-            if (!mesh.Triangles[i]->IsSelected()) continue;
-            progress.Progress(1, ProgressMode::Increment);
-            if (mesh.Triangles[i]->Flags & ShortFlag) continue;
+            if (!mesh.Triangles[i]->IsSelected() || mesh.Triangles[i]->Flags & ShortFlag) continue;
+            const std::uint32_t before = mesh.Triangles.size();
             restart = std::min(restart,
                                Split(splitter, *mesh.Triangles[i], made.Triangles, iParam.SizeMax, iParam.SplitFree));
+            progress.Progress(double(mesh.Triangles.size()) - before, ProgressMode::Increment);
         }
         DebugTool::Dump().Mesh("Intermediate_Result", handle);
     }
@@ -141,10 +153,11 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
 
     const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     ExitCode code = ExitCode::Success;
-    Thermometer onlyForStop(0.0, iParam.Thermo);
+    Thermometer gauge(1.0, iParam.Thermo), onlyForStop(0.0, &gauge);
     SubdivideMesh::Input input = iParam;
     const auto work = [&](const std::vector<bool>& stays) {
-        if (!stays.empty()) input.Thermo = &onlyForStop;
+        Thermometer splits(stays.empty() ? ShareOfSplits : 0.0, &gauge);
+        input.Thermo = &splits;
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         code = Subdivide(input, selected, stays, handle);
     };
