@@ -69,73 +69,125 @@ struct NearTriangles::Probe {
     struct Plane {
         GPointDouble Point;
         GVector3 Outwards;
+        const MeshVertex *Start = nullptr, *End = nullptr;  // of the edge on it, where others may touch the candidate
         double Margin = Clear * Math::Utility::s_AbsoluteAccuracy * Outwards.Length();
+
+        double HeightOf(const GPointDouble& p) const { return Dot(p - Point, Outwards); }
+    };
+    // Where the candidate lies along a direction that is upright on one of its edges and on an axis.
+    struct Span {
+        GVector3 Direction;
+        double Low, High;
     };
     const Triangle& Candidate;
     GBBox Box;
     std::array<Plane, 5> Planes;
+    std::array<Span, 9> Spans;
 
     explicit Probe(const Triangle& t) : Candidate(t), Box(BoxOf(t)) {
         const GVector3 normal = t.GetNormal(0);
-        for (int i = 0; i < 3; ++i)
-            Planes[std::size_t(i)] = {t.Corner(i), Cross(t.Corner(NextCorner(i)) - t.Corner(i), normal)};
+        for (int i = 0; i < 3; ++i) {
+            const int next = NextCorner(i);
+            Planes[std::size_t(i)] = {t.Corner(i), Cross(t.Corner(next) - t.Corner(i), normal), t.Vertex[i],
+                                      t.Vertex[next]};
+        }
         Planes[3] = {t.Corner(0), normal};
         Planes[4] = {t.Corner(0), -normal};
+        for (std::size_t i = 0; i < Spans.size(); ++i) {
+            const int k = int(i / 3);
+            const GVector3 axes[] = {GVector3::XDir, GVector3::YDir, GVector3::ZDir};
+            const GVector3 direction = Cross(t.Corner(NextCorner(k)) - t.Corner(k), axes[i % 3]);
+            const auto [low, high] = std::minmax(
+                {0.0, Dot(t.Corner(1) - t.Corner(0), direction), Dot(t.Corner(2) - t.Corner(0), direction)});
+            Spans[i] = {direction, low, high};
+        }
     }
-    bool MayMeet(const GBBox& box) const {
+    // Exact but for rounding, which the margin of the box makes up for. Many lie flat beside an ear that only touches
+    // their plane.
+    bool Meets(const GBBox& box) const {
         if (!Box.Intersects(box, false)) return false;
-        const GPointDouble centre = box.GetCenter();
-        const GVector3 half = box.GetHalfExtents();
-        return std::ranges::none_of(Planes, [&](const Plane& plane) {
-            const GVector3& n = plane.Outwards;
-            return Dot(centre - plane.Point, n) >
-                   std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+        const GVector3 centre = box.GetCenter() - Candidate.Corner(0), half = box.GetHalfExtents();
+        return std::ranges::none_of(Spans, [&](const Span& span) {
+            const GVector3& n = span.Direction;
+            const double middle = Dot(centre, n);
+            const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+            return middle - reach > span.High || middle + reach < span.Low;
         });
     }
-    // Most that are near lie clearly beyond one of the planes.
-    bool IsBeyondPlane(const Triangle& t) const {
+    // Whether all lies clearly beyond one of the planes, but for corners on it that are the candidate's own.
+    bool IsBeside(const Extent& extent) const {
+        const GPointDouble centre = extent.Others.GetCenter();
+        const GVector3 half = extent.Others.GetHalfExtents();
         return std::ranges::any_of(Planes, [&](const Plane& plane) {
-            return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) {
-                return Dot(v->Position - plane.Point, plane.Outwards) > plane.Margin;
+            const GVector3& n = plane.Outwards;
+            const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+            if (extent.Others.IsValid() && !(plane.HeightOf(centre) - reach > plane.Margin)) return false;
+            return std::ranges::all_of(extent.Common, [&](const MeshVertex* v) {
+                return !v || v == plane.Start || v == plane.End || plane.HeightOf(v->Position) > plane.Margin;
             });
         });
     }
 };
+
+NearTriangles::Extent::Extent(const Triangle& t) : Box(BoxOf(t)) { std::ranges::copy(t.Vertex, Common.begin()); }
+
+void NearTriangles::Extent::Add(const Extent& other) {
+    if (!Box.IsValid()) {
+        *this = other;
+        return;
+    }
+    const auto isAmong = [](const auto& vertices, const MeshVertex* v) {
+        return std::ranges::find(vertices, v) != vertices.end();
+    };
+    for (const MeshVertex*& v : Common) {
+        if (!v || isAmong(other.Common, v)) continue;
+        Others.Update(v->Position);
+        v = nullptr;
+    }
+    for (const MeshVertex* const v : other.Common)
+        if (v && !isAmong(Common, v)) Others.Update(v->Position);
+    Others.Update(other.Others);
+    Box.Update(other.Box);
+}
 
 NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering) : m_Covering(covering) {
     for (Triangle* const t : triangles) Add(t);
 }
 
 void NearTriangles::Add(Triangle* t) {
-    const GBBox box = BoxOf(*t);
-    std::size_t place = m_Triangles.size();
+    const Extent extent(*t);
     m_Triangles.push_back(t);
-    for (std::vector<GBBox>& level : m_Levels) {
-        if (place == level.size()) level.emplace_back();
-        level[place].Update(box);
+    m_Boxes.push_back(extent.Box);
+    std::size_t place = m_Triangles.size() - 1;
+    for (std::vector<Extent>& level : m_Levels) {
         place /= RunLength;
+        if (place == level.size()) level.emplace_back();
+        level[place].Add(extent);
     }
     if (m_Levels.back().size() <= RunLength) return;
-    std::vector<GBBox> top(2);
-    for (std::size_t i = 0; i <= RunLength; ++i) top[i / RunLength].Update(m_Levels.back()[i]);
+    std::vector<Extent> top(2);
+    for (std::size_t i = 0; i <= RunLength; ++i) top[i / RunLength].Add(m_Levels.back()[i]);
     m_Levels.push_back(std::move(top));
 }
 
-bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
-    const std::vector<GBBox>& boxes = m_Levels[level];
+bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
     std::vector<Triangle*> close;
-    for (std::size_t i = first; i < std::min(first + RunLength, boxes.size()); ++i) {
-        if (!probe.MayMeet(boxes[i])) continue;
-        if (level > 0) {
-            if (!HasRoom(probe, level - 1, i * RunLength)) return false;
-            continue;
-        }
-        if (probe.IsBeyondPlane(*m_Triangles[i])) continue;
+    for (std::size_t i = first; i < std::min(first + RunLength, m_Triangles.size()); ++i) {
+        if (!probe.Meets(m_Boxes[i]) || probe.IsBeside(Extent(*m_Triangles[i]))) continue;
         const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
     }
     return close.empty() || Data::Surface::CheckTriangleInsertion(close, probe.Candidate);
+}
+
+bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
+    const std::vector<Extent>& runs = m_Levels[level];
+    for (std::size_t i = first; i < std::min(first + RunLength, runs.size()); ++i) {
+        if (!probe.Meets(runs[i].Box) || probe.IsBeside(runs[i])) continue;
+        if (!(level > 0 ? HasRoom(probe, level - 1, i * RunLength) : HasRoomAmong(probe, i * RunLength))) return false;
+    }
+    return true;
 }
 
 bool NearTriangles::Admits(const Triangle& candidate) const {

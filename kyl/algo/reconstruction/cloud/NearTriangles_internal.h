@@ -1,7 +1,8 @@
-// The triangles that new ones must not cut: a list that grows, with boxes around runs of it, and around runs of those.
+// The triangles that new ones must not cut: a list that grows, with the extents of runs of it, and of runs of those.
 // The more the list goes from neighbour to neighbour, the fewer of them a test looks at.
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -21,13 +22,29 @@ public:
     Covering GetCovering() const { return m_Covering; }
 
 private:
+    using MeshVertex = Data::Primitive::MeshVertex;
+
+    // What a run takes up. Thousands of slivers may meet in a vertex, and a new triangle with them. All their boxes
+    // meet there, so a corner that the whole run has in common is kept apart from the others.
+    struct Extent {
+        Extent() = default;
+        explicit Extent(const Triangle& t);
+        void Add(const Extent& other);
+
+        Data::Primitive::GBBox Box;
+        Data::Primitive::GBBox Others;              // around the corners that aren't common to all
+        std::array<const MeshVertex*, 3> Common{};  // null where there are fewer
+    };
     struct Probe;
-    bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among a run of the level
+    bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among runs of the level
+    bool HasRoomAmong(const Probe& probe, std::size_t first) const;                // the triangles of one run
 
     Covering m_Covering;
     std::vector<Triangle*> m_Triangles;
-    // Level 0 has a box for each triangle, each further one for each run of the level before; the last is one run.
-    std::vector<std::vector<Data::Primitive::GBBox>> m_Levels{1};
+    std::vector<Data::Primitive::GBBox> m_Boxes;  // of the triangles
+    // Level 0 has one for each run of triangles, each further one for each run of the level before; the last is one
+    // run.
+    std::vector<std::vector<Extent>> m_Levels{1};
 };
 
 }  // namespace kyl::Algo::Reconstruction::Details

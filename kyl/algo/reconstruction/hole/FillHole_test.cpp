@@ -308,18 +308,29 @@ TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
 }
 
 TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
-    const GPolyhedron torus = Shapes::Torus();
-    const std::vector<Triangle*> all(torus.Triangles.begin(), torus.Triangles.end());
-    const Details::NearTriangles near(all);
-    std::mt19937 random(1);
-    int admitted = 0;
-    for (int i = 0; i < 600; ++i) {
-        const auto first = random() % 200, reach = 2 + random() % 40;
-        const Details::LooseTriangle t(torus.Vertices[first], torus.Vertices[first + 1], torus.Vertices[first + reach]);
-        ASSERT_EQ(near.Admits(t), Data::Surface::CheckTriangleInsertion(all, t)) << i;
-        admitted += near.Admits(t);
+    Points umbrella{{0, 0, 1}};  // of slivers, with a wavy rim
+    std::vector<Shapes::Corners> slivers;
+    for (unsigned i = 1; i <= 300; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / 300;
+        umbrella.emplace_back(std::cos(angle), std::sin(angle), 0.2 * std::sin(9.0 * angle));
+        slivers.push_back({0, i, i % 300 + 1});
     }
-    EXPECT_TRUE(admitted > 50 && admitted < 550) << admitted;
+    const GPolyhedron torus = Shapes::Torus(), fan = Shapes::FromArrays(umbrella, slivers);
+    for (const GPolyhedron* const mesh : {&torus, &fan}) {
+        SCOPED_TRACE(mesh == &fan ? "fan" : "torus");
+        const std::vector<Triangle*> all(mesh->Triangles.begin(), mesh->Triangles.end());
+        const Details::NearTriangles near(all);
+        std::mt19937 random(1);
+        int admitted = 0;
+        for (int i = 0; i < 600; ++i) {
+            const auto first = random() % 200, reach = 2 + random() % 40;
+            MeshVertex* const apex = mesh->Vertices[mesh == &fan && i % 2 ? 0 : first + reach];
+            const Details::LooseTriangle t(mesh->Vertices[first + 1], mesh->Vertices[first + 2], apex);
+            ASSERT_EQ(near.Admits(t), Data::Surface::CheckTriangleInsertion(all, t)) << i;
+            admitted += near.Admits(t);
+        }
+        EXPECT_TRUE(admitted > 50 && admitted < 550) << admitted;
+    }
 }
 
 TEST(NearTriangles, MayRefuseWhatCoversATriangleInItsPlane) {
