@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <random>
 #include <utility>
 #include <vector>
 
@@ -259,6 +260,21 @@ TEST(StitchMeshes, HolesAcrossTheSeamKeepTheirShape) {
             EXPECT_NEAR(BorderLength(mesh), BorderLength(whole), 1e-6);
             EXPECT_NEAR(mesh.ComputeSurface(), whole.ComputeSurface(), 1e-6);
         }
+    }
+}
+
+// Its normals say little, so what both halves have must be known by its places.
+TEST(StitchMeshes, HalvesOfRoughGroundWithHolesJoinAsTheyWere) {
+    for (const unsigned seed : {1, 13, 21, 30, 31, 38}) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto upTo = [&](double most) { return std::uniform_real_distribution<double>(0.0, most)(random); };
+        const Mesh whole = Shapes::Without(Shapes::Sheet(20, 12, [&](double, double) { return upTo(2.0); }),
+                                           [&](const GPointDouble&) { return upTo(1.0) < 0.03; });
+        const Mesh mesh =
+            Stitched(Clipped(whole.Convert(), 11.3, -1.0), Clipped(whole.Convert(), 8.6, 1.0), Options(8, 0.02));
+        EXPECT_NEAR(BorderLength(mesh), BorderLength(whole), 1e-6);
+        EXPECT_NEAR(mesh.ComputeSurface(), whole.ComputeSurface(), 1e-6);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -137,6 +138,29 @@ std::vector<BorderVertex> BorderVerticesOf(const GPolyhedron& mesh) {
     return border;
 }
 
+// From its least corner on, so that it doesn't matter which one comes first.
+using CornerPlaces = std::array<std::array<double, 3>, 3>;
+CornerPlaces PlacesOf(const Triangle& t) {
+    CornerPlaces places;
+    for (int k = 0; k < 3; ++k) places[k] = {t.Corner(k).x, t.Corner(k).y, t.Corner(k).z};
+    std::ranges::rotate(places, std::ranges::min_element(places));
+    return places;
+}
+
+// Two cuts of one mesh have the same triangles in their overlap. There is nothing to be judged by normals then, which
+// say little on rough ground.
+void MarkCommonTriangles(const GPolyhedron& base, const GPolyhedron& mesh, Coverage& coverage) {
+    std::vector<CornerPlaces> ofBase;
+    for (const Triangle* const t : base.Triangles) ofBase.push_back(PlacesOf(*t));
+    std::ranges::sort(ofBase);
+    ParallelForEach(Indices(coverage.OfTriangle), [&](std::size_t i) {
+        if (std::ranges::binary_search(ofBase, PlacesOf(*mesh.Triangles[i]))) coverage.OfTriangle[i] = Coverage::InBoth;
+    });
+    for (const Triangle* const t : mesh.Triangles)
+        if (coverage.OfTriangle[t->TableIndex] == Coverage::InBoth)
+            for (const MeshVertex* const v : t->Vertex) coverage.OfVertex[v->TableIndex] = Coverage::Near;
+}
+
 GPointDouble SnappedToCorner(const MeshPoint& p, double radius) {
     const auto distance = [&](const MeshVertex* v) { return (v->Position - p.Point).Length(); };
     const MeshVertex* const nearest = std::ranges::min(p.Face->Vertex, {}, distance);
@@ -192,6 +216,7 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
         coverage.OfTriangle[t->TableIndex] = crumbs.Touch(met) && liesAlong(normal, *met);
     }
     crumbs.DeleteTouched();
+    MarkCommonTriangles(base.Convert(), mesh, coverage);
     return coverage;
 }
 

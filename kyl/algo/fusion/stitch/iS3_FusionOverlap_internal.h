@@ -18,9 +18,13 @@ struct Coverage {
         Near,
         InsideCut
     };  // the last: it does for sure, as the border's way tells
+    enum TriangleState : std::uint8_t {
+        Apart,
+        Touching,  // some but not all corners do, and its middle; or it meets the base though none do
+        InBoth     // the base has the same triangle
+    };
     std::vector<std::uint8_t> OfVertex;
-    std::vector<std::uint8_t>
-        OfTriangle;  // some but not all corners do, and its middle; or it meets the base though none do
+    std::vector<std::uint8_t> OfTriangle;
 };
 
 // The motion of a vertex, as a weighted mean of what its surroundings ask for.

@@ -64,8 +64,9 @@ void AgreeWithCut(const GPolyhedron& mesh, const std::vector<CutTriangle>& cutTr
         if (seen[v] == SeenOutside || ofPatch[patches.find(v)] == SeenOutside) isCovered[v] = false;
 
     for (const Triangle* const t : mesh.Triangles)
-        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return seen[v->TableIndex] == SeenOutside; }))
-            coverage.OfTriangle[t->TableIndex] = false;
+        if (coverage.OfTriangle[t->TableIndex] == Coverage::Touching &&
+            std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return seen[v->TableIndex] == SeenOutside; }))
+            coverage.OfTriangle[t->TableIndex] = Coverage::Apart;
 }
 
 // Where noise lifts a vertex out of reach, a few triangles amid the overlap aren't covered, and would float over the
@@ -179,6 +180,9 @@ void iS3_Stitch::Setup() {
 
     m_Border = FollowBorder(m_BaseMesh, m_OverlappingMesh, m_Reach.MaxDistance);
     m_CutTriangles = GatherCutTriangles(m_Border);
+    std::erase_if(m_CutTriangles, [&](const CutTriangle& cut) {  // the border only touches those, if with some rounding
+        return coverage.OfTriangle[cut.Face->TableIndex] == Coverage::InBoth;
+    });
     AgreeWithCut(overlap, m_CutTriangles, coverage);
     Step();
 
