@@ -57,6 +57,7 @@ Outcome Fill(const FillContours::Input& iParam, const std::optional<GVector3>& v
                                          iParam.Tension,
                                          &part,
                                          iParam.WallThickness,
+                                         /*StopIfFolding=*/false,
                                          /*StopIfCovering=*/iParam.StopIfIntersection};
         outcome.Add(FillHole3DExt::Compute(input, {&mesh, &hole}), hole);
     }

@@ -59,7 +59,7 @@ void iS3_Stitch::CloseGaps() {
     std::vector<Patch> patches;
     for (MeshHole& hole : holes) {
         const std::uint32_t first = m_BaseMesh.GetTriangleCount();
-        const auto code = FillHole::Compute({.StopIfIntersection = true, .MayCover = true}, {&m_BaseMesh, &hole});
+        const auto code = FillHole::Compute({.StopIfIntersection = true, .MayFold = true}, {&m_BaseMesh, &hole});
         patches.push_back({first, m_BaseMesh.GetTriangleCount(), code == FillHole::ExitCode::Success});
     }
     using Data::Surface::Details::HarmJudge;

@@ -64,6 +64,8 @@ Relation Relate(const Triangle& a, const Triangle& b) {
 
 }  // namespace
 
+bool AreOnEachOther(const Triangle& a, const Triangle& b) { return Relate(a, b) == Relation::Overlapping; }
+
 // Ears are often long and slanted, and their boxes mostly empty. So the planes around them count, too.
 struct NearTriangles::Probe {
     struct Plane {

@@ -10,11 +10,16 @@
 
 namespace kyl::Algo::Reconstruction::Details {
 
+// Whether one lies on the other in its plane, if only in part.
+bool AreOnEachOther(const Data::Primitive::Triangle& a, const Data::Primitive::Triangle& b);
+
 class NearTriangles {
 public:
     using Triangle = Data::Primitive::Triangle;
 
-    enum class Covering { Allowed, Refused };  // of a part of a triangle, by a new one in its plane
+    // Of a part of a triangle, by a new one in its plane. The list can't tell which are beside the hole to be filled:
+    // refusing those only is for the caller.
+    enum class Covering { Allowed, RefusedBesideHole, Refused };
 
     explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed);
     void Add(Triangle* t);

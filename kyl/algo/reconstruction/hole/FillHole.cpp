@@ -70,7 +70,7 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
                                                     .StopIfIntersection = iParam.StopIfIntersection,
                                                     .Tension = iParam.Tension,
                                                     .ProgressBar = progress.Next(),
-                                                    .StopIfCovering = !iParam.MayCover},
+                                                    .StopIfFolding = !iParam.MayFold},
                                                    {ioParam.Mesh, &hole});
     if (planar == ExitCode::Success || hole.IsEmpty()) return planar;  // closed, even if smoothing broke off
     hole = before.Restore();
@@ -81,7 +81,7 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
                                    .StopIfIntersection = iParam.StopIfIntersection,
                                    .Tension = iParam.Tension,
                                    .ProgressBar = progress.Next(),
-                                   .StopIfCovering = !iParam.MayCover},
+                                   .StopIfFolding = !iParam.MayFold},
                                   {ioParam.Mesh, &hole});
 }
 

@@ -8,7 +8,8 @@
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open.
 //
-// With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet.
+// With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
+// may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
 //
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
 // does where it would cut the mesh, if StopIfIntersection is set.
@@ -31,11 +32,11 @@ class FillHole {
 public:
     struct Input {
         std::optional<double> MaxTriLength = {};  // of the sides of new triangles
-        // No triangle that cuts the mesh, or lies on another in its plane. The mesh gets a search octree.
+        // No triangle that cuts the mesh, or folds back onto the one beside it. The mesh gets a search octree.
         bool StopIfIntersection = false;
         double Tension = 0.0;  // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;
-        bool MayCover = false;  // with StopIfIntersection: admits what lies on other triangles, for callers that check
+        bool MayFold = false;  // with StopIfIntersection: admits triangles that fold back, for callers that check
     };
     struct InOut {
         Data::Surface::Mesh* Mesh = nullptr;
@@ -45,7 +46,7 @@ public:
         Success = 0,
         InvalidMaxTriLength = 1,   // 0 or less
         InvalidHole = 2,           // of less than two edges, or of two that don't lie together
-        IntersectionDetected = 3,  // what is left could only be closed by triangles that cut the mesh, or cover it
+        IntersectionDetected = 3,  // what is left could only be closed by triangles that cut the mesh or fold
         FillingFailed = 4,
         UnexpectedError = 5,
     };

@@ -180,7 +180,7 @@ public:
           m_Patch(*inOut.Mesh, m_Border, inOut.TriangleSearch,
                   {input.IsHoleClockwise, input.SetInternalAttribute, input.IsSimulation, input.StopIfIntersection,
                    input.Tension},
-                  input.StopIfCovering ? NearTriangles::Covering::Refused : NearTriangles::Covering::Allowed),
+                  input.StopIfFolding ? NearTriangles::Covering::RefusedBesideHole : NearTriangles::Covering::Allowed),
           m_Ears(m_Border),
           m_IsRefused(m_Border.Count, false),
           m_NewVerticesLeft(m_Border.Count),

@@ -29,7 +29,7 @@ public:
         bool IsHoleClockwise = true;  // new triangles run against the border, as they must in a MeshHole of a mesh
         bool IsSimulation = false;    // uses up the hole, but leaves the mesh alone
         bool SetInternalAttribute = false;  // of new triangles
-        bool StopIfCovering = false;  // with StopIfIntersection: no triangle either that lies on another in its plane
+        bool StopIfFolding = false;  // with StopIfIntersection: no triangle either that lies on one beside the hole
     };
     struct InOut {
         Data::Surface::Mesh* Mesh = nullptr;

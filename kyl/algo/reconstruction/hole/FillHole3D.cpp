@@ -33,7 +33,9 @@ public:
           m_Border(*inOut.Hole->GetContour()),
           m_Patch(*inOut.Mesh, m_Border, inOut.TriangleSearch,
                   {.StopIfIntersection = input.StopIfIntersection, .Tension = input.Tension},
-                  input.StopIfCovering ? NearTriangles::Covering::Refused : NearTriangles::Covering::Allowed),
+                  input.StopIfCovering  ? NearTriangles::Covering::Refused
+                  : input.StopIfFolding ? NearTriangles::Covering::RefusedBesideHole
+                                        : NearTriangles::Covering::Allowed),
           m_Ears(m_Border),
           m_Front(FindFrontOfHole(m_Border)),
           m_Priorities(m_Border.Count, 0.0) {

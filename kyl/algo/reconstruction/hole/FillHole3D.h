@@ -31,6 +31,7 @@ public:
         double Tension = 0.0;                     // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;
         std::optional<double> WallThickness = {};  // of the wall with the hole: its sides stay apart
+        bool StopIfFolding = false;   // with StopIfIntersection: no triangle either that lies on one beside the hole
         bool StopIfCovering = false;  // with StopIfIntersection: no triangle either that lies on another in its plane
     };
     struct InOut {

@@ -389,6 +389,17 @@ TEST(FillHole, TheOutlineOfAFlatSheetStaysOpen) {
     ExpectSound(mesh);
 }
 
+// One vase stands upside down on the other, rim on rim.
+TEST(FillHole, PartsThatTouchGetAPatchEachInOnePlace) {
+    const Vase vase({{0, 0, 0}, {3, 0, 0}, {4, 2, 0}, {2, 3, 0}, {-1, 2, 0}});
+    Mesh mesh = Shapes::Together(vase.Mesh.Convert(), Shapes::Mapped(vase.Mesh.Convert(), [](const GPointDouble& p) {
+                                     return GPointDouble(p.x, p.y, -p.z);
+                                 }));
+    for (MeshHole& hole : MeshHole::AllOf(mesh))
+        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    EXPECT_TRUE(mesh.IsClosed());
+}
+
 TEST(FillHole, ClosesHolesThatTouch) {
     for (unsigned seed = 0; seed < 10; ++seed) {
         std::mt19937 random(seed);

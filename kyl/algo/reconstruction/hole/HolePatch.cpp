@@ -88,6 +88,15 @@ bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
     return !m_Near || m_Near->Admits(LooseTriangle(a, b, c));
 }
 
+// As each ear is on the outline of a flat sheet. What else lies in its plane may be covered: where two parts touch,
+// each may have a hole in that place.
+bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
+    if (!m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return false;
+    const LooseTriangle t(ear.BorderVertex, ear.Next->BorderVertex, ear.Next->Next->BorderVertex);
+    const auto isUnder = [&](const Triangle* neighbour) { return neighbour && AreOnEachOther(t, *neighbour); };
+    return isUnder(ear.BorderTriangle) || isUnder(ear.Next->BorderTriangle) || isUnder(ear.Next->Next->BorderTriangle);
+}
+
 void HolePatch::Keep(Triangle* t) {
     if (!t) return;
     m_Triangles.push_back(t);
@@ -99,7 +108,9 @@ TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
 }
 
 bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
-    if (!IsAdmitted(cell.BorderVertex, cell.Next->BorderVertex, cell.Next->Next->BorderVertex)) return false;
+    if (IsFoldedOntoBorder(cell) ||
+        !IsAdmitted(cell.BorderVertex, cell.Next->BorderVertex, cell.Next->Next->BorderVertex))
+        return false;
     m_Options.IsLastTriangle = isLast;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddSingleTriangle(m_Options, inOut);
@@ -109,10 +120,7 @@ bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     KylContTriExtCell& corner = *cell.Next;
-    // The new vertex is lifted a little, and would hide that the ear covers the mesh.
-    if (m_Near && m_Near->GetCovering() == NearTriangles::Covering::Refused &&
-        !IsAdmitted(cell.BorderVertex, corner.BorderVertex, corner.Next->BorderVertex))
-        return false;
+    if (IsFoldedOntoBorder(cell)) return false;
     MeshVertex made(TriangleCreation2D::GetNewCorner(cell, m_Options.IsHoleClockwise));
     if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, &made) ||
         !IsAdmitted(&made, corner.BorderVertex, corner.Next->BorderVertex))

@@ -63,6 +63,7 @@ public:
 private:
     void Smooth(double share, General::Thermometer* progress);
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
+    bool IsFoldedOntoBorder(const KylContTriExtCell& ear) const;
     bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
         return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
     }
