@@ -76,6 +76,29 @@ TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     }
 }
 
+TEST(CloudAgainstCloud, TheNearestSurfaceIsExactOnASlopeToo) {
+    for (const double rise : {0.2, 0.7, 1.0}) {
+        const double gap = 0.02, steepness = std::hypot(rise, 1.0);
+        Points points = PointsOf(InCube(2000, 2.0));
+        for (GPointDouble& p : points) p.z = p.x * rise - gap * steepness;
+        Values errors = ValuesOf(*Inspection().Cloud(Slope(rise).Convert(), From(points)));
+        for (double& value : errors) value = std::abs(std::abs(value) - gap);
+        EXPECT_LT(std::ranges::max(errors), 0.001) << rise;
+    }
+}
+
+// At a ragged border, octree cells hold few points and are large: the surface doesn't fill them.
+TEST(CloudAgainstCloud, ASurfaceEndsAtItsBorder) {
+    for (const unsigned seed : {1, 2, 3}) {
+        Points sheet = PointsOf(InCube(10'000, 10.0, seed)), beside = PointsOf(InCube(1000, 1.0, seed));
+        for (GPointDouble& p : sheet) p.z = 0.0;
+        for (GPointDouble& p : beside) p = {11.0, 9.0 * p.y, 0.1 * p.z};
+        const Values distances = ValuesOf(*Inspection().Cloud(From(sheet).Convert(), From(beside)));
+        EXPECT_GT(std::abs(*std::ranges::min_element(distances, {}, [](double d) { return std::abs(d); })), 0.6)
+            << seed;
+    }
+}
+
 // The points that stand for a surface may lie behind where that is ahead, and ahead where it is behind.
 TEST(CloudAgainstCloud, ForwardOnlyTellsWhetherASlopeIsAheadOrBehind) {
     const PointCloud slope = Slope(1.0);

@@ -4,9 +4,10 @@
 //         &part, &scan, 0.0, 2.0, GCompHelper::ProjMask_ExcludeBorders, GCompHelper::CompareMode_OnCompared, progress,
 //         nullptr, nullptr, nullptr, 0, nullptr, -2.0));
 //
-// A deviation is positive on the side that the reference faces. A cloud has sides only when it knows its scanner; along
-// a direction, it counts as positive where it lies ahead. What has no match gets ColorValue::NoValue. A deviation from
-// a mesh that is below the absolute accuracy, or in a small mesh below a millionth of its size, is 0.
+// A deviation is positive on the side that the reference faces. A cloud has sides only when it knows its scanner. Along
+// a direction, points are positive where a reference cloud lies ahead of them: with z those below it, and not those
+// above as with a mesh. What has no match gets ColorValue::NoValue. A deviation from a mesh that is below the absolute
+// accuracy, or in a small mesh below a millionth of its size, is 0.
 //
 // Where a thin sheet deviates by more than half its thickness, its other skin is nearer, and the values come out far
 // too small. ProjMask_UseMaxCos with an iMaxCosVal of 0.5 keeps the skins apart: between meshes, and for a cloud with

@@ -16,12 +16,23 @@ namespace kyl::Partition::Selection {
 namespace {
 
 constexpr double LargestLeaf = 4.1;   // in leaf sides of the octree: larger ones hold strays, which have no plane
+constexpr double UsualLeaf = 1.5;     // in leaf sides, too
+constexpr double NearPoints = 0.7;    // in leaf sides: on a surface, hardly any place is farther from all points
 constexpr double Widening = 1.05;     // of a leaf, within which its plane holds
 constexpr double Neighborhood = 3.0;  // of a leaf, with those around it
 
 bool IsInCell(const GPointDouble& p, const VoxOcExplo3D& cell, double widening) {
     const GVector3 way = p - cell.centre;
     return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= cell.size * 0.5 * widening;
+}
+
+double SquareDistanceFromPoints(const GPointDouble& p, const Octree3D::VoxOctree3D& leaf) {
+    double least = std::numeric_limits<double>::max();
+    for (std::uint32_t i = 0; i < leaf.GetSubsetNumber(); ++i) {
+        const Data::Cloud::PointInfo point = leaf.leaf.points[i];
+        least = std::min(least, (WorldPoint(point.Point, point.Subset) - p).SquareLength());
+    }
+    return least;
 }
 
 }  // namespace
@@ -84,12 +95,22 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     GPointDouble foot;
     const bool hasFoot = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
                                                        m_HasDirection ? m_Direction : normal) == 0;
-    const bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
-    if (!isOnPlane) {
-        if (m_HasDirection && !IsOnTheWay(representative, leaf->size)) return 0;
-        // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
-        if (!(m_HasDirection && hasFoot && IsInCell(foot, *leaf, Neighborhood))) foot = representative;
+    bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
+    // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
+    bool goesOn = false;
+    double squareAside = 0.0;  // from the foot, where the plane goes on, to the points of the leaf
+    if (m_HasDirection) {
+        if (!isOnPlane && !IsOnTheWay(representative, leaf->size)) return 0;
+        goesOn = hasFoot && IsInCell(foot, *leaf, Neighborhood);
+    } else if (hasFoot) {
+        const double side = m_NormalOctree->leafSide, fromPoints = SquareDistanceFromPoints(foot, *leaf->voxel);
+        // A leaf with few points is large, and reaches beyond borders and over holes.
+        isOnPlane = isOnPlane && (leaf->size <= UsualLeaf * side || fromPoints <= side * side);
+        goesOn = fromPoints <= std::pow(NearPoints * side, 2);
+        if (!isOnPlane && goesOn) squareAside = fromPoints;
     }
+    if (!isOnPlane && !goesOn) foot = representative;
+
     const GVector3 way = foot - m_QueryPoint;
     const bool isAgainstDirection = Dot(way, m_Direction) < 0.0;
     if (isAgainstDirection && !m_AllowFlip) return 0;
@@ -97,7 +118,8 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     // On a slope, a representative beside the line is nearer than where the line meets the surface. So it only wins
     // against a true foot that lies more than a cell farther.
     const double handicap = m_HasDirection && !isOnPlane ? 2.0 * HalfDiagonal * leaf->size : 0.0;
-    const double square = way.SquareLength(), rank = handicap > 0.0 ? std::pow(way.Length() + handicap, 2) : square;
+    const double square = way.SquareLength(),
+                 rank = handicap > 0.0 ? std::pow(way.Length() + handicap, 2) : square + squareAside;
     if (!(square < m_MaxSqDist && rank < m_SqToBeat)) return 0;
 
     const bool isBehind = !m_HasDirection && !m_NoSideTest && Dot(normal, way) >= 0.0 && toScanner().IsValid();

@@ -44,7 +44,8 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
     // -1 when the surface lies against the direction; without one, when the point lies behind a scanned surface.
     std::int16_t m_Sign = 1;
     bool m_Found = false;
-    bool m_IsOnPlane = false;  // false: the foot fell outside the leaf, and the representative stands in for it
+    // False: the foot fell outside the leaf. It is kept if the surface goes on there; else the representative is taken.
+    bool m_IsOnPlane = false;
     GPointDouble m_BestPoint;
     GVector3 m_BestNormal;
 
