@@ -7,6 +7,7 @@
 
 #include "kyl/data/line/Curvilinear.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 
@@ -96,9 +97,18 @@ std::optional<std::pair<GPointDouble, double>> MeetAlong(const GPointDouble& p, 
 
 namespace {
 
+// In small parts, the absolute accuracy would be coarse. So these are compared enlarged.
+double EnlargementOf(const Input& iParam) {
+    using namespace Math::Utility;
+    Data::Primitive::GBBox box = iParam.ReferenceMultiline->GetBoundingBox();
+    box += iParam.MeasureMultiline->GetBoundingBox();
+    return EnlargementFor(AccuracyWithin(box.GetMaxDimension(), box.GetCenter()));
+}
+
 // Positions only, and none twice in a row. Empty when one isn't finite.
-Multiline PlainCopyOf(const Multiline& line) {
-    const std::vector<GPointDouble> points = line.Convert().GetPoints();
+Multiline PlainCopyOf(const Multiline& line, double enlargement) {
+    std::vector<GPointDouble> points = line.Convert().GetPoints();
+    for (GPointDouble& p : points) p = p * enlargement;
     const auto isFinite = [](const GPointDouble& p) { return std::isfinite(p.x + p.y + p.z); };
     return std::ranges::all_of(points, isFinite) ? Multiline(points) : Multiline();
 }
@@ -147,7 +157,9 @@ Records ProjectVertices(const Multiline& measured, const Reference& reference) {
 }  // namespace
 
 std::optional<Output> PairByProjection(const Input& iParam) try {
-    Multiline referenceLine = PlainCopyOf(*iParam.ReferenceMultiline), measured = PlainCopyOf(*iParam.MeasureMultiline);
+    const double enlargement = EnlargementOf(iParam);
+    Multiline referenceLine = PlainCopyOf(*iParam.ReferenceMultiline, enlargement),
+              measured = PlainCopyOf(*iParam.MeasureMultiline, enlargement);
     if (referenceLine.GetPointCount() < 2 || measured.IsEmpty()) return std::nullopt;
     if (referenceLine.IsClosed())
         StartJustBefore(referenceLine, measured[0]);
@@ -171,7 +183,7 @@ std::optional<Output> PairByProjection(const Input& iParam) try {
     if (records.empty()) return std::nullopt;
 
     AddReferenceVertices(records, *reference, measured.Convert(), iParam.RatioTolerance);
-    return ResultOf(std::move(records), *reference, measured.Convert(), iParam);
+    return ResultOf(std::move(records), *reference, measured.Convert(), iParam, enlargement);
 } catch (const NoProjection&) {
     return std::nullopt;
 }

@@ -130,13 +130,14 @@ struct ResultVertex {
 };
 using Vertices = std::vector<ResultVertex>;
 
-ResultVertex VertexOf(const Record& record, const Reference& reference, const Input& iParam) {
+// The value is in the unit of the input, the position still enlarged.
+ResultVertex VertexOf(const Record& record, const Reference& reference, const Input& iParam, double enlargement) {
     ResultVertex vertex{iParam.ResultOnMeasure ? record.Point : record.Projection,
                         reference.AbscissaOf(record),
                         ColorValue::NoValue,
                         {}};
     if (record.Invalid) return vertex;
-    vertex.Value = float(iParam.Signed ? record.Value : std::abs(record.Value));
+    vertex.Value = float((iParam.Signed ? record.Value : std::abs(record.Value)) / enlargement);
     if (const auto& direction = reference.Direction(); direction && iParam.Signed)
         vertex.Vector = record.Value <= 0.0 ? *direction : -*direction;
     else
@@ -187,13 +188,13 @@ void OrderAlongReference(Vertices& vertices, const Reference& reference) {
     }
 }
 
-void Draw(const Vertices& vertices, GMultiLine& line) {
+void Draw(const Vertices& vertices, double shrinking, GMultiLine& line) {
     constexpr double RefuseNothing = -1.0;
     const bool isClosed = vertices.size() > 2 && vertices.front().Position.IsEqual(vertices.back().Position);
     for (const ResultVertex& vertex : vertices) {
         const unsigned index = line.GetPointCount();
-        line.InsertLast(isClosed && &vertex == &vertices.back() ? vertices[0].Position : vertex.Position,
-                        RefuseNothing);
+        const bool closes = isClosed && &vertex == &vertices.back();
+        line.InsertLast((closes ? vertices[0] : vertex).Position * shrinking, RefuseNothing);
         line.GetVertex(index).Colour.SetValueFloat(vertex.Value);
         line.VectorAttach(index, vertex.Vector);
     }
@@ -201,27 +202,29 @@ void Draw(const Vertices& vertices, GMultiLine& line) {
 
 }  // namespace
 
-Output ResultOf(Records records, const Reference& reference, const GMultiLine& measured, const Input& iParam) {
+Output ResultOf(Records records, const Reference& reference, const GMultiLine& measured, const Input& iParam,
+                double enlargement) {
     if (iParam.ResultOnMeasure) OrderAlongMeasured(records, measured);
     SpreadCoinciding(records);
     if (iParam.IgnoreProjectionsOnEnds && !reference.IsClosed()) IgnoreProjectionsOnEnds(records, reference);
-    CutAtMaxDistance(records, reference, MaxDistanceOf(iParam));
+    CutAtMaxDistance(records, reference, enlargement * MaxDistanceOf(iParam));
     if (iParam.Signed && !reference.Direction()) {
         const SideOfReference side(reference.Line(), measured);
         for (Record& record : records)
             record.Value *= side.SignOf(record.Point - record.Projection, reference.TangentAt(record));
     }
 
+    const double shrinking = 1.0 / enlargement;
     Output output;
     Vertices vertices;
     for (const Record& record : records) {
-        vertices.push_back(VertexOf(record, reference, iParam));
-        AddToClouds(iParam, record.Projection, record.Invalid ? Mark::WithoutValue : Mark::ByProjection, record.Point,
-                    vertices.back().Value, output);
+        vertices.push_back(VertexOf(record, reference, iParam, enlargement));
+        AddToClouds(iParam, record.Projection * shrinking, record.Invalid ? Mark::WithoutValue : Mark::ByProjection,
+                    record.Point * shrinking, vertices.back().Value, output);
     }
     vertices = WithoutTinyGaps(vertices);
     if (!iParam.ResultOnMeasure) OrderAlongReference(vertices, reference);
-    Draw(vertices, output.Multiline.Convert());
+    Draw(vertices, shrinking, output.Multiline.Convert());
     return output;
 }
 

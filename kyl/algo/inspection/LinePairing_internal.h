@@ -106,7 +106,9 @@ void AddToClouds(const Input& iParam, const GPointDouble& onReference, Mark mark
 
 void AddReferenceVertices(Records& records, const Reference& reference, const GMultiLine& measured,
                           double ratioTolerance);
-Output ResultOf(Records records, const Reference& reference, const GMultiLine& measured, const Input& iParam);
+// In the unit of the input: the records and lines may be enlarged.
+Output ResultOf(Records records, const Reference& reference, const GMultiLine& measured, const Input& iParam,
+                double enlargement);
 
 std::optional<Output> PairByProjection(const Input& iParam);  // all of them
 

@@ -55,6 +55,19 @@ Multiline Arc(double radius, int sides, double start, double sweep) {
     });
 }
 
+// The segments are not much longer than the absolute accuracy.
+TEST(MultilineMultilineInspection, SmallPartsInMetres) {
+    const Multiline reference = Polylines::Circle(0.005, 720), measured = Polylines::Circle(0.00502, 500);
+    for (const bool onMeasure : {false, true}) {
+        const Inspect::Output output = Inspected(
+            reference, measured, {.ResultOnMeasure = onMeasure, .MaxDistance = 3e-5, .ComputeMeasureCloud = true});
+        EXPECT_NEAR(output.Multiline.GetLength(), 2.0 * pi * (onMeasure ? 0.00502 : 0.005), 1e-6);
+        for (const Reading& reading : ReadingsOf(output.Multiline))
+            EXPECT_NEAR(reading.value.value_or(0.0), 2e-5, 2e-7);
+        EXPECT_NEAR(output.MeasureCloud.ComputeMaxDimension(), 0.01004, 1e-6);
+    }
+}
+
 TEST(MultilineMultilineInspection, CirclesDeviateByTheirRadiiWhereverTheyStartAndHoweverTheyTurn) {
     for (const auto& [referenceSides, measuredSides] : {std::pair(40, 40), {30, 70}, {70, 30}, {730, 100}})
         for (const double deviation : {0.1, -0.1})
