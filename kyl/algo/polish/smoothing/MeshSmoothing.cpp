@@ -29,6 +29,8 @@ namespace kyl::Algo::Polish {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::DuringWork;
+using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
 using ExitCode = MeshSmoothing::ExitCode;
@@ -294,10 +296,12 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     const bool makesTriangles = in.NeighborLevel || IsRefining(in);
     const Mesh reference = ReferenceFor(in, mesh);
-    // Vertices that are held to their surface slide on it, but what it shows stays. Elsewhere it goes with them.
+    // Vertices slide on their surface, but what it shows stays. With another one, or edits on the way, it goes with
+    // them, unless they are held to the surface.
+    const bool onlyMoves = !makesTriangles && !in.SmoothFreeBorders && !in.MaximumTrianglesCount;
     ScopeBase carried;
-    if (IsLimited(in, MeshSmoothing::DistanceMode::Projection) && !in.OriginalMesh)
-        carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
+    if (!in.OriginalMesh && (onlyMoves || IsLimited(in, MeshSmoothing::DistanceMode::Projection)))
+        carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
     if (!(makesTriangles ? SmoothWithNewTriangles(mesh, in, reference) : SmoothInPlace(mesh, in, reference)))

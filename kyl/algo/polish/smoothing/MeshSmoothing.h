@@ -5,9 +5,11 @@
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
 // in doing so. Without flips and refinement, they go less far where triangles would come to cross, as in thin walls.
 // Sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their indices
-// unless the mesh has to be decimated; new ones come behind them. Textures, colours and extra data stay in their places
-// where a MaxDistance holds the vertices to the mesh as it was; else they go with the vertices, and follow flips and
-// splits. Afterwards the vertices have normals, and the mesh has a search octree if it had one.
+// unless the mesh has to be decimated; new ones come behind them.
+//
+// Textures, colours and extra data stay in their places where a MaxDistance holds the vertices to the mesh as it was,
+// and where nothing but inner vertices moves. Else they go with the vertices, and follow flips and splits. Afterwards
+// the vertices have normals, and the mesh has a search octree if it had one.
 #pragma once
 
 #include <cstdint>

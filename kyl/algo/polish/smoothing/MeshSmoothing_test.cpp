@@ -291,14 +291,16 @@ TEST(MeshSmoothing, KeepsTheTextureInItsPlace) {
 }
 
 TEST(MeshSmoothing, TextureStaysWhereVerticesSlide) {
-    Mesh mesh = Shapes::Mapped(Shapes::Sheet(12, 12), [](const GPointDouble& p) {
-        return p + 0.3 * GVector3(std::sin(7.0 * p.x + 3.0 * p.y), std::cos(5.0 * p.x * p.y), 0.0);
-    });
-    const Mesh before = mesh.Clone();
-    DrapeTexture(mesh);
-    EXPECT_EQ(MeshSmoothing::Compute({.Intensity = 5, .MaxDistance = 0.05}, {mesh}), ExitCode::Success);
-    EXPECT_GT((mesh.GetVertex(80).Position - before.GetVertex(80).Position).Length(), 0.1);
-    EXPECT_LT(FarthestTextureShift(mesh), 1e-4);
+    for (const double maxDistance : {Input().MaxDistance, 0.05}) {
+        Mesh mesh = Shapes::Mapped(Shapes::Sheet(12, 12), [](const GPointDouble& p) {
+            return p + 0.3 * GVector3(std::sin(7.0 * p.x + 3.0 * p.y), std::cos(5.0 * p.x * p.y), 0.0);
+        });
+        const Mesh before = mesh.Clone();
+        DrapeTexture(mesh);
+        EXPECT_EQ(MeshSmoothing::Compute({.Intensity = 5, .MaxDistance = maxDistance}, {mesh}), ExitCode::Success);
+        EXPECT_GT((mesh.GetVertex(80).Position - before.GetVertex(80).Position).Length(), 0.1);
+        EXPECT_LT(FarthestTextureShift(mesh), 1e-4);
+    }
 }
 
 }  // namespace

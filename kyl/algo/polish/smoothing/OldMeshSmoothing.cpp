@@ -20,6 +20,8 @@
 
 namespace kyl::Algo::Polish {
 
+using Data::Surface::DuringWork;
+using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
 
@@ -162,9 +164,10 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
         return OutOfRange;
 
     const double mostMoved = mode == iS3_SmoothInfoVtx::Free ? NoLimit : maximumDisplacement;
+    const bool onlyMoves = flipBudget < 0 && !(highAngle > lowAngle);
     ScopeBase carried;  // for vertices that move freely slide far
     if (mode == iS3_SmoothInfoVtx::Free)
-        carried = Data::Surface::KeepCarriedData(mesh, Data::Surface::DuringWork::SetAside);
+        carried = KeepCarriedData(mesh, onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     Smoother smoother(mesh);
     bool isGood = true;
     try {

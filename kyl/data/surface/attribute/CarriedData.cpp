@@ -22,6 +22,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/table/DisjointSets.h"
 #include "kyl/texture/KylTexture.h"
 
@@ -221,21 +222,24 @@ bool HasSamePlace(const Triangle& a, const Triangle& b) {
     return true;
 }
 
-// Also beyond the triangle. But behind a seam the image may soon show anything: places farther out are drawn towards
-// the triangle's centre.
-std::optional<Point2D> TextureNear(const Triangle& t, const GPointDouble& p) {
+// Also beyond the triangle, by the weights of its corners. But behind a seam the image may soon show anything: places
+// farther out are drawn towards the triangle's centre. The triangle has texture coordinates.
+Point2D TextureNear(const Triangle& t, const std::array<double, 3>& weights) {
     constexpr double FarthestBehindSeam = 0.2, OfCenter = 1.0 / 3.0;  // in heights of the triangle
     constexpr double Rounding = 1e-6;                                 // also that of places kept as floats
-    const std::array<double, 3> weights = WeightsAt(t, p);
+    const ExtraData::TriangleUVCoords& given = *TextureCoordinatesOf(t);
     double share = 1.0;
     for (int k = 0; k < 3; ++k) {
         const double weight = weights[std::size_t(k)];
         if (weight < -FarthestBehindSeam && IsSeam(t, Primitive::NextCorner(k)))
             share = std::min(share, (OfCenter + FarthestBehindSeam) / (OfCenter - weight));
-        if (std::abs(weight - 1.0) < Rounding && std::ranges::min(weights) > -Rounding && TextureCoordinatesOf(t))
-            return TextureCoordinatesOf(t)->GetCoords(static_cast<unsigned short>(k));
+        if (std::abs(weight - 1.0) < Rounding && std::ranges::min(weights) > -Rounding)
+            return given.GetCoords(static_cast<unsigned short>(k));
     }
-    return TextureAt(t, share < 1.0 ? CenterOf(t) + share * (p - CenterOf(t)) : p);
+    Point2D place;
+    for (unsigned short k = 0; k < 3; ++k)
+        place = place + given.GetCoords(k) * (OfCenter + share * (weights[k] - OfCenter));
+    return place;
 }
 
 // To a triangle from the one under its centre. Its texture coordinates aren't its own yet.
@@ -278,7 +282,8 @@ void CarryTextureCoordinates(Triangle& below, const std::vector<Foot>& feet, con
     ExtraData::TriangleUVCoords& coordinates = *TextureCoordinatesOf(t);
     for (unsigned short k = 0; k < 3; ++k) {
         const Triangle& there = BelowCorner(below, feet[t.Vertex[k]->TableIndex], t.Corner(k), seams);
-        if (const auto place = TextureNear(there, t.Corner(k))) coordinates.SetCoords(k, *place);
+        if (TextureCoordinatesOf(there) && there.GetNormal(0).SquareLength() > 0.0)
+            coordinates.SetCoords(k, TextureNear(there, WeightsAt(there, t.Corner(k))));
     }
 }
 
@@ -419,6 +424,160 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
     }
 }
 
+// ---- Where vertices have moved, and nothing else
+
+// The surface as it was: the same triangles, where their corners were.
+class FormerSurface {
+public:
+    explicit FormerSurface(const GPolyhedron& mesh) : m_Places(MakeLarge<GPointDouble>(mesh.Vertices.size())) {
+        ParallelForEach(MakeBlockedRange(mesh.Vertices),
+                        [this](const MeshVertex* v) { m_Places[v->TableIndex] = v->Position; });
+    }
+
+    bool HasMoved(const MeshVertex& v) const { return (m_Places[v.TableIndex] - v.Position).SquareLength() != 0.0; }
+
+    struct Foot {
+        Triangle* Below;
+        std::array<double, 3> Weights;  // of its corners; negative beyond an edge
+    };
+    enum class Way { Any, WithoutSeams };
+
+    // What lies under a place near a triangle: from there straight towards it, over one edge after the other. The way
+    // ends at a border, and where the surface bends so that the place lies beside both triangles.
+    Foot Find(const GPointDouble& p, Triangle& start, Way way) const {
+        constexpr int MostSteps = 100;  // around the tip of a cone there may be no end
+        Foot foot{&start, WeightsIn(start, p)};
+        const Triangle* former = nullptr;
+        for (int steps = 0; steps < MostSteps; ++steps) {
+            const auto least = std::ranges::min_element(foot.Weights);
+            if (*least >= 0.0) break;
+            const int edge = Primitive::NextCorner(int(least - foot.Weights.begin()));
+            Triangle* const next = foot.Below->Neighbor[edge];
+            if (!next || next == former || (way == Way::WithoutSeams && IsSeam(*foot.Below, edge))) break;
+            former = std::exchange(foot.Below, next);
+            foot.Weights = WeightsIn(*next, p);
+        }
+        return foot;
+    }
+
+private:
+    std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p) const {
+        const auto placeOf = [&](int k) { return m_Places[t.Vertex[k]->TableIndex]; };
+        return WeightsAt({placeOf(0), placeOf(1), placeOf(2)}, p);
+    }
+
+    std::vector<GPointDouble> m_Places;
+};
+
+// What the elements of a mesh get from its former surface. All is read before anything is written, for what an element
+// gets is another one's.
+class MovedData {
+public:
+    MovedData(GPolyhedron& mesh, const FormerSurface& former)
+        : m_Mesh(mesh), m_Former(former), m_Corners(MakeLarge<Corner>(mesh.Vertices.size())) {}
+
+    void Carry() {
+        if (m_Mesh.GetType() != GPolyhedron::NoValue ||
+            IsAnyOf(m_Mesh.Vertices, [](const MeshVertex& v) { return !v.ExtraData.IsEmpty(); }))
+            m_Vertices = std::vector<MeshVertex>(m_Mesh.Vertices.size());
+        ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Read(*v); });
+        if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); })) {
+            m_Triangles.resize(m_Mesh.Triangles.size());
+            ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Read(*t); });
+            ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Write(*t); });
+        }
+        if (!m_Vertices.empty())
+            ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Write(*v); });
+    }
+
+private:
+    using Way = FormerSurface::Way;
+
+    // Where a vertex has come to in the piece of a texture that lies under it. Most of its triangles show that piece.
+    struct Corner {
+        bool HasMoved = false, HasTexture = false;
+        std::uint16_t Texture = Triangle::NoTexture;
+        Point2D From, To;
+    };
+    struct TriangleData {
+        std::uint16_t Texture;
+        ExtraData::PrimitiveExtraData Stored;
+    };
+
+    void Read(MeshVertex& v) {
+        if (!v.TriUsing || !m_Former.HasMoved(v)) return;
+        const auto [below, weights] = m_Former.Find(v.Position, *v.TriUsing, Way::Any);
+        if (!m_Vertices.empty()) CarryIntoTriangle(m_Vertices[v.TableIndex], m_Mesh, *below, weights);
+        Corner& corner = m_Corners[v.TableIndex];
+        corner.HasMoved = true;
+        const auto* const coordinates = TextureCoordinatesOf(std::as_const(*below));
+        const int own = below->FindVertexIndex(&v);
+        if (!coordinates || own < 0) return;
+        corner.HasTexture = true;
+        corner.Texture = below->Texture;
+        corner.From = coordinates->GetCoords(static_cast<unsigned short>(own));
+        corner.To = TextureNear(*below, weights);
+    }
+
+    void Read(Triangle& t) {
+        if (std::ranges::none_of(t.Vertex, [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
+            return;
+        Triangle& below = *m_Former.Find(CenterOf(t), t, Way::Any).Below;
+        if (&below == &t && FollowsItsCorners(t)) return;
+        auto data = std::make_unique<TriangleData>(below.Texture);
+        CopyStoredData(below.ExtraData, data->Stored);
+        auto* const coordinates = static_cast<ExtraData::TriangleUVCoords*>(
+            data->Stored.GetExtraData(General::GetFactoryTypeId<ExtraData::TriangleUVCoords>()));
+        for (unsigned short k = 0; coordinates && k < 3; ++k) {
+            const auto [there, weights] = m_Former.Find(t.Corner(k), below, Way::WithoutSeams);
+            coordinates->SetCoords(k, TextureNear(*there, weights));
+        }
+        m_Triangles[t.TableIndex] = std::move(data);
+    }
+
+    bool FollowsItsCorners(const Triangle& t) const {
+        const auto* const coordinates = TextureCoordinatesOf(t);
+        for (unsigned short k = 0; coordinates && k < 3; ++k) {
+            const Corner& corner = m_Corners[t.Vertex[k]->TableIndex];
+            if (corner.HasMoved &&
+                !(corner.HasTexture && corner.Texture == t.Texture && corner.From == coordinates->GetCoords(k)))
+                return false;
+        }
+        return true;
+    }
+
+    void Write(Triangle& t) {
+        if (const auto& data = m_Triangles[t.TableIndex]) {
+            t.Texture = data->Texture;
+            DeleteStoredData(t.ExtraData);
+            return MoveInto(t.ExtraData, data->Stored);
+        }
+        auto* const coordinates = TextureCoordinatesOf(t);
+        for (unsigned short k = 0; coordinates && k < 3; ++k)
+            if (const Corner& corner = m_Corners[t.Vertex[k]->TableIndex]; corner.HasMoved)
+                coordinates->SetCoords(k, corner.To);
+    }
+
+    void Write(MeshVertex& v) {
+        if (!m_Corners[v.TableIndex].HasMoved) return;
+        v.Colour = m_Vertices[v.TableIndex].Colour;
+        MoveInto(v.ExtraData, m_Vertices[v.TableIndex].ExtraData);
+    }
+
+    static void MoveInto(ExtraData::PrimitiveExtraData& to, ExtraData::PrimitiveExtraData& from) {
+        while (const auto* const datum = from.GetFirst()) {
+            to.DeleteExtraData(datum->GetPID());
+            to.AddExtraData(*from.DetachExtraData(datum->GetPID()).release());
+        }
+    }
+
+    GPolyhedron& m_Mesh;
+    const FormerSurface& m_Former;
+    std::vector<Corner> m_Corners;                           // by the vertices' indices, as are these
+    std::vector<MeshVertex> m_Vertices;                      // have what the vertices get; none when there is nothing
+    std::vector<std::unique_ptr<TriangleData>> m_Triangles;  // null for those that keep all but coordinates
+};
+
 bool HasSeams(const GPolyhedron& mesh) { return !SeamTable(mesh).IsEmpty(); }
 
 void Unload(GPolyhedron& mesh) {
@@ -469,6 +628,12 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
         const std::lock_guard lock(s_Lock);
         s_Kept.erase(&mesh);
     });
+    if (during == DuringWork::OnlyMoved) {
+        kept.Add([&mesh, former = std::make_shared<FormerSurface>(mesh)] {
+            Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { MovedData(mesh, *former).Carry(); });
+        });
+        return kept;
+    }
     const bool isSetAside = during == DuringWork::SetAside && !HasSeams(mesh);
     kept.Add([&mesh, isSetAside, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {

@@ -25,7 +25,10 @@ bool HasCarriedData(const GPolyhedron& mesh);
 //
 // Work that changes most triangles many times needn't move their data along each time: set aside, they leave the mesh
 // for its time. Where a texture is cut they stay nevertheless, since edits look out for its seams.
-enum class DuringWork { Carried, SetAside };
+//
+// Work that only moves vertices takes a small part of the time, since the mesh needn't be copied nor searched: they
+// find what lies under them next to where they were. No triangle may then come, go or get another corner.
+enum class DuringWork { Carried, SetAside, OnlyMoved };
 ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during = DuringWork::Carried);
 // For such work on a copy, which CarryOver then loads: its triangles have nothing, unless a texture is cut.
 GPolyhedron UnloadedCopy(const GPolyhedron& mesh);

@@ -34,23 +34,6 @@ namespace {
 
 constexpr double SeamWidth = 1e-5;  // texture coordinates are floats; this is still far less than a pixel
 
-std::array<double, 3> WeightsBetween(const std::array<GPointDouble, 3>& corners, const GPointDouble& p) {
-    const GVector3 u = corners[1] - corners[0], v = corners[2] - corners[0], way = p - corners[0], normal = Cross(u, v);
-    if (const double square = normal.SquareLength(); square > 0.0) {
-        const double second = Dot(Cross(way, v), normal) / square, third = Dot(Cross(u, way), normal) / square;
-        return {1.0 - second - third, second, third};
-    }
-    std::size_t longest = 0;
-    const auto squareOf = [&](std::size_t k) { return (corners[(k + 1) % 3] - corners[k]).SquareLength(); };
-    for (const std::size_t k : {1u, 2u})
-        if (squareOf(k) > squareOf(longest)) longest = k;
-    std::array<double, 3> weights{};
-    const double share = ShareAt(corners[longest], corners[(longest + 1) % 3], p);
-    weights[longest] = 1.0 - share;
-    weights[(longest + 1) % 3] = share;
-    return weights;
-}
-
 std::array<double, 3> WithoutNegatives(std::array<double, 3> weights) {
     double sum = 0.0;
     for (double& weight : weights) sum += weight = std::max(weight, 0.0);
@@ -203,7 +186,24 @@ void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t
 }
 
 std::array<double, 3> WeightsAt(const Triangle& t, const GPointDouble& p) {
-    return WeightsBetween({t.Corner(0), t.Corner(1), t.Corner(2)}, p);
+    return WeightsAt({t.Corner(0), t.Corner(1), t.Corner(2)}, p);
+}
+
+std::array<double, 3> WeightsAt(const std::array<GPointDouble, 3>& corners, const GPointDouble& p) {
+    const GVector3 u = corners[1] - corners[0], v = corners[2] - corners[0], way = p - corners[0], normal = Cross(u, v);
+    if (const double square = normal.SquareLength(); square > 0.0) {
+        const double second = Dot(Cross(way, v), normal) / square, third = Dot(Cross(u, way), normal) / square;
+        return {1.0 - second - third, second, third};
+    }
+    std::size_t longest = 0;
+    const auto squareOf = [&](std::size_t k) { return (corners[(k + 1) % 3] - corners[k]).SquareLength(); };
+    for (const std::size_t k : {1u, 2u})
+        if (squareOf(k) > squareOf(longest)) longest = k;
+    std::array<double, 3> weights{};
+    const double share = ShareAt(corners[longest], corners[(longest + 1) % 3], p);
+    weights[longest] = 1.0 - share;
+    weights[(longest + 1) % 3] = share;
+    return weights;
 }
 
 double ShareAt(const GPointDouble& a, const GPointDouble& b, const GPointDouble& p) {
@@ -274,8 +274,7 @@ void TriangleHeritage::GiveTo(Triangle& part) const {
 
 Point2D TriangleHeritage::CoordinatesOf(const MeshVertex& v) const {
     const auto placed = std::ranges::find(m_Placed, &v, &Placed::Vertex);
-    return placed != m_Placed.end() ? placed->Coordinates
-                                    : Mixed(WithoutNegatives(WeightsBetween(m_Corners, v.Position)));
+    return placed != m_Placed.end() ? placed->Coordinates : Mixed(WithoutNegatives(WeightsAt(m_Corners, v.Position)));
 }
 
 Point2D TriangleHeritage::Mixed(const std::array<double, 3>& weights) const {

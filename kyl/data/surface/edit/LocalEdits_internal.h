@@ -42,6 +42,7 @@ void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t
 // The weights of the corners, whose sum is 1, for a place in the plane of a triangle, or above it. Beyond an edge, that
 // of the corner across from it is negative. For a triangle without area, the place is taken to lie on its longest edge.
 std::array<double, 3> WeightsAt(const Triangle& t, const GPointDouble& p);
+std::array<double, 3> WeightsAt(const std::array<GPointDouble, 3>& corners, const GPointDouble& p);
 // How far p is on the way from a to b, between 0 and 1.
 double ShareAt(const GPointDouble& a, const GPointDouble& b, const GPointDouble& p);
 
