@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "kyl/partition/Cells.h"
 #include "kyl/platform/table/TableSimple.h"
@@ -42,6 +43,12 @@ struct SegmentTree {
             Node& child = *node.children[i];
             child.IsInternal() ? Insert(seg, childCell, child) : AddToLeaf(seg, childCell, cell.Quarter, child);
         }
+    }
+
+    // Inserts many segments below a node without children. The tree is the same as if they came one by one, but no leaf
+    // is made only to be split.
+    static void InsertAll(std::vector<Seg*> segments, const Box& cell, Node& node) {
+        Fill(segments, 0, cell, cell.Quarter, node);
     }
 
     // True when the node was left without segments and deleted. An end may have moved a little since the segment was
@@ -102,16 +109,46 @@ struct SegmentTree {
     }
 
 private:
+    static constexpr std::uint32_t MostInLeaf = 2;  // before it may be split
+
+    static void MakeLeaf(Node& node) {
+        if constexpr (Axes == 2) node.PointerTableCreate();
+        if constexpr (Axes == 3) node.TablesCreate();
+    }
     static std::unique_ptr<Node> NewLeaf() {
         auto leaf = std::make_unique<Node>();
-        if constexpr (Axes == 2) leaf->PointerTableCreate();
-        if constexpr (Axes == 3) leaf->TablesCreate();
+        MakeLeaf(*leaf);
         return leaf;
+    }
+
+    // Takes the segments from "first" on off the list. They reach the node in this order.
+    static void Fill(std::vector<Seg*>& segments, std::size_t first, const Box& cell, double quarter, Node& node) {
+        const auto begin = segments.begin() + std::ptrdiff_t(first), end = segments.end();
+        const auto splitting =
+            end - begin <= std::ptrdiff_t(MostInLeaf) || !cell.CanBeHalved()
+                ? end
+                : std::find_if(begin + MostInLeaf, end, [&](const Seg* seg) { return !IsLong(*seg, quarter); });
+        if (splitting == end) {
+            MakeLeaf(node);
+            for (auto seg = begin; seg != end; ++seg) TableOf(node).Add(*seg);
+        } else {
+            std::reverse(begin, splitting + 1);  // as a leaf that is split hands on what it holds
+            const std::size_t last = segments.size();
+            for (int i = 0; i < Box::ChildCount; ++i) {
+                const Box childCell = cell.Child(i);
+                for (std::size_t k = first; k < last; ++k)
+                    if (Meets(*segments[k], childCell)) segments.push_back(segments[k]);
+                if (segments.size() == last) continue;
+                node.children[i] = new Node;
+                Fill(segments, last, childCell, cell.Quarter, *node.children[i]);
+            }
+        }
+        segments.resize(first);
     }
 
     static void AddToLeaf(Seg* seg, const Box& cell, double quarter, Node& leaf) {
         TableOf(leaf).Add(seg);
-        if (TableOf(leaf).size() <= 2 || IsLong(*seg, quarter) || !cell.CanBeHalved()) return;
+        if (TableOf(leaf).size() <= MostInLeaf || IsLong(*seg, quarter) || !cell.CanBeHalved()) return;
         Node full;
         full.Swap(leaf);
         for (std::uint32_t i = TableOf(full).size(); i-- > 0;) Insert(static_cast<Seg*>(TableOf(full)[i]), cell, leaf);

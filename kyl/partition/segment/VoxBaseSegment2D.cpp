@@ -105,11 +105,7 @@ void VoxBaseSegment2D::Init(const std::vector<PolylinePoints>& lines, TableIndex
     std::stable_sort(cells.rbegin(), cells.rend(), hasFewer);
     Multithread::TBBHelper::ParallelForEach(
         Multithread::TBBHelper::MakeBlockedRange(cells, 1),
-        [](const CrowdedCell& crowded) {
-            crowded.node->PointerTableCreate();
-            for (KylSeg2D* segment : crowded.segments) Tree::Insert(segment, crowded.cell, *crowded.node);
-        },
-        progress);
+        [](const CrowdedCell& crowded) { Tree::InsertAll(crowded.segments, crowded.cell, *crowded.node); }, progress);
 }
 
 void VoxBaseSegment2D::Insert(KylSeg2D* seg) {
