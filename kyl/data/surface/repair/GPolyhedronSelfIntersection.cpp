@@ -28,6 +28,7 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
@@ -97,6 +98,16 @@ struct Candidate {
         const double margin = 2.0 * accuracy;
         for (const std::size_t axis : {0, 1, 2})
             if (low[axis] > other.high[axis] + margin || other.low[axis] > high[axis] + margin) return true;
+        return false;
+    }
+    // The same for a triangle of which nothing is known yet.
+    bool IsApartFrom(const Triangle& other, double accuracy) const {
+        const double margin = 2.0 * accuracy;
+        const GPointDouble &a = other.Corner(0), &b = other.Corner(1), &c = other.Corner(2);
+        for (const std::size_t axis : {0, 1, 2})
+            if (low[axis] > std::max({a[axis], b[axis], c[axis]}) + margin ||
+                std::min({a[axis], b[axis], c[axis]}) > high[axis] + margin)
+                return true;
         return false;
     }
     // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner.
@@ -397,6 +408,15 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     const double accuracy = AccuracyIn(octree);
     std::vector<Triangle*> near = triangles;
     GatherTriangles(octree, box.GetLowerPt(), box.GetUpperPt(), near);
+    // Where thousands of slivers meet in a vertex, each stands in many leaves, and nearly all lie clearly beside what
+    // is tested. Only the others are worth sorting.
+    const double clear = 10.0 * accuracy;  // triangles this far apart don't touch, whatever rounding does
+    std::erase_if(near, [&](const Triangle* t) {
+        return std::ranges::all_of(tested, [&](const Candidate& c) {
+            return c.IsApartFrom(*t, accuracy) || Details::ArePartedInTheMiddle(*c.triangle, *t, clear) ||
+                   Details::AreFarApart(*c.triangle, *t, clear);
+        });
+    });
     std::ranges::sort(near);
     near.erase(std::unique(near.begin(), near.end()), near.end());
     return std::ranges::any_of(near, [&](const Triangle* t) {
