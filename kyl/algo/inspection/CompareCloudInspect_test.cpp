@@ -76,6 +76,18 @@ TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     }
 }
 
+// In a scan, the gaps between the points are uneven, and a line may slip through one.
+TEST(CloudAgainstCloud, ADirectionHardlyEverPassesThroughAThinSheet) {
+    for (const unsigned seed : {2, 3, 4}) {
+        Points skins = PointsOf(InCube(20'000, 10.0, seed)), above = PointsOf(InCube(3000, 9.0, seed + 1));
+        for (std::size_t i = 0; i < skins.size(); ++i) skins[i].z = i % 2 ? 0.0 : -0.6;
+        for (GPointDouble& p : above) p.z = 0.3;
+        const Inspection inspection{.DistMax = 5.0, .Direction = {0, 0, 1}};
+        const Values values = ValuesOf(*inspection.Cloud(From(skins).Convert(), From(above)));
+        EXPECT_LE(std::ranges::count_if(values, [](double value) { return std::abs(value + 0.3) > 0.01; }), 5) << seed;
+    }
+}
+
 TEST(CloudAgainstCloud, TheNearestSurfaceIsExactOnASlopeToo) {
     for (const double rise : {0.2, 0.7, 1.0}) {
         const double gap = 0.02, steepness = std::hypot(rise, 1.0);

@@ -96,30 +96,28 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     const bool hasFoot = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
                                                        m_HasDirection ? m_Direction : normal) == 0;
     bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
+    if (m_HasDirection && !isOnPlane && !IsOnTheWay(representative, leaf->size)) return 0;
     // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
-    bool goesOn = false;
-    double squareAside = 0.0;  // from the foot, where the plane goes on, to the points of the leaf
-    if (m_HasDirection) {
-        if (!isOnPlane && !IsOnTheWay(representative, leaf->size)) return 0;
-        goesOn = hasFoot && IsInCell(foot, *leaf, Neighborhood);
-    } else if (hasFoot) {
-        const double side = m_NormalOctree->leafSide, fromPoints = SquareDistanceFromPoints(foot, *leaf->voxel);
-        // A leaf with few points is large, and reaches beyond borders and over holes.
-        isOnPlane = isOnPlane && (leaf->size <= UsualLeaf * side || fromPoints <= side * side);
-        goesOn = fromPoints <= std::pow(NearPoints * side, 2);
-        if (!isOnPlane && goesOn) squareAside = fromPoints;
-    }
+    const double side = m_NormalOctree->leafSide,
+                 aside = hasFoot ? std::sqrt(SquareDistanceFromPoints(foot, *leaf->voxel)) : 0.0;
+    const bool isNearPoints = hasFoot && aside <= NearPoints * side;
+    // A leaf with few points is large, and reaches beyond borders and over holes.
+    if (!m_HasDirection && leaf->size > UsualLeaf * side && aside > side) isOnPlane = false;
+    const bool goesOn = isNearPoints || (m_HasDirection && hasFoot && IsInCell(foot, *leaf, Neighborhood));
     if (!isOnPlane && !goesOn) foot = representative;
 
     const GVector3 way = foot - m_QueryPoint;
     const bool isAgainstDirection = Dot(way, m_Direction) < 0.0;
     if (isAgainstDirection && !m_AllowFlip) return 0;
 
-    // On a slope, a representative beside the line is nearer than where the line meets the surface. So it only wins
-    // against a true foot that lies more than a cell farther.
-    const double handicap = m_HasDirection && !isOnPlane ? 2.0 * HalfDiagonal * leaf->size : 0.0;
-    const double square = way.SquareLength(),
-                 rank = handicap > 0.0 ? std::pow(way.Length() + handicap, 2) : square + squareAside;
+    // A foot in its leaf is better than one beside, unless that is clearly nearer. On a slope, a representative beside
+    // the line is nearer than where the line meets the surface: it only wins by more than a cell.
+    const double square = way.SquareLength();
+    double rank = square;
+    if (!isOnPlane && m_HasDirection)
+        rank = std::pow(way.Length() + (isNearPoints ? aside : 2.0 * HalfDiagonal * leaf->size), 2);
+    else if (!isOnPlane && isNearPoints)
+        rank = square + aside * aside;
     if (!(square < m_MaxSqDist && rank < m_SqToBeat)) return 0;
 
     const bool isBehind = !m_HasDirection && !m_NoSideTest && Dot(normal, way) >= 0.0 && toScanner().IsValid();
