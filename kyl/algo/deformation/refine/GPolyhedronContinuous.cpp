@@ -29,6 +29,7 @@
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
@@ -42,6 +43,9 @@ constexpr double OnlyRefine = 0.001;                               // the tensio
 constexpr std::size_t FewSamples = 10'000, MostSamples = 100'000;  // fewer are taken again, denser; more are thinned
 constexpr std::size_t ShortBorder = 10;                            // edges: too few to smooth their normals
 constexpr double MostEdgesAcross = 50.0;  // along the diagonal: keeps a patch to some thousand triangles
+// From the flat triangle, in longest edges, up to a tension of 1. Beside an edge that runs along the normal at its end
+// the surface shoots up a hundred times as far, and would tear the patch.
+constexpr double MostBulge = 2.0;
 
 // ---- The copy, and how it belongs into the mesh ----
 
@@ -225,6 +229,7 @@ PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double s
         const Primitive::KylTriangleSurf surface(t, -1.0, tension, 0);
         if (surface.GetStatus() != 0) continue;
         isSampled[i] = true;
+        const double farthest = tension <= 1.0 ? MostBulge * t.LongestEdge() : NoLimit;
         PointCloud flat;
         Primitive::TriangleUtils::Sample(t, step, flat, 0, 0.0);
         for (const GPointDouble& p : std::as_const(flat)) {
@@ -236,8 +241,8 @@ PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double s
                 const Triangle* const n = t.Neighbor[NextCorner(k)];
                 isTaken |= weights[k] < Math::Utility::s_AbsoluteAccuracy && n && isSampled[n->TableIndex];
             }
-            if (!isTaken && surface.GetPointSurface(weights[0], weights[1], weights[2], point) == 0)
-                samples.AddPoint(point);
+            if (isTaken || surface.GetPointSurface(weights[0], weights[1], weights[2], point) != 0) continue;
+            if ((point - p).Length() < farthest) samples.AddPoint(point);
         }
     }
     return samples;
