@@ -364,6 +364,13 @@ TEST(GapAndFlush, NoiseDoesNotDrawThePanelsOfANarrowJointTogether) {
     }
 }
 
+// What smoothing leaves of the noise would take half of the gap.
+TEST(GapAndFlush, AJointTooNarrowForItsNoiseIsRefused) {
+    const Panels panels{.gap = 1.5};
+    PointCloud scan = panels.Scan(0.2, 0.3, 5);
+    EXPECT_EQ(Joint(panels, QZ_PROCESSING_MB).Run({&scan.Convert()}), QZ_EXIT_CODE__CRITICAL_ERROR);
+}
+
 TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
     for (const auto& [radius, noise, seed] : {std::tuple(2.0, 0.03, 1u), {2.0, 0.03, 2u}, {4.0, 0.01, 3u}}) {
         const Panels panels{.flush = seed == 2 ? -0.5 : 0.5, .radius = radius, .top = 10.0, .length = 4.5};

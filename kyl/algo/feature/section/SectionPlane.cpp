@@ -113,9 +113,11 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
         const double left = DistanceTo(trees[Left], p, Neighbors), right = DistanceTo(trees[Right], p, Neighbors);
         if (std::min(left, right) < reach) panels[right < left ? Right : Left].AddPoint(p);
     }
+    // Smoothing leaves ripples, and so near to each other they take much of the gap.
+    const double tooNear = std::max(2.0 * noise.Deviation, noise.Spacing);
     const bool areFragments = panels[Left].GetPointCount() + panels[Right].GetPointCount() < scan.GetPointCount() / 2;
     for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
-    if (!areFragments && !AreWithin(std::max(noise.Deviation, noise.Spacing), panels)) return panels;
+    if (!areFragments && !AreWithin(tooNear, panels)) return panels;
     LogError(params, "The joint is too narrow for the noise of the scan");
     return std::nullopt;
 }
