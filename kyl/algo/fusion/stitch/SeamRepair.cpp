@@ -24,11 +24,12 @@ using Data::Surface::MeshEdit;
 
 namespace {
 
-constexpr double FoldCosine = 0.2;   // 78 degrees
-constexpr int MostFoldPasses = 100;  // each peels one more layer off a fold
-constexpr double CapHeight = 2e-3;   // of the longest edge; twice the border's perturbation, which makes such caps
-constexpr double ThinHeight = 0.05;  // a flip moves the surface by no more than that
-constexpr double BentCosine = 0.5;   // 60 degrees
+constexpr double FoldCosine = 0.2;    // 78 degrees
+constexpr int MostFoldPasses = 100;   // each peels one more layer off a fold
+constexpr double CapHeight = 2e-3;    // of the longest edge; twice the border's perturbation, which makes such caps
+constexpr double ThinHeight = 0.05;   // a flip moves the surface by no more than that
+constexpr double BentCosine = 0.5;    // 60 degrees
+constexpr double LyingCosine = -0.9;  // 26 degrees from lying on its neighbour
 
 int CountNeighbors(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
 
@@ -157,6 +158,13 @@ bool RemoveCap(GPolyhedron& mesh, Triangle& t, double gap) {
     return true;
 }
 
+// One that stands on its neighbours, rather than lying back on them, and is higher than what may be lost.
+bool IsWall(const Triangle& t, double height) {
+    return HeightOf(t) > height && std::ranges::none_of(t.Neighbor, [&](const Triangle* other) {
+               return other && Dot(t.GetNormal(1), other->GetNormal(1)) < LyingCosine;
+           });
+}
+
 // Triangles with free edges that others lie along, as where more than two triangles meet: there the mesh is closed, and
 // would be open without them.
 std::unordered_set<const Triangle*> FindClosedBorderTriangles(const GPolyhedron& mesh) {
@@ -176,7 +184,7 @@ std::unordered_set<const Triangle*> FindClosedBorderTriangles(const GPolyhedron&
 
 }  // namespace
 
-void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
+void RemoveFoldedBorderTriangles(GPolyhedron& mesh, double height) {
     const std::unordered_set<const Triangle*> closed = FindClosedBorderTriangles(mesh);
     std::optional<MeshEdit> edit;  // most meshes need none
     std::vector<MeshVertex*> corners;
@@ -184,7 +192,7 @@ void RemoveFoldedBorderTriangles(GPolyhedron& mesh) {
         const std::uint32_t countBefore = mesh.Triangles.size();
         for (std::uint32_t i = countBefore; i > 0; i = std::min(i - 1, mesh.Triangles.size())) {
             Triangle* const t = mesh.Triangles[i - 1];
-            if (CountNeighbors(*t) == 3 || closed.contains(t) || !IsFolded(*t)) continue;
+            if (CountNeighbors(*t) == 3 || closed.contains(t) || !IsFolded(*t) || IsWall(*t, height)) continue;
             if (!edit) edit.emplace(mesh, MeshEdit::Octree::Drop);
             const std::array neighbours = std::to_array(t->Neighbor);
             DeleteTriangle(mesh, t, corners);

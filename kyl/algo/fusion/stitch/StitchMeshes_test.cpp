@@ -278,6 +278,17 @@ TEST(StitchMeshes, HalvesOfRoughGroundWithHolesJoinAsTheyWere) {
     }
 }
 
+// Large walls at a border turn as sharply as small folds do.
+TEST(StitchMeshes, WallsAtTheBorderStay) {
+    for (const double lean : {-5.0, 0.0, 5.0}) {
+        const Mesh whole = Shapes::FromArrays({{-5, -5, 0}, {5, -5, 0}, {5, 5, 0}, {-5, 5, 0}, {-5.0 + lean, 5, 5}},
+                                              {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}});
+        const Mesh mesh =
+            Stitched(Clipped(whole.Convert(), 0.5, -1.0), Clipped(whole.Convert(), -0.5, 1.0), Options(8, 0.01));
+        EXPECT_NEAR(mesh.ComputeSurface(), whole.ComputeSurface(), 1e-6) << lean;
+    }
+}
+
 // As files have them: the triangles of the lid are coarser than those of the sides, and some face inwards.
 TEST(StitchMeshes, HalvesOfABoxWithCracksCloseIt) {
     const auto isLid = [](const GPointDouble& p) { return p.z > 9.99; };

@@ -76,7 +76,15 @@ void iS3_Stitch::CloseGaps() {
             m_HasGap |= end > first && !isComplete;
             continue;
         }
-        for (std::uint32_t t = first; t < end; ++t) wrong.push_back(t);
+        double area = 0.0, length = 0.0;
+        for (std::uint32_t i = first; i < end; ++i) {
+            const Triangle& t = *m_BaseMesh.Convert().Triangles[i];
+            area += t.GetArea();
+            length = std::max(length, t.LongestEdge());
+            wrong.push_back(i);
+        }
+        // What is left open is a slit at the seam, or else the outline of a sheet that the patch lay on.
+        m_HasGap |= isOnSurface && area <= m_Reach.MaxDistance * length;
     }
     m_BaseMesh.DeleteTriangles(wrong);
 }

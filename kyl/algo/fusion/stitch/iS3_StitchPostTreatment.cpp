@@ -136,7 +136,7 @@ void iS3_Stitch::PostTreatment() {
         if (m_Param.MeanOverlappingSurface)
             iS3_FusionOverlap::ProjectThisOnOverlap(m_BaseMesh, m_OverlappingMesh, rings, m_Reach), Step();
     }
-    RemoveFoldedBorderTriangles(base);
+    RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
     base.UpdateTriUsing(MeshCore::DeleteUnused);
     base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
     base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);

@@ -20,7 +20,6 @@ using Data::Surface::MeshEdit;
 
 namespace {
 
-constexpr double LossReach = 3.0;      // tolerances; an open seam, or noise that is cut away, is no lost surface
 constexpr double LongestReach = 1e15;  // stands for an infinite tolerance, which no search takes
 
 enum Witness : std::uint8_t { SeenOutside = 1, SeenCovered = 2 };  // added up
@@ -162,7 +161,7 @@ void iS3_Stitch::Setup() {
     GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
     Step();
     if (!m_Param.KeepTriangleOrientation) Data::Surface::OrientTogether({&base, &overlap});
-    RemoveFoldedBorderTriangles(base);
+    RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
     m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     m_OverlappingMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     Step();

@@ -23,6 +23,8 @@
 
 namespace kyl::Algo::Fusion::Stitch {
 
+constexpr double LossReach = 3.0;  // tolerances; an open seam, or noise that is cut away, is no lost surface
+
 class iS3_Stitch {
 public:
     iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam);
