@@ -5,6 +5,7 @@
 //
 // Textures, colours, normals and extra data follow their triangles and vertices; equal textures become one. The result
 // has the value type that all given meshes have. Triangles without area are left out. The given meshes are only read.
+// What is wrong with them stays, and welding may fold what is thinner than the tolerance: ComputeMeshDefects tells.
 #pragma once
 
 #include <cstdint>
