@@ -22,7 +22,7 @@ using Data::Surface::MeshEdit;
 namespace {
 
 constexpr double MergeShare = 0.02;  // of the edges that cross: so near to a vertex, a crossing is merged into it
-constexpr double TwinShare = 1e-4;   // of an edge: so near, a vertex of one mesh is that of the other
+constexpr double TwinShare = 1e-3;   // of an edge: so near, a vertex of one mesh is that of the other
 constexpr int TidyPasses = 3;        // a collapse may only become possible by another one, or by a flip
 
 struct OuterPart {
