@@ -38,8 +38,10 @@ int RunGuide() {
     behind.Translate(3.0 * camera.GetDirection());
     cloud.AddCloud(behind);
 #include "snippets/docs/guide.md.9"
-    EXPECT_GT(front.GetPointCount(), 0u);
-    EXPECT_EQ(2 * front.GetPointCount(), enclosed.GetPointCount());
+    EXPECT_GT(points.InsideCloud.GetPointCount(), 100u);
+    EXPECT_EQ(points.InsideCloud.GetPointCount() + cloud.GetPointCount(), 20'000u);
+    for (const GPointDouble& p : CloudRange(points.InsideCloud, Component::Coordinate()))
+        EXPECT_NEAR(p.z, std::sin(p.x), reach);  // none lies behind
 #include "snippets/docs/guide.md.10"
     return 0;
 }
