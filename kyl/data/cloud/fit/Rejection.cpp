@@ -260,11 +260,32 @@ static constexpr double Unknowns = 7.0;
 // How far noise alone may send one of so many points, in standard deviations.
 static double FarthestOf(std::size_t pointCount) { return 1.0 + std::sqrt(2.0 * std::log(double(pointCount))); }
 
+// What noise explains of the deviations from a shape. The sorted residuals of the kept points count anyway, but show
+// too little of it where good points have been rejected. So it grows with each further one that it explains. But too
+// few points may all lie near a wrong shape: then only the kept ones count.
+struct Noise {
+    std::size_t PointCount = 0;
+    double Variance = 0.0, Far = 0.0;
+
+    Noise(const std::vector<double>& residuals, std::size_t kept) {
+        constexpr std::size_t Telling = 32;
+        const double farthest = FarthestOf(residuals.size());
+        double squares = 0.0;
+        for (const double residual : residuals) {
+            if (PointCount >= kept && (residuals.size() <= Telling || !(residual <= Far))) break;
+            squares += residual * residual + Math::Utility::s_AbsoluteAccuracySquare;
+            Variance = squares / std::max(double(++PointCount) - Unknowns, 1.0);
+            Far = farthest * std::sqrt(Variance);
+        }
+    }
+};
+
 // Where no more points tell an end than may be rejected, strays may have taken its place: then another shape, through a
-// rejected point instead, lies as near to as many points. "inside" holds the kept ones; the shape is fitted to them
-// again when others have been tried.
+// far point instead, lies as near to as many points. "inside" holds the kept ones. The shape is fitted to them again
+// when others have been tried; or to all that noise explains, where coarse noise needs them.
 static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& inside) {
     constexpr double SurelyWorse = 60.0;    // variances of the noise, which may add so much to a sum of squares
+    constexpr double Coarse = 0.05;         // of the extent
     constexpr std::size_t StraysTried = 8;  // a clump of them needs no more, and others tell no end together
     if (!fit.EndsOf || count == 0) return true;
     const Points points = PointsOf(cloud);
@@ -272,45 +293,55 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     Points& all = deck.All;
     count = count * all.size() / points.size();
     deck.Kept = all.size() - count;
-    std::ranges::sort(all, {}, [&](const GPointDouble& p) {
+    const auto residualOf = [&](const GPointDouble& p) {
         const double residual = fit.ResidualOf(p);
         return std::isnan(residual) ? RejectedFirst : residual;
-    });
-    const auto firstRejected = all.begin() + std::ptrdiff_t(deck.Kept);
-    const Points kept(all.begin(), firstRejected), rejected(firstRejected, all.end());
-    const std::vector<Points> ends = fit.EndsOf(kept);
-    if (std::ranges::any_of(ends, &Points::empty)) return false;
+    };
+    std::ranges::sort(all, {}, residualOf);
+    std::vector<double> residuals(all.size());
+    std::ranges::transform(all, residuals.begin(), residualOf);
 
-    double squares = double(kept.size()) * Math::Utility::s_AbsoluteAccuracySquare;
-    for (const GPointDouble& p : kept) squares += std::pow(fit.ResidualOf(p), 2);
-    const double variance = squares / std::max(double(kept.size()) - Unknowns, 1.0);
-    const double far = FarthestOf(all.size()) * std::sqrt(variance);
-    const auto isNear = [&](const GPointDouble& p) { return fit.ResidualOf(p) <= far; };
-    const double asMany = double(std::ranges::count_if(all, isNear)) - std::sqrt(double(count));
+    const Noise noise(residuals, deck.Kept);
+    const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
+    const Points near(all.begin(), firstFar), far(firstFar, all.end());
+    const std::vector<Points> ends = fit.EndsOf(near);
+    const std::size_t fewest = far.size() < count ? 2 : 1;  // a single point may be one more stray
+    if (std::ranges::any_of(ends, [&](const Points& end) { return end.size() < fewest; })) return false;
+
+    const bool needsMore =
+        noise.PointCount > deck.Kept && all.size() == points.size() && noise.Far > Coarse * inside.GetMaxDimension();
+    GCloud fitted(inside);
+    if (needsMore) Split(cloud, fit.ResidualOf, far.size(), nullptr, fitted);
+
+    double squares = SurelyWorse * noise.Variance;
+    for (std::size_t i = 0; i < deck.Kept; ++i)
+        squares += residuals[i] * residuals[i] + Math::Utility::s_AbsoluteAccuracySquare;
+    const auto isNear = [&](const GPointDouble& p) { return fit.ResidualOf(p) <= noise.Far; };
+    const double asMany = double(noise.PointCount) - 1.0 - std::sqrt(double(far.size()));
     const auto isAsGood = [&] {
-        return FindNearest(deck, fit.ResidualOf).Squares <= squares + SurelyWorse * variance &&
+        return FindNearest(deck, fit.ResidualOf).Squares <= squares &&
                double(std::ranges::count_if(all, isNear)) >= asMany;
     };
-    const Sample tried(rejected, StraysTried);
-    bool hasTried = false;
+    const Sample tried(far, StraysTried);
+    bool fitsAgain = needsMore;
     for (const Points& end : ends) {
         if (end.size() > count) continue;
-        Points others = kept;
+        Points others = near;
         std::erase_if(others, [&](const GPointDouble& p) {
             return std::ranges::any_of(end, [&](const GPointDouble& q) { return p.IsEqual(q); });
         });
         for (const GPointDouble& stray : tried.Get()) {
             others.push_back(stray);
             fit.Restart();
-            hasTried = true;
+            fitsAgain = true;
             const bool isFitted = fit.FitOnce(CloudOf(others).Convert(), false, nullptr) == 0;
             if (isFitted && !std::ranges::all_of(end, isNear) && isAsGood()) return false;
             others.pop_back();
         }
     }
-    if (!hasTried) return true;
+    if (!fitsAgain) return true;
     fit.Restart();
-    return fit.FitOnce(inside, false, nullptr) == 0;
+    return fit.FitOnce(fitted, false, nullptr) == 0;
 }
 
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,

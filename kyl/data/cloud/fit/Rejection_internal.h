@@ -61,7 +61,8 @@ bool LiesFlat(const GCloud& cloud, std::size_t count);
 
 // Fits the points of FindBeginning, and then the best ones of all, until one of the deviations, which FitOnce writes,
 // stays the same. 0, or 1 on failure: "kept" is then untouched. It also fails when the points don't tell an end of the
-// shape: none lies there, or no more than may be rejected, and rejected points could as well stand for them.
+// shape: none lies there, or no more than may be rejected, and rejected points could as well stand for them. Where
+// noise is coarse, an outline is fitted at last to all points that it explains, rejected or not.
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
 

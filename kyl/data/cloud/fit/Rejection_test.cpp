@@ -160,6 +160,26 @@ TEST(Rejection, TakesNoClumpForAnEnd) {
     EXPECT_LE(refused, 1);
 }
 
+// The nearest 30 points alone may well lack an end, or follow the noise.
+TEST(Rejection, MayBeAllowedFarMoreThanThereAre) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Size != 5.0) continue;  // no outline
+        int refused = 0;
+        for (unsigned seed = 1; seed <= 12; ++seed) {
+            Bench bench(seed);
+            PointCloud cloud = bench.Scan(fit.On, 50, seed % 2 ? 0.0 : 0.03);
+            if (seed % 3 == 0) cloud.AddPoint(bench.At(5.0 * std::cos(seed), 5.0 * std::sin(seed), 0.0));
+            const double size = fit.SizeOf(cloud.Convert(), bench, 20);
+            if (size == 0.0) {
+                ++refused;
+            } else {
+                EXPECT_NEAR(size, 5.0, 0.1) << fit.Name << ", seed " << seed;
+            }
+        }
+        EXPECT_LE(refused, 1) << fit.Name;
+    }
+}
+
 // All points lie near the large slot that the stray would have.
 TEST(BestSlots, AStrayWidensNoThinSlot) {
     for (const int count : {30, 64, 300}) {
