@@ -109,6 +109,10 @@ public:
     Guard& operator=(const Guard&) = delete;
 
     bool IsOutermost() const { return m_IsOutermost; }
+    static bool IsAtWorkOn(const GPolyhedron& mesh) {
+        const std::lock_guard lock(s_Lock);
+        return s_Guarded.contains(&mesh);
+    }
 
 private:
     static inline std::mutex s_Lock;
@@ -179,6 +183,8 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
         stays = staying->Get();
     }
 }
+
+bool IsGuarded(const GPolyhedron& mesh) { return Guard::IsAtWorkOn(mesh); }
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {

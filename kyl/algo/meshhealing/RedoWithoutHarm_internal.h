@@ -30,6 +30,9 @@ struct RedoRules {
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
 
+// Whether such a call is at work on the mesh. Steps needn't look for harm then.
+bool IsGuarded(const GPolyhedron& mesh);
+
 enum class RedoResult { Harmless, Harmful, Failed };
 
 // The same for work that makes a new mesh from the former one, which it gives, or null to end in failure. The last one

@@ -1,14 +1,19 @@
-// The work is in GPCritereSpikes.cpp, on the records that the decimation uses too.
+// The work is in GPCritereSpikes.cpp, on the records that the decimation uses too. Each removal is judged by itself
+// there, and all together here.
 #include "kyl/algo/polish/RemoveSpikesFromMesh.h"
 
 #include <algorithm>
 #include <limits>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -21,23 +26,50 @@ namespace {
 
 constexpr double FreeToMove = -1.0;  // as a displacement so far: neither 0 nor the maximum, which both hold a vertex
 
+// Where that would tear the surface, as at an edge with four triangles, each fan gets a vertex of its own instead.
+void RemoveStrayFans(Mesh& handle) {
+    GPolyhedron& mesh = handle.Convert();
+    const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    GPolyhedron former(mesh, /*withOptimStruct=*/false);
+    mesh.RemoveNonManifoldFans();
+    if (mesh.Triangles.size() == former.Triangles.size()) return;
+    using namespace Data::Surface::Details;
+    const auto findFaults = [](GPolyhedron& each) {
+        return FaultyEdges(Mesh(&each, Data::Conversion::DontTakeOwnership()));
+    };
+    const FaultyEdges faults = findFaults(mesh), formerFaults = findFaults(former);
+    if (!faults.IsMoreOpenThan(formerFaults) && !faults.IsLessManifoldThan(formerFaults)) return;
+    RestoreMesh(mesh, std::move(former));
+    SeparateFans(mesh, FanOf::Links);
+    if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+}
+
 Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("RemoveSpikesFromMesh_Mesh", mesh);
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.NumberOfIterations == 0) return {{}, ExitCode::NoIteration};
 
     General::ThermProgress progress(iParam.ProgressBar, 15);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
-    mesh.Convert().RemoveNonManifoldFans();
+    RemoveStrayFans(mesh);
+    mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
-    const GPCritere::Scope records(mesh.Convert(), FreeToMove);
-    progress.Progress(1.0, ProgressMode::Increment);
     const GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),
         .Propagation = int(iParam.PropagationLevel.value_or(0)),
         .Type = int(iParam.Type),
         .Relax = iParam.UpdateIfNotRemovable};
-    const GPCritere::SpikeCounts counts = GPCritere::RemoveSpikes(mesh.Convert(), options, &progress);
+    GPCritere::SpikeCounts counts;
+    const auto work = [&](const std::vector<bool>& stays) {
+        const GPCritere::Scope records(mesh.Convert(), FreeToMove);
+        for (std::uint32_t i = 0; i < stays.size(); ++i)
+            if (stays[i]) GPCritere::RecordOf(mesh.GetVertex(i))->State = Data::Surface::GPCritereData::Fixed;
+        General::ThermProgress again(&onlyForStop, 1);
+        if (stays.empty()) progress.Progress(1.0, ProgressMode::Increment);
+        counts = GPCritere::RemoveSpikes(mesh.Convert(), options, stays.empty() ? &progress : &again);
+    };
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work)) counts = {};
     if (iParam.ProgressBar) iParam.ProgressBar->ProgressUntilMaxi();
     return {{counts.Removed, counts.Moved}, ExitCode::Success};
 }

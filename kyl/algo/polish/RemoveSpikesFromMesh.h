@@ -5,14 +5,12 @@
 //     inOut);
 //
 // First the fans go that touch the surface in one vertex only, see GPolyhedron::RemoveNonManifoldFans, and the vertices
-// that no triangle uses; neither are counted. Vertices on a border stay, and those next to one can only be moved.
-// Triangles that are turned against their neighbours are turned over. Spikes are told by angles: a vertex is none where
-// sharp edges meet that run on beyond its neighbours, as in a corner of a machined part. The tip of a thin wedge may
-// count as one. None goes where the surface would come to cross itself behind it. A pass may miss one vertex
-// for each that it removes.
-//
-// The types are meant for dense scans. On a coarse mesh the two higher ones take ordinary bends for spikes, and as each
-// removal makes its neighbours more pointed, further passes and the propagation can wear whole limbs away.
+// that no triangle uses; neither are counted. Where that would tear the surface, fans get vertices of their own
+// instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
+// neighbours are turned over. Spikes are told by angles: a vertex is none where sharp edges meet that run on beyond its
+// neighbours, as in a corner of a machined part, nor where the surface would bend nearly as much without it. The tip of
+// a thin wedge may count as one. None goes where the surface would come to cross itself behind it. A pass may miss one
+// vertex for each that it removes.
 #pragma once
 
 #include <cstdint>
@@ -49,7 +47,7 @@ public:
         Success = 0,
         EmptyMesh = 1,
         NoIteration = 2,
-        UnexpectedError = 3,  // or a requested stop: the mesh is sound, and cleaned as far as the work had got
+        UnexpectedError = 3,  // or a requested stop: the mesh is sound, and has all its spikes
     };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

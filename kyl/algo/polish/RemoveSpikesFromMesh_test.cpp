@@ -63,6 +63,14 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
         EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
                   0u);
     }
+    const Mesh frustum = Shapes::Mapped(Shapes::Box({3, 2, 1}), [](const GPointDouble& p) {
+        return GPointDouble(p.x * (1 - 0.7 * p.z), p.y * (1 - 0.5 * p.z), p.z);
+    });
+    for (const Mesh& coarse : {frustum, Mesh(Shapes::Sphere(1))}) {
+        Mesh part = coarse.Clone();
+        EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
+                  0u);
+    }
 }
 
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {

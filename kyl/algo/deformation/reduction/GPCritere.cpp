@@ -380,6 +380,19 @@ void GPCritere::CalculCriterePoint(MeshVertex& v) {
     RecordOf(v)->MeasuredFan = RecordOf(v)->Fan.size();
 }
 
+double GPCritere::SumBends(const std::vector<Triangle*>& triangles) {
+    double sum = 0.0;
+    for (const Triangle* const t : triangles)
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || t->GetNormal(0).SquareLength() == 0.0 || n->GetNormal(0).SquareLength() == 0.0) continue;
+            const double share = std::ranges::find(triangles, n) == triangles.end() ? 1.0 : 0.5;  // else it comes twice
+            sum += share * (t->Corner(NextCorner(k)) - t->Corner(k)).Length() *
+                   Math::Trigo::Angle(t->GetNormal(0), n->GetNormal(0));
+        }
+    return sum;
+}
+
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
                                 const Limits& limits) {
@@ -391,13 +404,15 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
 
     // The mesh tells its own octree.
     if (search == mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) search = nullptr;
-    const bool wasFolded = HasFold(fan);
+    const bool wasFolded = HasFold(fan), isBoundToFlatten = std::isfinite(limits.MostBendsLeft);
+    const double mostBends = isBoundToFlatten ? limits.MostBendsLeft * SumBends(fan) : 0.0;
     OutOfSearch gone(search, fan);
     LiftedFan lifted(mesh, *v, fan);
     if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
     if ((HasFlat(patch) && !HasFlat(fan)) || (HasFold(patch) && !wasFolded) ||
-        !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight))
+        !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight) ||
+        (isBoundToFlatten && SumBends(patch) > mostBends))
         return 0;
     const auto* const octree = dynamic_cast<const Primitive::TriangleSearchOctree*>(search);
     const auto cross = [octree](const std::vector<Triangle*>& triangles) {

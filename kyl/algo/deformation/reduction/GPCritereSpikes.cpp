@@ -3,7 +3,8 @@
 // the mean plane of its neighbours. The thresholds are from experience; angles are in radians.
 //
 // By its own angles, a corner of a machined part is as pointed as a spike. But the edges that meet in a corner run on
-// beyond its neighbours, and those of a spike end there, on the ground around it.
+// beyond its neighbours, and those of a spike end there, on the ground around it. So the surface bends far less once a
+// spike is gone, while a corner that is cut off leaves new edges: what doesn't flatten the surface is undone.
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -31,6 +32,7 @@ constexpr double SharpAngle = 1.4;      // between normals: such an edge is flip
 constexpr double RoughRatio = 0.15;     // see GPCritereData::DihedralRatio
 constexpr int FlipDepth = 4;            // vertices at which flips follow from one another
 constexpr std::size_t SmallestFan = 3;  // which no flip can make smaller
+constexpr double MostBendsLeft = 0.75;  // behind a spike. Without the corner of a cube, 0.86 are
 
 GPCritereData& Record(const MeshVertex& v) { return *GPCritere::RecordOf(v); }
 
@@ -208,7 +210,13 @@ bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, Triangl
     }
 
     const OutOfSearch out(search, record.Fan);
+    const double bends = GPCritere::SumBends(record.Fan);
+    const GPointDouble former = v.Position;
     v.Position += travel * plane.Normal;
+    if (maximum <= 0.0 && GPCritere::SumBends(record.Fan) > MostBendsLeft * bends) {
+        v.Position = former;
+        return false;
+    }
     Remeasure(&v);
     std::ranges::for_each(record.Neighbours, Remeasure);
     return true;
@@ -232,7 +240,10 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch*
         if (action == Action::Flip || action == Action::Keep) continue;
 
         std::vector<MeshVertex*> neighbours;
-        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search) == 1;
+        const bool isSpike = action == Action::RemoveAndSpread && options.Type != Type::All;
+        const Limits limits{.MayStayCrossed = true,
+                            .MostBendsLeft = isSpike ? MostBendsLeft : std::numeric_limits<double>::infinity()};
+        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search, limits) == 1;
         counts.Removed += isGone;
         if (action != Action::RemoveAndSpread) continue;
         if (!isGone && options.Relax) counts.Moved += RelaxPoint(*v, options.MaximumDisplacement, 0.0, search);

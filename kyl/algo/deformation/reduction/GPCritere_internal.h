@@ -110,6 +110,8 @@ public:
         double LeastCosine = -1.0;  // between the normal of a new triangle and that of one in the fan
         double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
         bool MayStayCrossed = false;  // the new triangles may cross others if those of the fan did
+        // Of the fan's bends: the angles between normals at its edges, each times the edge's length.
+        double MostBendsLeft = std::numeric_limits<double>::infinity();
     };
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
@@ -119,6 +121,8 @@ public:
                                 Primitive::TriangleSearch* search) {
         return SuppressionPoint(v, removed, type, neighbours, mesh, search, {.MayStayCrossed = true});
     }
+    // How much a surface bends there: the angles between normals at the triangles' edges, each times its length.
+    static double SumBends(const std::vector<Triangle*>& triangles);
 
     // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.
     struct SpikeType {  // which vertices go

@@ -1,6 +1,10 @@
 // Refinement from coarse to fine. Each level halves the long edges, measures the cloud against the mesh, and moves each
 // vertex along its normal by the mean deviation of the points around it, with smoothing before, between and after. So
 // no level has to move a vertex by much more than the bulge of its triangles.
+//
+// Without a cloud, the mesh itself is the surface to follow, and vertices are held to it. Where the outcome still
+// leaves it, or crosses itself, all is done again, and the vertices there stay. Where that doesn't help, triangles
+// aren't split either.
 #include <algorithm>
 #include <cassert>
 #include <optional>
@@ -8,6 +12,7 @@
 #include "kyl/algo/deformation/SubdivideMesh.h"
 #include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -39,6 +44,8 @@ constexpr Unit::Radian WellShapedAngle{std::numbers::pi / 4.0};
 constexpr double WidestFold = double(-0.999f);  // the cosine between normals that still have one between them
 constexpr float NoDeviation = 1e10f;            // and above: no point lies near the vertex
 constexpr float RefusedPoint = 3.0f;            // the value of its foot, see GCompHelper::CompareInspect
+constexpr double MostSlack = 0.05;              // of the target length: how far vertices may be from the mesh to follow
+constexpr double MostSunk = 1.0 / 6.0;  // of it, too: so deep lie the triangles of a ball whose radius is their edges'
 
 // The direction in the middle of the normals around a vertex. Null where it has to stay.
 GVector3 WayOf(const MeshVertex& v, bool keepBorders) {
@@ -53,14 +60,15 @@ GVector3 WayOf(const MeshVertex& v, bool keepBorders) {
     return stays ? GVector3() : cone.GetNormal().Normalized();
 }
 
-// The vertices hold their deviations as values. Those without one are unselected, so that no smoothing moves them.
-void MoveByDeviations(GPolyhedron& mesh, bool keepBorders, Thermometer* progress) {
+// The vertices hold their deviations as values. Those without one are unselected, so that no smoothing moves them. The
+// list marks those that stay, by their indices.
+void MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const std::vector<bool>& stays, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     mesh.UpdateTriUsing();
     std::vector<GVector3> moves(mesh.Vertices.size());
     const auto findMove = [&](std::size_t i) {
         MeshVertex& v = *mesh.Vertices[i];
-        if (!v.TriUsing) return;
+        if (!v.TriUsing || (i < stays.size() && stays[i])) return;
         if (const float deviation = v.Colour.GetValueFloat(); deviation <= NoDeviation && deviation != 0.0f)
             moves[i] = double(deviation) * WayOf(v, keepBorders);
         else
@@ -96,12 +104,21 @@ public:
         Thermometer* Progress;
     };
 
-    Refiner(const GPolyhedron& source, const PointCloud* cloud, const Settings& settings)
-        : m_Source(source), m_In(settings), m_Mesh(CopyOfSource()), m_HasStrayPoints(cloud) {
-        if (cloud)
+    struct Kept {
+        std::vector<bool> Vertices;  // marked by their indices; empty: none
+        bool AreTrianglesWhole;      // between them
+    };
+
+    Refiner(const GPolyhedron& source, const PointCloud* cloud, const Settings& settings, const Kept& kept)
+        : m_Source(source), m_In(settings), m_Kept(kept), m_Mesh(CopyOfSource()), m_HasStrayPoints(cloud) {
+        if (cloud) {
             m_Cloud = cloud->Convert();
-        else
+        } else {
             AddSamples(source, m_In.TargetLength, m_Cloud);
+            m_Surface = Mesh(GPolyhedron(source, /*withOptimStruct=*/false));
+            m_Surface->CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        }
+        UnselectKept();
     }
 
     std::unique_ptr<GPolyhedron> Run() {
@@ -121,6 +138,22 @@ private:
     std::unique_ptr<GPolyhedron> CopyOfSource() const { return std::make_unique<GPolyhedron>(UnloadedCopy(m_Source)); }
     Mesh Handle() const { return Mesh(m_Mesh.get(), Conversion::DontTakeOwnership()); }
 
+    // So they are neither smoothed nor split.
+    void UnselectKept() {
+        if (m_Kept.Vertices.empty()) return;
+        const auto isKept = [&](const MeshVertex* v) { return bool(m_Kept.Vertices[v->TableIndex]); };
+        for (MeshVertex* const v : m_Mesh->Vertices)
+            if (isKept(v)) v->SetAttribSelect(0);
+        for (Triangle* const t : m_Mesh->Triangles)
+            if (m_Kept.AreTrianglesWhole && std::ranges::all_of(t->Vertex, isKept))
+                t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+    }
+    // Its vertices have other indices then.
+    bool Weld() {
+        m_Kept.Vertices.clear();
+        return WeldAnew(*m_Mesh, nullptr);
+    }
+
     void GrowBorders() {
         Thermometer progress(0.1, ThermoShare::OfRest, m_In.Progress);
         const int result = InsertCloud(*m_Mesh, m_Cloud,
@@ -129,7 +162,11 @@ private:
                                         .BorderDistance = m_In.MaximumDistance,
                                         .Progress = &progress});
         ThrowIfStopped(&progress);
-        if (result == GPolyhedron::ToleranceMeshBroken) m_Mesh = CopyOfSource();
+        if (result == GPolyhedron::ToleranceMeshBroken) {
+            m_Mesh = CopyOfSource();
+            UnselectKept();
+        }
+        if (result == GPolyhedron::ToleranceMeshRebuilt) m_Kept.Vertices.clear();
     }
 
     // Whether another one is to follow. A mesh that a level has broken is welded anew, and stays as it is if that
@@ -143,12 +180,12 @@ private:
         try {
             Smooth({.Intensity = 1, .NeighborLevel = 3}, 0.188, progress);
             Subdivide(std::max(size, m_In.TargetLength), progress);
-            if (!IsIntact(*m_Mesh) && !WeldAnew(*m_Mesh, nullptr)) return false;
+            if (!IsIntact(*m_Mesh) && !Weld()) return false;
             Smooth({.Intensity = 2}, 0.075, progress);
             Compare(progress);
             {
                 Thermometer moving(0.157, ThermoShare::OfRest, &progress);
-                MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, &moving);
+                MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
             }
             const bool isLast = m_In.TargetLength > size;
             Smooth({.Intensity = 2,
@@ -161,12 +198,16 @@ private:
         } catch (...) {
             HandleException();
         }
-        return WeldAnew(*m_Mesh, nullptr) && m_In.TargetLength < size;
+        return Weld() && m_In.TargetLength < size;
     }
 
     void Smooth(Algo::Polish::MeshSmoothing::Input input, double share, Thermometer& level) const {
         Thermometer progress(share, ThermoShare::OfRest, &level);
         input.Thermo = &progress;
+        if (m_Surface) {
+            input.MaxDistance = MostSlack * m_In.TargetLength;
+            input.OriginalMesh = m_Surface;
+        }
         Algo::Polish::MeshSmoothing::Compute(input, {Handle()});
         ThrowIfStopped(&level);
     }
@@ -179,7 +220,8 @@ private:
         SubdivideMesh::Compute({.SizeMax = size,
                                 .SplitFree = m_In.Borders != Policy::Fixed,
                                 .LimitAngle = CreaseAngle,
-                                .Thermo = &progress},
+                                .Thermo = &progress,
+                                .PreserveGeometry = m_Surface.has_value()},
                                inOut);
         ThrowIfStopped(&level);
     }
@@ -202,10 +244,33 @@ private:
 
     const GPolyhedron& m_Source;
     Settings m_In;
+    Kept m_Kept;
     std::unique_ptr<GPolyhedron> m_Mesh;
+    std::optional<Mesh> m_Surface;  // to follow; with a cloud there is none
     GCloud m_Cloud;
     bool m_HasStrayPoints;  // it may: it is the caller's, and hasn't been compared yet
 };
+
+std::unique_ptr<GPolyhedron> RefineWithoutHarm(const GPolyhedron& source, const PointCloud* cloud,
+                                               Refiner::Settings settings) {
+    using namespace Algo::MeshHealing::Details;
+    Thermometer onlyForStop(0.0, settings.Progress);
+    const RedoRules rules{.Reach = MostSunk * settings.TargetLength,
+                          .IsHeldToReach = !cloud,
+                          .KeepsSurface = !cloud,
+                          .ProgressBar = &onlyForStop};
+    std::unique_ptr<GPolyhedron> refined;
+    int rounds = 0;
+    const auto work = [&](const std::vector<bool>& stays) {
+        if (!stays.empty()) settings.Progress = &onlyForStop;
+        constexpr double MostSplit = 0.2;  // of the vertices. With more, further rounds would take far too long
+        const bool areMany = std::ranges::count(stays, true) > MostSplit * double(stays.size());
+        refined = Refiner(source, cloud, settings, {stays, /*AreTrianglesWhole=*/++rounds > 2 || areMany}).Run();
+        return refined.get();
+    };
+    if (RedoWithoutHarm(source, rules, work) != RedoResult::Harmless) return std::make_unique<GPolyhedron>(source);
+    return refined;
+}
 
 }  // namespace
 
@@ -218,7 +283,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double targetLength, Poli
     const double enlargement = Details::EnlargementOf(*this);
     const Refiner::Settings settings{targetLength * enlargement, freeBorderPolicy, wideFinalSmoothing,
                                      maximumDistance * enlargement, progress};
-    if (enlargement == 1.0) return Refiner(*this, cloud, settings).Run();
+    if (enlargement == 1.0) return RefineWithoutHarm(*this, cloud, settings);
 
     GPolyhedron source(*this, /*withOptimStruct=*/false);
     source *= Math::Utility::EnlargedBy(enlargement);
@@ -227,7 +292,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double targetLength, Poli
         points = cloud->Clone();
         points.Convert() *= Math::Utility::EnlargedBy(enlargement);
     }
-    auto refined = Refiner(source, cloud ? &points : nullptr, settings).Run();
+    auto refined = RefineWithoutHarm(source, cloud ? &points : nullptr, settings);
     *refined *= Math::Utility::EnlargedBy(1.0 / enlargement);
     return refined;
 }

@@ -55,6 +55,18 @@ TEST(GPolyhedronRemeshRefine, ASmallBallIsRefinedAsALargeOne) {
     });
 }
 
+TEST(GPolyhedronRemeshRefine, WithoutACloudAPartKeepsItsCornersAndThinWalls) {
+    const GPolyhedron walls = Shapes::Together(Shapes::Globe(200), Shapes::Globe(200, 0.93));
+    for (const GPolyhedron& part : {Shapes::Box({4, 3, 1}), Shapes::Cylinder(1.0, 1.0, 6, 1), walls}) {
+        for (const bool isWide : {false, true}) {
+            const auto mesh = part.RemeshRefine(0.2, Fixed, isWide, nullptr, nullptr, 0.0);
+            EXPECT_LT(mesh->AverageEdgeLength(true), 0.25);
+            EXPECT_LT(DistanceBetween(*mesh, part), 0.2 / 6.0);
+            EXPECT_FALSE(mesh->HasSelfIntersection(nullptr, nullptr));
+        }
+    }
+}
+
 TEST(GPolyhedronRemeshRefine, BordersStayMoveOrGrow) {
     const PointCloud cloud = Roof();
     const GPolyhedron sheet = Shapes::Sheet(4, 4);

@@ -13,6 +13,7 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -106,22 +107,45 @@ struct Kept {
     bool IsWhole = false;             // with all between them. Else edges between them are split, as sharp ones are
 };
 
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept) {
+// Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
+// that reach into each other are left out: their triangles have no vertices in common, nor side by side.
+std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
+    std::vector<bool> isTangled(mesh.GetVertexCount());
+    const auto isBeside = [](const Triangle& t, const Triangle& other) {
+        bool isFound = false;
+        for (const MeshVertex* const v : t.Vertex)
+            WalkFan(&t, v, [&](const Triangle& each, int) {
+                for (const MeshVertex* const w : each.Vertex) isFound |= other.FindVertexIndex(w) >= 0;
+                return isFound;
+            });
+        return isFound;
+    };
+    for (const auto& [first, second] : MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge)) {
+        const Triangle &a = mesh.GetTriangle(first), &b = mesh.GetTriangle(second);
+        if (!isBeside(a, b)) continue;
+        for (const Triangle* const t : {&a, &b})
+            for (const MeshVertex* const v : t->Vertex) isTangled[v->TableIndex] = true;
+    }
+    return isTangled;
+}
+
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermometer* gauge) {
     assert(kept.Vertices.empty() || kept.Vertices.size() == mesh.GetVertexCount());
     const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
     const double cosine = std::cos(angleInDegrees * Degree);
     const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
     for (MeshVertex* const v : mesh.GetVertices())
         if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
+    const std::vector<bool> isTangled = FindTangledVertices(mesh, gauge);
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
-            if (!(Dot(normal, n->GetNormal(1)) < cosine) && !(isToStay(a) && isToStay(b)) &&
-                !(keepsSeams && Data::Surface::IsSeam(*t, k)))
-                continue;
+            const bool isSharp =
+                Dot(normal, n->GetNormal(1)) < cosine && !isTangled[a->TableIndex] && !isTangled[b->TableIndex];
+            if (!isSharp && !(isToStay(a) && isToStay(b)) && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
         }
@@ -191,7 +215,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept);
+        Thermometer onlyForStop(0.0, preparing);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept, &onlyForStop);
     }
 
     Thermometer* const iterating = stages.Next();

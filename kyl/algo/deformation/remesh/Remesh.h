@@ -28,13 +28,14 @@ struct Remesh {
         // Only the selected triangles. Afterwards those vertices are selected that have no other triangle.
         bool UseSelection = false;
         bool IsProjectionNeeded = false;  // vertices go back onto the surface as it was; without, it shrinks a little
-        bool PreserveSharpEdges = false;  // they are only split, and their vertices stay
-        double SharpEdgeAngle = 30.0;     // between normals, in degrees; above 0, also when it isn't used
-        bool Adaptive = false;            // a length for each vertex, from its curvature and the last three values
-        double TargetEdgeLength = 0.0;    // when not adaptive; 0: the mean of the mesh
-        double MinEdgeLength = 0.0;       // at most the maximum
-        double MaxEdgeLength = 0.0;       // also the length in flat regions; above 0 when adaptive
-        double Tolerance = 0.1;           // aimed at, between triangles and curved surface; above 0, also when not used
+        // They are only split, and their vertices stay. None is where a noisy scan runs through itself beside itself.
+        bool PreserveSharpEdges = false;
+        double SharpEdgeAngle = 30.0;   // between normals, in degrees; above 0, also when it isn't used
+        bool Adaptive = false;          // a length for each vertex, from its curvature and the last three values
+        double TargetEdgeLength = 0.0;  // when not adaptive; 0: the mean of the mesh
+        double MinEdgeLength = 0.0;     // at most the maximum
+        double MaxEdgeLength = 0.0;     // also the length in flat regions; above 0 when adaptive
+        double Tolerance = 0.1;         // aimed at, between triangles and curved surface; above 0, also when not used
         std::uint8_t Iterations = 10;
         Thermometer* ProgressBar = nullptr;
     };

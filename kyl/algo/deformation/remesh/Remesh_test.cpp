@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -163,6 +164,27 @@ TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
         ExpectSound(mesh);
         EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
     }
+}
+
+TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
+    Mesh ball = Shapes::Sphere(4);
+    const double edge = ball.ComputeAverageEdgeLength(true);
+    for (MeshVertex* const v : ball.GetVertices()) {
+        const double i = v->TableIndex, reach = (v->TableIndex % 50 == 0 ? 1.5 : 0.2) * edge;
+        v->Position += reach * GVector3(std::sin(12.9 * i), std::sin(78.2 * i), std::sin(39.3 * i));
+    }
+    const auto countCrossings = [](Mesh& mesh) {
+        return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), nullptr).size();
+    };
+    const std::size_t before = countCrossings(ball);
+    Mesh mesh = Remeshed(ball, {.IsProjectionNeeded = true,
+                                .PreserveSharpEdges = true,
+                                .Adaptive = true,
+                                .MinEdgeLength = 0.5 * edge,
+                                .MaxEdgeLength = 3.0 * edge,
+                                .Tolerance = 0.02 * edge});
+    EXPECT_GT(before, 50u);
+    EXPECT_LT(countCrossings(mesh), before / 2);
 }
 
 TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {

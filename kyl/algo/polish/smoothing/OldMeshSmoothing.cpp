@@ -6,11 +6,14 @@
 #include <algorithm>
 #include <optional>
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
@@ -74,9 +77,9 @@ public:
 
     bool HasWork() const { return !m_TriangleRecords.empty(); }
 
-    void Split(double lowAngle, double highAngle, Thermometer* progress) {
+    void Split(double lowAngle, double highAngle, double mostMoved, Thermometer* progress) {
         const std::size_t before = m_Mesh.Vertices.size();
-        SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, m_VertexRecords, m_TriangleRecords);
+        SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved, m_VertexRecords, m_TriangleRecords);
         m_MovingCount += m_Mesh.Vertices.size() - before;
     }
 
@@ -154,32 +157,34 @@ private:
     std::optional<SharpEdges> m_SharpEdges;
 };
 
-}  // namespace
+struct Settings {
+    double Factor;
+    unsigned Iterations;
+    int Mode;
+    double MaximumDisplacement;
+    int FlipBudget;
+    double ParallelTolerance;
+    double LowAngle, HighAngle;
 
-unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
-                          int flipBudget, double parallelTolerance, Thermometer* progress, double lowAngle,
-                          double highAngle) {
-    if (!(factor >= 0.0 && factor <= 1.0)) return OutOfRange;
-    if (mode != iS3_SmoothInfoVtx::Free && (mode != iS3_SmoothInfoVtx::AlongNormals || !(maximumDisplacement >= 0.0)))
-        return OutOfRange;
+    double MostMoved() const { return Mode == iS3_SmoothInfoVtx::Free ? NoLimit : MaximumDisplacement; }
+    bool HasFlips() const { return FlipBudget >= 0; }
+    bool HasSplits() const { return HighAngle > LowAngle && Iterations > 0; }
+};
 
-    const double mostMoved = mode == iS3_SmoothInfoVtx::Free ? NoLimit : maximumDisplacement;
-    const bool onlyMoves = flipBudget < 0 && !(highAngle > lowAngle);
-    ScopeBase carried;  // for vertices that move freely slide far
-    if (mode == iS3_SmoothInfoVtx::Free)
-        carried = KeepCarriedData(mesh, onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
+Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
     Smoother smoother(mesh);
     bool isGood = true;
     try {
         smoother.Attach();
-        const bool withFlips = flipBudget >= 0 && smoother.HasWork();
-        for (unsigned i = 0; i < iterations && isGood; ++i) {
-            const bool withSplits = i == 0 && highAngle > lowAngle;
-            Thermometer iteration(1.0 / iterations, progress);
+        const bool withFlips = in.HasFlips() && smoother.HasWork();
+        for (unsigned i = 0; i < in.Iterations && isGood; ++i) {
+            const bool withSplits = i == 0 && in.HasSplits();
+            Thermometer iteration(1.0 / in.Iterations, progress);
             ProgressStages stages(&iteration, {withSplits ? 1.0 : 0.0, 5.0, withFlips ? 15.0 : 0.0});
-            if (Thermometer* const stage = stages.Next(); withSplits) smoother.Split(lowAngle, highAngle, stage);
-            isGood = smoother.Move(short(mode), factor, maximumDisplacement, withFlips, stages.Next()) &&
-                     (!withFlips || smoother.Flip(flipBudget, parallelTolerance, mostMoved, stages.Next()));
+            if (Thermometer* const stage = stages.Next(); withSplits)
+                smoother.Split(in.LowAngle, in.HighAngle, in.MostMoved(), stage);
+            isGood = smoother.Move(short(in.Mode), in.Factor, in.MaximumDisplacement, withFlips, stages.Next()) &&
+                     (!withFlips || smoother.Flip(in.FlipBudget, in.ParallelTolerance, in.MostMoved(), stages.Next()));
         }
     } catch (const Exception::CriticalException&) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });
@@ -190,6 +195,52 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
     }
     Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });
     return isGood ? Done : Failed;
+}
+
+// The triangles stay the same, so vertices can go back one by one where some have come to cross.
+Code SmoothInPlace(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    const Code code = Smooth(mesh, in, progress);
+    Thermometer onlyForStop(0.0, progress);
+    if (code == Done) MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
+    return code;
+}
+
+// With flips and splits, all is done again, and leaves out the surroundings of what has come to cross.
+Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
+    Code code = Done;
+    const auto work = [&](const std::vector<bool>& stays) {
+        std::vector<MeshVertex*> kept;
+        for (std::uint32_t i = 0; i < stays.size(); ++i)
+            if (stays[i] && mesh.Vertices[i]->GetAttribSelect()) kept.push_back(mesh.Vertices[i]);
+        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
+        code = Smooth(mesh, in, stays.empty() ? progress : &onlyForStop);
+        for (MeshVertex* const v : kept) v->SetAttribSelect(1);
+    };
+    Mesh handle(&mesh, Data::Conversion::DontTakeOwnership());
+    const bool isHarmless = MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = &onlyForStop}, work);
+    return isHarmless ? code : Failed;
+}
+
+}  // namespace
+
+unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
+                          int flipBudget, double parallelTolerance, Thermometer* progress, double lowAngle,
+                          double highAngle) {
+    if (!(factor >= 0.0 && factor <= 1.0)) return OutOfRange;
+    if (mode != iS3_SmoothInfoVtx::Free && (mode != iS3_SmoothInfoVtx::AlongNormals || !(maximumDisplacement >= 0.0)))
+        return OutOfRange;
+
+    const Settings in{factor,     iterations,        mode,     maximumDisplacement,
+                      flipBudget, parallelTolerance, lowAngle, highAngle};
+    const bool makesTriangles = in.HasFlips() || in.HasSplits();
+    ScopeBase carried;  // for vertices that move freely slide far
+    if (mode == iS3_SmoothInfoVtx::Free)
+        carried = KeepCarriedData(mesh, makesTriangles ? DuringWork::SetAside : DuringWork::OnlyMoved);
+    if (MeshHealing::Details::IsGuarded(mesh)) return Smooth(mesh, in, progress);
+    return makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
 }
 
 }  // namespace kyl::Algo::Polish

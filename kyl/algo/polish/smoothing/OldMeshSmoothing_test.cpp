@@ -147,6 +147,25 @@ TEST(OldMeshSmoothing, FlipsCutNoBlocksAndPegsOff) {
     }
 }
 
+TEST(OldMeshSmoothing, TheSidesOfAThinWallDoNotCross) {
+    const GPolyhedron wall = Shapes::Together(Shapes::Globe(200), Shapes::Globe(2000, 0.93));
+    for (const int flips : {-1, 2}) {
+        GPolyhedron mesh = wall;
+        EXPECT_EQ(Smooth(mesh, {.iterations = 5, .flips = flips}), 0u);
+        EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+        EXPECT_LT(mesh.GetSurface(), 0.995 * wall.GetSurface());
+    }
+}
+
+TEST(OldMeshSmoothing, SplitsKeepToTheDisplacementToo) {
+    constexpr double Limit = 0.01;
+    const GPolyhedron before = Shapes::GriddedCube(3);
+    GPolyhedron mesh = before;
+    EXPECT_EQ(Smooth(mesh, {.mode = 2, .limit = Limit, .lowAngle = 60.0, .highAngle = 100.0}), 0u);
+    EXPECT_GT(mesh.Triangles.size(), before.Triangles.size());
+    EXPECT_LT(Testing::DistanceBetween(mesh, before), 2.01 * Limit);  // the split, and then the smoothing
+}
+
 TEST(OldMeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
     std::mt19937 random(2);
     const GPolyhedron before = Shapes::Sheet(20, 20, [&](double, double) { return random() % 100 / 20.0; });

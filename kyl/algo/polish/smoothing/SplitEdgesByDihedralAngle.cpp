@@ -56,22 +56,26 @@ void ClassifyEdges(const std::vector<Triangle*>& triangles, double lowAngle, dou
     }
 }
 
-// Loop's point of an edge. The old vertices stay where they are, so it goes back by what they would have moved.
-GPointDouble EdgePoint(const Triangle& t, int edge, int back) {
+// Loop's point of an edge. The old vertices stay where they are, so it goes back by what they would have moved. No
+// farther from the middle of the edge than vertices may move.
+GPointDouble EdgePoint(const Triangle& t, int edge, int back, double mostMoved) {
     const MeshVertex* const around[] = {t.Vertex[edge], t.Vertex[NextCorner(edge)], t.Vertex[PreviousCorner(edge)],
                                         t.Neighbor[edge]->Vertex[PreviousCorner(back)]};
     GVector3 moves;
     int count = 0;
     for (const MeshVertex* const v : around)
         if (const auto* const moving = iS3_SmoothInfoVtx::Of(v)) moves += moving->Move, ++count;
-    return 0.125 * (3.0 * (around[0]->Position + around[1]->Position) + around[2]->Position + around[3]->Position) -
-           moves / std::max(count, 1);
+    const GPointDouble middle = 0.5 * (around[0]->Position + around[1]->Position);
+    const GPointDouble opposite = 0.5 * (around[2]->Position + around[3]->Position);
+    const GVector3 way = 0.25 * (opposite - middle) - moves / std::max(count, 1);
+    return middle + (way.SquareLength() > mostMoved * mostMoved ? way * (mostMoved / way.Length()) : way);
 }
 
 }  // namespace
 
 void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle,
-                               iS3_SmoothInfoVtx::Table& vertexRecords, iS3_ReorgInfoTri::Table& triangleRecords) {
+                               double mostMoved, iS3_SmoothInfoVtx::Table& vertexRecords,
+                               iS3_ReorgInfoTri::Table& triangleRecords) {
     General::ThermProgress steps(progress, 2);
     std::vector<Triangle*> triangles;
     std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), iS3_ReorgInfoTri::Of);
@@ -83,7 +87,7 @@ void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress
     for (Triangle* const t : triangles)
         for (int k = 0; k < 3; ++k)
             if (IsSplit(*t, k) && t->TableIndex < t->Neighbor[k]->TableIndex)
-                splitter.Add(*t, k, EdgePoint(*t, k, EdgeBack(*t, k)));
+                splitter.Add(*t, k, EdgePoint(*t, k, EdgeBack(*t, k), mostMoved));
     splitter.AvoidFolds(EdgeSplitter::Remedy::SplitInTheMiddle);
     for (MeshVertex* const v : splitter.Split(triangleRecords)) vertexRecords.emplace_back(*v);
     steps.Progress(1, ProgressMode::Increment);

@@ -44,9 +44,14 @@ double CosineAt(const Triangle& t, int edge) {
     return Dot(normalOf(t), normalOf(*t.Neighbor[edge]));
 }
 
-// The median angle between neighbours' normals; of a large mesh, some tell it.
-double TypicalAngle(const GPolyhedron& mesh) {
-    constexpr std::size_t Enough = 5000;  // triangles, for a median
+// Beyond it, an edge can't be noise. That shows in the angles between neighbours' normals: in most meshes six times the
+// median is far from any noise. But most edges of a block may be its sharp ones; then the flattest fifth tells, and
+// only what bends like a corner counts, for a coarse ball has flat edges, too.
+double BendOfNoise(const GPolyhedron& mesh) {
+    constexpr double MostNoise = 6.0;        // medians: four standard deviations
+    constexpr double MostOfFlattest = 20.0;  // of the fifth's: five
+    constexpr double CornerAngle = 0.87;     // 50 degrees
+    constexpr std::size_t Enough = 5000;     // triangles, for a median
     const std::size_t step = mesh.Triangles.size() / Enough + 1;
     std::vector<double> angles;
     for (std::size_t i = 0; i < mesh.Triangles.size(); i += step) {
@@ -55,9 +60,12 @@ double TypicalAngle(const GPolyhedron& mesh) {
             if (t.Neighbor[k]) angles.push_back(std::acos(std::clamp(CosineAt(t, k), -1.0, 1.0)));
     }
     if (angles.empty()) return 0.0;
-    const auto middle = angles.begin() + std::ptrdiff_t(angles.size() / 2);
-    std::ranges::nth_element(angles, middle);
-    return *middle;
+    const auto quantile = [&angles](double share) {
+        const auto at = angles.begin() + std::ptrdiff_t(share * double(angles.size()));
+        std::ranges::nth_element(angles, at);
+        return *at;
+    };
+    return std::min(MostNoise * quantile(0.5), std::max(CornerAngle, MostOfFlattest * quantile(0.2)));
 }
 
 void LockEdge(const Triangle& t, int edge, bool isSharp) {
@@ -169,8 +177,7 @@ double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back
 
 SharpEdges::SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle) : m_MustStandOut(!angle) {
     constexpr double LeastAngle = 0.52;  // 30 degrees
-    constexpr double MostNoise = 6.0;    // typical angles: four standard deviations
-    const double limit = angle ? angle->Value : std::max(LeastAngle, MostNoise * TypicalAngle(mesh));
+    const double limit = angle ? angle->Value : std::max(LeastAngle, BendOfNoise(mesh));
     if (limit > 0.0 && limit < std::numbers::pi) m_Cosine = std::max(FoldCosine, std::cos(limit));
 }
 
