@@ -2,9 +2,10 @@
 // vertex along its normal by the mean deviation of the points around it, with smoothing before, between and after. So
 // no level has to move a vertex by much more than the bulge of its triangles.
 //
-// Without a cloud, the mesh itself is the surface to follow, and vertices are held to it. Where the outcome still
-// leaves it, or crosses itself, all is done again, and the vertices there stay. Where that doesn't help, triangles
-// aren't split either.
+// Without a cloud, the mesh itself is the surface to follow. The splits lie on it, so a single level halves edges as
+// often as needed, and only then smooths: large triangles would cut corners off. Where the outcome still leaves the
+// surface, or crosses itself, all is done again, and the vertices there stay. Where that doesn't help, triangles aren't
+// split either.
 #include <algorithm>
 #include <cassert>
 #include <optional>
@@ -39,11 +40,13 @@ namespace {
 
 constexpr int MostLevels = 10;                           // each halves the edges
 constexpr Unit::Radian CreaseAngle{0.451027};            // 26 degrees
+constexpr Unit::Radian LeastBend{1e-4};                  // the crease angle without a cloud: splits move nothing
 constexpr Unit::Radian AnyAngle{1.0471975511965978e-4};  // of the triangles that flips make
 constexpr Unit::Radian WellShapedAngle{std::numbers::pi / 4.0};
 constexpr double WidestFold = double(-0.999f);  // the cosine between normals that still have one between them
 constexpr float NoDeviation = 1e10f;            // and above: no point lies near the vertex
 constexpr float RefusedPoint = 3.0f;            // the value of its foot, see GCompHelper::CompareInspect
+constexpr double FinerThanAny = 0.0;            // length of edges: the first level is the last one
 constexpr double MostSlack = 0.05;              // of the target length: how far vertices may be from the mesh to follow
 constexpr double MostSunk = 1.0 / 6.0;  // of it, too: so deep lie the triangles of a ball whose radius is their edges'
 
@@ -110,19 +113,18 @@ public:
     };
 
     Refiner(const GPolyhedron& source, const PointCloud* cloud, const Settings& settings, const Kept& kept)
-        : m_Source(source), m_In(settings), m_Kept(kept), m_Mesh(CopyOfSource()), m_HasStrayPoints(cloud) {
-        if (cloud) {
-            m_Cloud = cloud->Convert();
-        } else {
-            AddSamples(source, m_In.TargetLength, m_Cloud);
-            m_Surface = Mesh(GPolyhedron(source, /*withOptimStruct=*/false));
-            m_Surface->CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        }
+        : m_Source(source),
+          m_In(settings),
+          m_Kept(kept),
+          m_Mesh(CopyOfSource()),
+          m_HasCloud(cloud),
+          m_HasStrayPoints(cloud) {
+        if (cloud) m_Cloud = cloud->Convert();
         UnselectKept();
     }
 
     std::unique_ptr<GPolyhedron> Run() {
-        double size = m_Mesh->AverageEdgeLength(/*withFreeEdges=*/true);
+        double size = m_HasCloud ? m_Mesh->AverageEdgeLength(/*withFreeEdges=*/true) : FinerThanAny;
         if (m_In.MaximumDistance == 0.0) m_In.MaximumDistance = size;
         if (m_In.Borders == Policy::MoveAndExtend && m_HasStrayPoints) GrowBorders();
         for (int level = 0; level < MostLevels && RunLevel(size); ++level)
@@ -178,15 +180,10 @@ private:
                                            : ratio * ratio,
                              ThermoShare::OfRest, m_In.Progress);
         try {
-            Smooth({.Intensity = 1, .NeighborLevel = 3}, 0.188, progress);
+            if (m_HasCloud) Smooth({.Intensity = 1, .NeighborLevel = 3}, 0.188, progress);
             Subdivide(std::max(size, m_In.TargetLength), progress);
             if (!IsIntact(*m_Mesh) && !Weld()) return false;
-            Smooth({.Intensity = 2}, 0.075, progress);
-            Compare(progress);
-            {
-                Thermometer moving(0.157, ThermoShare::OfRest, &progress);
-                MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
-            }
+            if (m_HasCloud) FollowCloud(progress);
             const bool isLast = m_In.TargetLength > size;
             Smooth({.Intensity = 2,
                     .NeighborLevel = m_In.WideFinalSmoothing ? 3 : 0,
@@ -201,13 +198,17 @@ private:
         return Weld() && m_In.TargetLength < size;
     }
 
+    void FollowCloud(Thermometer& level) {
+        Smooth({.Intensity = 2}, 0.075, level);
+        Compare(level);
+        Thermometer moving(0.157, ThermoShare::OfRest, &level);
+        MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
+    }
+
     void Smooth(Algo::Polish::MeshSmoothing::Input input, double share, Thermometer& level) const {
         Thermometer progress(share, ThermoShare::OfRest, &level);
         input.Thermo = &progress;
-        if (m_Surface) {
-            input.MaxDistance = MostSlack * m_In.TargetLength;
-            input.OriginalMesh = m_Surface;
-        }
+        if (!m_HasCloud) input.MaxDistance = MostSlack * m_In.TargetLength;  // from the splits, so from the surface
         Algo::Polish::MeshSmoothing::Compute(input, {Handle()});
         ThrowIfStopped(&level);
     }
@@ -219,9 +220,9 @@ private:
         SubdivideMesh::InOut inOut{&handle};
         SubdivideMesh::Compute({.SizeMax = size,
                                 .SplitFree = m_In.Borders != Policy::Fixed,
-                                .LimitAngle = CreaseAngle,
+                                .LimitAngle = m_HasCloud ? CreaseAngle : LeastBend,
                                 .Thermo = &progress,
-                                .PreserveGeometry = m_Surface.has_value()},
+                                .PreserveGeometry = !m_HasCloud},
                                inOut);
         ThrowIfStopped(&level);
     }
@@ -246,7 +247,7 @@ private:
     Settings m_In;
     Kept m_Kept;
     std::unique_ptr<GPolyhedron> m_Mesh;
-    std::optional<Mesh> m_Surface;  // to follow; with a cloud there is none
+    bool m_HasCloud;
     GCloud m_Cloud;
     bool m_HasStrayPoints;  // it may: it is the caller's, and hasn't been compared yet
 };
