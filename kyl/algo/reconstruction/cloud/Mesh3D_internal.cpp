@@ -27,6 +27,7 @@
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Memory.h"
+#include "kyl/platform/Thread.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -99,7 +100,24 @@ Mesh3D_internal::Mesh3D_internal(const Mesh3D::Input& input, Thermometer* progre
       m_HasProgress(progress || input.ProgressBar),
       m_LeafCount(double(Input.CloudOfPoints.GetPointCount()) / 10.0) {}
 
-Mesh3D_internal::~Mesh3D_internal() = default;
+// Who asked for a stop waits for it, and millions of tetrahedra take a while to destroy.
+Mesh3D_internal::~Mesh3D_internal() {
+    if (!m_Progress.IsStopRequested() || !Volume) return;
+    struct Dropped {
+        std::unique_ptr<GPolyCont> Contour;
+        std::unique_ptr<GPolyVolum> Volume;
+    };
+    try {
+        const auto dropped = std::make_shared<Dropped>(std::move(Contour), std::move(Volume));
+        Multithread::TBBHelper::SubmitGlobalTask([dropped] {
+            dropped->Volume.reset();
+            dropped->Contour.reset();
+            PurgeMemory();
+        });
+    } catch (...) {
+        HandleException();  // they are gone all the same
+    }
+}
 
 // ---- Octree
 

@@ -267,7 +267,10 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     tell(0.4);
 
     std::vector<std::uint8_t> isAtBorder(faces.size());  // a bit for each corner
+    constexpr std::size_t facesPerMove = 1024;           // of the gauge
+    std::atomic<std::size_t> moveCount{0};
     TBBHelper::ParallelForEach(Indices(faces), [&](std::size_t i) {
+        if (i % facesPerMove == 0) tell(0.4 + 0.4 * double(moveCount++ * facesPerMove) / double(faces.size()));
         for (std::size_t k = 0; k < 3; ++k) {
             const std::uint32_t w = m_Faces[faces[i]].Corners[k];
             const auto isMade = [&](std::uint32_t face) { return m_Made[face] != nullptr; };
@@ -281,7 +284,8 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     for (std::size_t i = 0; i < faces.size(); ++i)
         for (std::size_t k = 0; k < 3; ++k)
             if (isAtBorder[i] >> k & 1) border.push_back(m_Faces[faces[i]].Corners[k]);
-    OpenHoles(border, seeds);
+    // Where there is some noise, a border runs around every other vertex.
+    OpenHoles(border, seeds, [&](double share) { tell(0.8 + 0.2 * share); });
     if (contour.Observer)
         for (const std::uint32_t i : faces) contour.Observer->Inserted(*m_Made[i]);
     tell(1.0);
@@ -406,7 +410,8 @@ void SurePatches::JoinTriangles(std::uint32_t index) {
     block.MeanRadius = sum / block.TriangleCount;
 }
 
-void SurePatches::OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& seeds) {
+void SurePatches::OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& seeds,
+                            const std::function<void(double share)>& tell) {
     // A part of the fan at a vertex, between a free edge that ends there and another one that starts there.
     struct Part {
         GEdge *Ending = nullptr, *Starting = nullptr;
@@ -433,9 +438,14 @@ void SurePatches::OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& s
     assert(std::ranges::all_of(border, [&](std::uint32_t v) {
         return std::ranges::all_of(findParts(v), [](const Part& part) { return part.Ending && part.Starting; });
     }));
-    for (const std::uint32_t v : border)
+    std::size_t done = 0;
+    const auto countOne = [&] { tell(double(++done) / (2.0 * double(border.size()))); };
+    for (const std::uint32_t v : border) {
+        countOne();
         for (const Part& part : findParts(v)) part.Ending->Link(new GContElmChn(m_Volume.Vertices[v]));
+    }
     for (const std::uint32_t index : border) {
+        countOne();
         TetraVertex* const v = m_Volume.Vertices[index];
         BlocInfoExtrSfr1& block = Block(v);
         const std::vector<Part> parts = findParts(index);

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -28,8 +29,9 @@ public:
 
     // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
     // vertex itself is there, the triangles around it tell on which side the front is. Else most scanning directions of
-    // the patch do, or without any the vertex's normal, and the fan may be no larger than the options allow. The vertices along the border become seeds. False when there is no
-    // such patch, or it was placed before: then nothing changes. The progress shows how many triangles there are.
+    // the patch do, or without any the vertex's normal, and the fan may be no larger than the options allow. The
+    // vertices along the border become seeds. False when there is no such patch, or it was placed before: then nothing
+    // changes. The progress shows how many triangles there are.
     bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
                General::ThermProgress* progress = nullptr);
 
@@ -60,7 +62,8 @@ private:
     std::vector<std::uint32_t> TakeFreeFaces(std::uint32_t patch);
     void MakeTriangles(const std::vector<std::uint32_t>& faces, bool isTurned, GPolyCont& contour);
     void JoinTriangles(std::uint32_t v);
-    void OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& seeds);
+    void OpenHoles(const std::vector<std::uint32_t>& border, SeedSet& seeds,
+                   const std::function<void(double share)>& tell);
 
     const GPolyVolum& m_Volume;
     std::vector<Face> m_Faces;
