@@ -131,6 +131,7 @@ private:
     const bool m_HasProgress;
     // Of the octree and the cloud. Without the octree, or when nobody watches, the first is a guess.
     double m_LeafCount, m_Thickness = 0.0;
+    double m_ShareInDoubt = 0.0;  // of the surface; known from the extraction on
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 

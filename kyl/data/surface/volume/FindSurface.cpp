@@ -188,12 +188,13 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     ExtractionOptions options;
     options.maxSquaredLength = maxSquaredLength < 0.0 || maxSquaredLength > 1e38 ? 1e38 : maxSquaredLength;
     options.normalsFromCells = true;
-    ProgressStages stages(thermometer, {3, 5, 4});
+    constexpr double front = 50.0;  // if it had to find all
+    ProgressStages stages(thermometer, {3, 5, 4 + front * EstimateShareInDoubt(volume)});
     ThrowIfStopped(stages.Next());
     volume.InitTables(options.maxSquaredLength);
     SurePatches patches(volume, options.maxSquaredLength, stages.Next());
     options.patches = &patches;
-    ThermProgress progress(stages.Next(), 2.0 * volume.Vertices.size());
+    ThermProgress progress(stages.Next(), patches.ExpectWork());
     const unsigned levelCount = holeOption == EHoleOption::CreateWaterTightMesh ? 5 : 4;
     const auto grow = [&](unsigned firstLevel) {
         return GrowPieces(volume, contour, firstLevel, levelCount, options, progress, extend, dumpName);
@@ -260,7 +261,9 @@ void GPolyCont::Extend(SeedSet& seeds, bool& extended, std::vector<TetraVertex*>
             block.FanQuality = First;
             seeds.insert(v);
         }
-        progress.Progress(Triangles.size(), ProgressMode::Position);
+        const std::size_t count = Triangles.size();
+        progress.Progress(options.patches ? options.patches->GetWorkDone(count) : double(count),
+                          ProgressMode::Position);
     }
 }
 

@@ -39,8 +39,34 @@ constexpr std::size_t MostCandidates = 32;  // at a vertex; more are a tangle
 constexpr double LeastCosine = 0.63, LeastQuality = 0.4;
 constexpr std::size_t SmallestPatch = 32;  // triangles; the front is as fast with smaller ones
 constexpr std::uint32_t None = 0xffffffff;
+constexpr double TimeOfFront = 12.0;  // for a triangle, over that of one in a patch; as measured
+
+// The cosine of the angle at which they meet.
+double OverlapOf(const GTetrah& a, const GTetrah& b) {
+    const double squares = a.SquareRadius + b.SquareRadius - (a.Centre - b.Centre).SquareLength();
+    return squares / (2.0 * std::sqrt(a.SquareRadius * b.SquareRadius));
+}
 
 }  // namespace
+
+// Spheres overlap deeply or hardly at all. The more noise there is, the more do neither.
+double EstimateShareInDoubt(const GPolyVolum& volume) {
+    constexpr std::size_t sampleCount = 5000;
+    constexpr double least = -0.75, most = 0.5;
+    constexpr double factor = 23.5;  // as measured, for noise of up to a tenth of the spacing
+    const std::size_t step = volume.Tetras.size() / sampleCount + 1;
+    double count = 0.0, between = 0.0;
+    for (std::size_t i = 0; i < volume.Tetras.size(); i += step) {
+        const GTetrah& t = *volume.Tetras[i];
+        for (const GTetrah* const n : t.Neighbor) {
+            if (!n) continue;
+            const double overlap = OverlapOf(t, *n);
+            ++count;
+            between += overlap > least && overlap < most;
+        }
+    }
+    return count > 0.0 ? std::min(1.0, factor * between * between / (count * count)) : 0.0;
+}
 
 SurePatches::SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress)
     : m_Volume(volume) {
@@ -67,8 +93,7 @@ void SurePatches::FindCandidates(General::Thermometer* progress) {
             for (int f = 0; f < 4; ++f) {
                 const GTetrah* const n = t->Neighbor[f];
                 if (!n || n->TableIndex < t->TableIndex || t->Info[f].Has(GTetInfo::Excluded)) continue;
-                const double squares = t->SquareRadius + n->SquareRadius - (t->Centre - n->Centre).SquareLength();
-                const double overlap = squares / (2.0 * std::sqrt(t->SquareRadius * n->SquareRadius));
+                const double overlap = OverlapOf(*t, *n);
                 if (!(overlap < MostOverlap)) continue;
                 const auto corner = [&](int k) { return t->GetVertex2(f, k)->TableIndex; };
                 blocks[block].push_back({t, std::uint32_t(f), float(overlap), {corner(0), corner(1), corner(2)}});
@@ -237,6 +262,17 @@ void SurePatches::FindPatches(General::Thermometer* progress) {
 
 // ---- Onto the contour
 
+double SurePatches::ExpectWork() const {
+    double sure = 0.0;
+    for (const std::vector<std::uint32_t>& faces : m_Patches) sure += double(faces.size());
+    const double all = std::max(sure, 2.0 * double(m_Volume.Vertices.size()));
+    return sure + TimeOfFront * (all - sure);
+}
+
+double SurePatches::GetWorkDone(std::size_t triangleCount) const {
+    return double(m_PlacedCount) + TimeOfFront * (double(triangleCount) - double(m_PlacedCount));
+}
+
 // The extraction may change tetrahedra meanwhile, and use the memory of old ones again.
 bool SurePatches::IsThere(const Face& face) const {
     for (int k = 0; k < 3; ++k) {
@@ -258,12 +294,12 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     if (!isTurned) return false;
     const std::vector<std::uint32_t> faces = TakeFreeFaces(m_PatchOf[*found]);
     if (faces.empty()) return false;
-    const std::size_t countBefore = contour.Triangles.size();
+    const double doneBefore = GetWorkDone(contour.Triangles.size());
     const auto tell = [&](double share) {  // a patch may be nearly all of the surface
-        if (progress)
-            progress->Progress(double(countBefore) + share * double(faces.size()), General::ProgressMode::Position);
+        if (progress) progress->Progress(doneBefore + share * double(faces.size()), General::ProgressMode::Position);
     };
     MakeTriangles(faces, *isTurned, contour);
+    m_PlacedCount += faces.size();
     tell(0.4);
 
     std::vector<std::uint8_t> isAtBorder(faces.size());  // a bit for each corner

@@ -21,6 +21,9 @@ class GPolyVolum;
 
 namespace FindSurface_internal {
 
+// About the share of the surface that will lie in no patch, told by few of the tetrahedra.
+double EstimateShareInDoubt(const GPolyVolum& volume);
+
 class SurePatches {
 public:
     // No surface stands on the volume yet, and its vertices keep their positions in the table as long as this lives.
@@ -34,6 +37,10 @@ public:
     // changes. The progress shows how many triangles there are.
     bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
                General::ThermProgress* progress = nullptr);
+
+    // For a gauge, in the time that a triangle of a patch takes on its way to the contour. The front takes far longer.
+    double ExpectWork() const;  // before the first patch is placed
+    double GetWorkDone(std::size_t triangleCount) const;
 
 private:
     struct Face {
@@ -74,6 +81,7 @@ private:
     std::vector<bool> m_IsBack;                         // of faces: the first one of the patch shows its other side
     std::vector<std::vector<std::uint32_t>> m_Patches;  // faces; none once it is placed
     std::vector<GContTri*> m_Made;                      // on the faces
+    std::size_t m_PlacedCount = 0;                      // of triangles
 };
 
 }  // namespace FindSurface_internal
