@@ -82,11 +82,12 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
 }
 
 Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
-                                                    const GBBox& box) {
+                                                    const GBBox& box, double shareInDoubt) {
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     Mesh3D_internal work(iParam);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.Cut = box + work.Translation;
+    work.ShareInDoubt = shareInDoubt;
     work.CreateGPolyVolume();
     assert(work.Volume);
     if (!edit) work.DropWhatInsertionNeeded();
@@ -120,11 +121,11 @@ namespace {
 
 // The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
 // power of two, which rounds nothing.
-Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box) {
+Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box, double shareInDoubt) {
     using namespace Math::Utility;
     const GBBox extent = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
     const double enlargement = EnlargementFor(AccuracyWithin(extent.GetMaxDimension(), extent.GetLowerPt()));
-    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box);
+    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box, shareInDoubt);
 
     Mesh3D::Input input = iParam;
     input.CloudOfPoints = iParam.CloudOfPoints.Clone();
@@ -132,10 +133,17 @@ Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const
     for (double* const length :
          {&input.DeviationError, &input.EqualityAccuracy, &input.MiniAverageDist, &input.SizeTriHole})
         *length *= enlargement;
-    auto result = Details::RunStages(input, Details::SurfaceEdit(), box * EnlargedBy(enlargement));
+    auto result = Details::RunStages(input, Details::SurfaceEdit(), box * EnlargedBy(enlargement), shareInDoubt);
     result.Output.Mesh.Transform(EnlargedBy(1.0 / enlargement));
     for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(EnlargedBy(1.0 / enlargement));
     return result;
+}
+
+// Of a surface through all points; as measured, for noise that needn't be smoothed. What looks like more is no noise,
+// but the two layers of a wall.
+double GuessShareInDoubt(const TypicalNoise& noise) {
+    constexpr double most = 0.12;  // in spacings
+    return noise.Deviation < most * noise.Spacing ? 17.0 * std::pow(noise.Deviation / noise.Spacing, 1.5) : 0.0;
 }
 
 Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
@@ -144,7 +152,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
-    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox());
+    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
 
     // Microseconds for each point, as measured. The threads share the smoothing, but only a part of the meshing.
     const double threadCount = Multithread::TBBHelper::GetThreadCount();
@@ -158,7 +166,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
     input.SmoothingDistanceFactor = 0.0;  // what is smooth gains nothing, and thin walls would still collapse
     input.ProgressBar = progress.Next();
-    auto result = MeshEnlarged(input, GBBox());
+    auto result = MeshEnlarged(input, GBBox(), 0.0);
     result.Output.SmoothedNoise = noise.Deviation;
     return result;
 }
@@ -178,7 +186,7 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
 Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam, const GBBox& box) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.SizeTriHole);
-    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, box);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, box, 0.0);
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -116,7 +116,7 @@ double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
         case SecondPass:
             return refines && Input.MiniAverageDist < 0.0 ? time(pointCount, 0.9, 0.0) : 0.0;
         case Extraction:
-            return time(vertexCount, 1.6 + 20.0 * m_ShareInDoubt, 4.4);
+            return time(vertexCount, 1.6 + 20.0 * ShareInDoubt, 4.4);
         case SidesStep:
             // As long as no surface is there, nobody knows whether it has a border.
             return UsesScanningDirections ? 0.0 : (Contour ? 1.0 : 0.5) * time(vertexCount, 1.6, 2.2);
@@ -142,7 +142,7 @@ double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
 
 General::Thermometer* Mesh3D_internal::StartStep(unsigned step) {
     if (!m_HasProgress) return nullptr;
-    if (step == Extraction) m_ShareInDoubt = Data::Surface::FindSurface_internal::EstimateShareInDoubt(*Volume);
+    if (step == Extraction) ShareInDoubt = Data::Surface::FindSurface_internal::EstimateShareInDoubt(*Volume);
     m_Progress.ReInitChild(GetRatioAtStep(step), ThermoShare::OfRest);
     return &m_Progress;
 }

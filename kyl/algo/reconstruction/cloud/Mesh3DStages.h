@@ -106,7 +106,8 @@ public:
     const double MeanSpacing;
     static constexpr double ShareOfFewInsertions = 0.002;  // of the points; so few end the refinement
     const double SquareVolumicTolerance;                   // an existing vertex that near makes a point redundant
-    std::uint64_t InsertionLimit = 0;                      // of points; 0: none
+    double ShareInDoubt = 0.0;         // of the surface, for the gauge: a guess before the extraction
+    std::uint64_t InsertionLimit = 0;  // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
     Data::Primitive::GBBox Cut;  // has cut the points out of a larger cloud, unless it is empty; in this frame
     bool FacesOutwards = false;  // all of the contour, for sure
@@ -131,17 +132,17 @@ private:
     const bool m_HasProgress;
     // Of the octree and the cloud. Without the octree, or when nobody watches, the first is a guess.
     double m_LeafCount, m_Thickness = 0.0;
-    double m_ShareInDoubt = 0.0;  // of the surface; known from the extraction on
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 
 namespace Details {
 
 // All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points. For the box
-// see MeshPart; empty: the cloud is whole.
+// see MeshPart; empty: the cloud is whole. For the share see ShareInDoubt.
 using SurfaceEdit = std::function<void(Mesh3D_internal& work)>;
 Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
-                                                              const Data::Primitive::GBBox& box = {});
+                                                              const Data::Primitive::GBBox& box = {},
+                                                              double shareInDoubt = 0.0);
 // As Mesh3D::Compute, for what a box has cut out of a larger cloud: the surface may go on beyond. The outward
 // directions of vertices in thin walls are kept, for another FaceOutwards on the whole.
 Container::Result<Mesh3D::Output, Mesh3D::ExitCode> MeshPart(const Mesh3D::Input& iParam,
