@@ -98,7 +98,7 @@ public:
     void SetViewportSize(std::uint16_t width, std::uint16_t height);
     void UpdateAspectRatio();
 
-    // Pixels per unit of length. In perspective at the point, or when that is null at depth 1.
+    // Pixels per unit of length. In perspective about those at the point, or when that is null at depth 1.
     double GetScaleWinObj(const GPointDouble* point) const;
     double GetPerspScaleWinObj() const;
     GPointDouble GetScreenCenter() const;  // the middle of the volume that is seen

@@ -42,7 +42,7 @@ public:
     // The parent outlives its children.
     Thermometer(double share, ThermoMode mode, Thermometer* parent, bool = false);
     Thermometer(double share, Thermometer* parent) : Thermometer(share, ThermoShare::OfWhole, parent) {}
-    ~Thermometer();  // completes the gauge's share of the parent
+    ~Thermometer();  // completes the gauge's share of the parent, unless a stop is requested
     Thermometer(const Thermometer&) = delete;
     Thermometer& operator=(const Thermometer&) = delete;
 

@@ -178,7 +178,7 @@ Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
     if (measure.IsCut) {
         // Slopes tilt the middle of the normals. Then surveys of one area are cut at its edges, but not along its axis.
         const Measure alongAxis = MeasureAlong(NearestAxis(direction), isAutomatic, a, b, progress.Next());
-        if (!alongAxis.IsCut) measure = alongAxis;
+        if (!alongAxis.IsCut && alongAxis.Code != ExitCode::NoFreeBorder) measure = alongAxis;
     }
     return {measure.Volumes, measure.Code};
 }

@@ -69,7 +69,8 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
         if (stays.empty()) progress.Progress(1.0, ProgressMode::Increment);
         counts = GPCritere::RemoveSpikes(mesh.Convert(), options, stays.empty() ? &progress : &again);
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work)) counts = {};
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work))
+        return {{}, ExitCode::UnexpectedError};
     if (iParam.ProgressBar) iParam.ProgressBar->ProgressUntilMaxi();
     return {{counts.Removed, counts.Moved}, ExitCode::Success};
 }

@@ -763,7 +763,7 @@ public:
                  GCloud* kept) const;
 
     // What is kept of polygons, rectangles and slots. The plane is that through the centre across the normal, the best
-    // plane that of the cloud. With rejects, a fit of up to 64 points fails if a stray may as well be an end.
+    // plane that of the cloud. With rejects, a fit fails where the points don't tell an end from strays.
     enum class BestRectangleForce : unsigned {
         ForceNormal = 1,
         ForcePlane = 2,

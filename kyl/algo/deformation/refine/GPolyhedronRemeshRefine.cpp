@@ -133,6 +133,9 @@ public:
             m_Mesh->SetType(GPolyhedron::NoValue);  // now the vertices have deviations
             CarryOver(m_Source, *m_Mesh);
         }
+        // What had to stay was unselected for the work only.
+        if (m_Source.CountSelectedTriangles() == m_Source.Triangles.size()) Handle().SelectAllTriangles();
+        if (!m_HasCloud && m_Source.CountSelectedVertices() == m_Source.Vertices.size()) Handle().SelectAllVertices();
         return std::move(m_Mesh);
     }
 

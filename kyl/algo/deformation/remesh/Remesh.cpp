@@ -136,7 +136,9 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermom
     const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
     for (MeshVertex* const v : mesh.GetVertices())
         if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
-    const std::vector<bool> isTangled = FindTangledVertices(mesh, gauge);
+    // At 180 degrees no edge is sharp, so there is nothing to leave out.
+    const std::vector<bool> isTangled =
+        cosine > -1.0 ? FindTangledVertices(mesh, gauge) : std::vector<bool>(mesh.GetVertexCount());
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {

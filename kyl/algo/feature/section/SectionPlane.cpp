@@ -87,7 +87,8 @@ PointCloud Smoothed(const InputParameter& params, const PointCloud& scan, const 
 double DistanceTo(const KDTree& panel, const GPointDouble& p, unsigned count) {
     KNNResultSet nearest(count);
     panel.KnnSearch(p, nearest, /*toWorld=*/false);
-    return std::sqrt(nearest.GetResults().back().SquareDistance);
+    const auto& results = nearest.GetResults();  // none for a place that isn't finite, or in an empty panel
+    return results.empty() ? HUGE_VAL : std::sqrt(results.back().SquareDistance);
 }
 
 bool AreWithin(double distance, const Panels& panels) {
@@ -115,7 +116,8 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
     }
     // Smoothing leaves ripples, and so near to each other they take much of the gap.
     const double tooNear = std::max(2.0 * noise.Deviation, noise.Spacing);
-    const bool areFragments = panels[Left].GetPointCount() + panels[Right].GetPointCount() < scan.GetPointCount() / 2;
+    const std::size_t left = panels[Left].GetPointCount(), right = panels[Right].GetPointCount();
+    const bool areFragments = left + right < scan.GetPointCount() / 2 || std::min(left, right) <= TooFewPoints;
     for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
     if (!areFragments && !AreWithin(tooNear, panels)) return panels;
     LogError(params, "The joint is too narrow for the noise of the scan");

@@ -239,8 +239,15 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
     ScopeBase carried;  // for vertices that move freely slide far
     if (mode == iS3_SmoothInfoVtx::Free)
         carried = KeepCarriedData(mesh, makesTriangles ? DuringWork::SetAside : DuringWork::OnlyMoved);
-    if (MeshHealing::Details::IsGuarded(mesh)) return Smooth(mesh, in, progress);
-    return makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
+    try {
+        if (MeshHealing::Details::IsGuarded(mesh)) return Smooth(mesh, in, progress);
+        return makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
+    } catch (const Exception::CriticalException&) {
+        throw;
+    } catch (...) {
+        HandleException();
+        return Failed;
+    }
 }
 
 }  // namespace kyl::Algo::Polish
