@@ -174,7 +174,7 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
                 doubt(t);
             } else if (const Fold fold = n == t.Neighbor[NextCorner(e)] ? Unfold(t, e, *n) : Fold::Stays;
                        fold != Fold::Stays) {
-                twin = fold == Fold::GoesWhole ? n : nullptr;
+                twin = fold == Fold::GoesWhole && Triangles.IsPresent(n) ? n : nullptr;
                 return false;
             } else if (n->Neighbor[k] != &t) {
                 doubt(t);

@@ -120,7 +120,9 @@ public:
         const double start = Dot(m_Start - cell.Centre, axis), along = Dot(m_Along, axis);
         const auto [low, high] = std::minmax(
             {start + std::clamp(range[0], 0.0, 1.0) * along, start + std::clamp(range[1], 0.0, 1.0) * along});
-        return {low - margin, high + margin};
+        // A large triangle counts only as far as the leaf goes: else a single one would hide how the others lie.
+        const double reach = 2 * cell.Quarter * (std::abs(axis.x) + std::abs(axis.y) + std::abs(axis.z));
+        return {std::clamp(low - margin, -reach, reach), std::clamp(high + margin, -reach, reach)};
     }
 
 private:

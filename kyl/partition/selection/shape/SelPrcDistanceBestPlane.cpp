@@ -98,11 +98,13 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
     if (m_HasDirection && !isOnPlane && !IsOnTheWay(representative, leaf->size)) return 0;
     // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
-    const double side = m_NormalOctree->leafSide,
-                 aside = hasFoot ? std::sqrt(SquareDistanceFromPoints(foot, *leaf->voxel)) : 0.0;
-    const bool isNearPoints = hasFoot && aside <= NearPoints * side;
+    const double side = m_NormalOctree->leafSide;
     // A leaf with few points is large, and reaches beyond borders and over holes.
-    if (!m_HasDirection && leaf->size > UsualLeaf * side && aside > side) isOnPlane = false;
+    const bool mayReachBeyond = !m_HasDirection && leaf->size > UsualLeaf * side;
+    const bool needsPoints = hasFoot && (!isOnPlane || mayReachBeyond);
+    const double aside = needsPoints ? std::sqrt(SquareDistanceFromPoints(foot, *leaf->voxel)) : 0.0;
+    const bool isNearPoints = hasFoot && aside <= NearPoints * side;
+    if (mayReachBeyond && aside > side) isOnPlane = false;
     const bool goesOn = isNearPoints || (m_HasDirection && hasFoot && IsInCell(foot, *leaf, Neighborhood));
     if (!isOnPlane && !goesOn) foot = representative;
 
