@@ -412,6 +412,14 @@ TEST(Mesh3D, Pieces) {
     EXPECT_EQ(Mesh3D::Compute(input).ExitCode, ExitCode::EmptyResult);
 }
 
+TEST(Mesh3D, AnEndlessSpacingGivesNothing) {
+    const PointCloud cloud = CloudOf(SurfacePoints::Sphere(1000));
+    for (const double spacing : {1e300, std::numeric_limits<double>::infinity()}) {
+        const Mesh3D::Input input{.CloudOfPoints = cloud, .MiniAverageDist = spacing};
+        EXPECT_EQ(Mesh3D::Compute(input).ExitCode, ExitCode::EmptyResult);
+    }
+}
+
 // A ball with a hole at each pole.
 TEST(Mesh3D, HoleOptions) {
     Points points = SurfacePoints::Sphere(6000);
