@@ -93,34 +93,8 @@ private:
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
-// Whether a mesh is under a guard already. Only the end of its work counts, and judging each step costs far more than
-// the steps of a refinement themselves.
-class Guard {
-public:
-    explicit Guard(const GPolyhedron& mesh) : m_Mesh(mesh) {
-        const std::lock_guard lock(s_Lock);
-        m_IsOutermost = s_Guarded.insert(&mesh).second;
-    }
-    ~Guard() {
-        const std::lock_guard lock(s_Lock);
-        if (m_IsOutermost) s_Guarded.erase(&m_Mesh);
-    }
-    Guard(const Guard&) = delete;
-    Guard& operator=(const Guard&) = delete;
-
-    bool IsOutermost() const { return m_IsOutermost; }
-    static bool IsAtWorkOn(const GPolyhedron& mesh) {
-        const std::lock_guard lock(s_Lock);
-        return s_Guarded.contains(&mesh);
-    }
-
-private:
-    static inline std::mutex s_Lock;
-    static inline std::set<const GPolyhedron*> s_Guarded;
-
-    const GPolyhedron& m_Mesh;
-    bool m_IsOutermost = false;
-};
+std::mutex s_Lock;
+std::set<const GPolyhedron*> s_Guarded;
 
 // Whether any two neighbours may lie on each other.
 bool MayHaveFolds(const MeshCore& mesh) {
@@ -184,11 +158,24 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
     }
 }
 
-bool IsGuarded(const GPolyhedron& mesh) { return Guard::IsAtWorkOn(mesh); }
+HarmGuard::HarmGuard(const GPolyhedron& mesh) : m_Mesh(mesh) {
+    const std::lock_guard lock(s_Lock);
+    m_IsOutermost = s_Guarded.insert(&mesh).second;
+}
+
+HarmGuard::~HarmGuard() {
+    const std::lock_guard lock(s_Lock);
+    if (m_IsOutermost) s_Guarded.erase(&m_Mesh);
+}
+
+bool IsGuarded(const GPolyhedron& mesh) {
+    const std::lock_guard lock(s_Lock);
+    return s_Guarded.contains(&mesh);
+}
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work) {
-    const Guard guard(mesh.Convert());
+    const HarmGuard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     const auto restoreForGood = [&](Mesh::SpaceTreeWaitMode wait) {

@@ -30,7 +30,21 @@ struct RedoRules {
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays)>& work);
 
-// Whether such a call is at work on the mesh. Steps needn't look for harm then.
+// While it lives, steps on the mesh don't look for harm: only the end of the work counts, and judging each of many
+// steps costs far more than the steps themselves. RedoWithoutHarm has one.
+class HarmGuard {
+public:
+    explicit HarmGuard(const GPolyhedron& mesh);
+    ~HarmGuard();
+    HarmGuard(const HarmGuard&) = delete;
+    HarmGuard& operator=(const HarmGuard&) = delete;
+
+    bool IsOutermost() const { return m_IsOutermost; }
+
+private:
+    const GPolyhedron& m_Mesh;
+    bool m_IsOutermost = false;
+};
 bool IsGuarded(const GPolyhedron& mesh);
 
 enum class RedoResult { Harmless, Harmful, Failed };

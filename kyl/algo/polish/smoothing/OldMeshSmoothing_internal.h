@@ -1,6 +1,7 @@
 // The older smoothing as the library itself calls it: what isn't usual stands by name.
 #pragma once
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 
 namespace kyl::Algo::Polish {
@@ -12,9 +13,11 @@ struct OldSmoothing {
     double ParallelTolerance = 0.0;
 };
 
-// Splits no edge. Gives the codes of OldMeshSmoothing.
+// Splits no edge, and doesn't look for crossings: its callers judge their work as a whole. Gives the codes of
+// OldMeshSmoothing.
 inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, const OldSmoothing& how) {
     enum : int { Freely = 1, AlongNormals = 2 };
+    const MeshHealing::Details::HarmGuard judgedByCaller(mesh);
     constexpr double WholeWay = 1.0;
     constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between
     return OldMeshSmoothing(mesh, WholeWay, how.Iterations, how.AlongNormals > 0.0 ? AlongNormals : Freely,
