@@ -114,7 +114,8 @@ public:
         if (!isCut) return;
         const std::array<Corner, MostCorners> before = m_Corners;
         const int count = std::exchange(m_Count, 0);
-        for (int i = 0; i < count; ++i) {
+        // Only corners that rounding has added can become too many: they lie on one line, and hold no area.
+        for (int i = 0; i < count && m_Count + 2 <= MostCorners; ++i) {
             const int next = i + 1 < count ? i + 1 : 0;
             if (sides[i] >= 0.0) m_Corners[m_Count++] = before[i];
             if ((sides[i] < 0.0) != (sides[next] < 0.0))

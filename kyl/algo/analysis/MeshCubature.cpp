@@ -175,9 +175,10 @@ Result<MeshCubature::Output, ExitCode> Run(const MeshCubature::Input& iParam) {
     const bool isALarger = a.GetTriangleCount() >= b.GetTriangleCount();
     const GVector3 direction = FindDirection(isALarger ? b : a, isALarger ? a : b).Normalized();
     Measure measure = MeasureAlong(direction, isAutomatic, a, b, progress.Next());
+    Thermometer* const progressAlongAxis = progress.Next();  // begun in any case, so that the bar goes to its end
     if (measure.IsCut) {
         // Slopes tilt the middle of the normals. Then surveys of one area are cut at its edges, but not along its axis.
-        const Measure alongAxis = MeasureAlong(NearestAxis(direction), isAutomatic, a, b, progress.Next());
+        const Measure alongAxis = MeasureAlong(NearestAxis(direction), isAutomatic, a, b, progressAlongAxis);
         if (!alongAxis.IsCut && alongAxis.Code != ExitCode::NoFreeBorder) measure = alongAxis;
     }
     return {measure.Volumes, measure.Code};

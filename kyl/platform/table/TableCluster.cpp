@@ -153,7 +153,7 @@ void TableCluster::Reserve(std::size_t count) {
         const std::size_t size = (GetClusterSize() << (b - 1)) * m_ElementSize;
         std::byte* const block = static_cast<std::byte*>(Malloc(size));
         if (!block) giveUp();
-        AdviseLargePages(block, size);
+        if (size > LargePage) AdviseLargePages(block, size);  // smaller ones mostly come from memory in use before
         added[--b] = block;
     }
     if (blocks > 1) {

@@ -118,8 +118,10 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
     const double tooNear = std::max(2.0 * noise.Deviation, noise.Spacing);
     const std::size_t left = panels[Left].GetPointCount(), right = panels[Right].GetPointCount();
     const bool areFragments = left + right < scan.GetPointCount() / 2 || std::min(left, right) <= TooFewPoints;
-    for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
-    if (!areFragments && !AreWithin(tooNear, panels)) return panels;
+    if (!areFragments) {
+        for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
+        if (!AreWithin(tooNear, panels)) return panels;
+    }
     LogError(params, "The joint is too narrow for the noise of the scan");
     return std::nullopt;
 }

@@ -83,6 +83,7 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
 
 Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
                                                     const GBBox& box, double shareInDoubt) {
+    if (!std::isfinite(iParam.MiniAverageDist)) return {{}, ExitCode::EmptyResult};  // as with any that is too long
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     Mesh3D_internal work(iParam);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
@@ -175,7 +176,6 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
 
 Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
-    if (!std::isfinite(iParam.MiniAverageDist)) return {{}, ExitCode::EmptyResult};  // as with any that is too long
     KYL_TRACE(iParam.CloudOfPoints, iParam.DeviationError, iParam.EqualityAccuracy, iParam.MiniAverageDist,
               iParam.SizeTriHole, iParam.HoleOption, iParam.OutputListOfPoly, iParam.UseNormalTable,
               iParam.TransferScanDirToPolyhedron, iParam.IgnoreScanDir, iParam.UseOldVersionOfSurfaceExtraction,

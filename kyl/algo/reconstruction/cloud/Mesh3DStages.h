@@ -4,7 +4,7 @@
 //     Mesh3D_internal work(input, progress);
 //     work.CreateGPolyVolume();    // work.Volume: the tetrahedra
 //     work.CreatePolyCont(false);  // work.Contour: the surface among them
-//     work.Output.Mesh = Mesh(std::make_unique<GPolyhedron>(*work.Contour));
+//     work.ConvertContour();  // makes it work.Output.Mesh, and frees the tetrahedra
 //     work.FillHoles();
 //     work.RefinePoly();
 //     work.PostTreatment();

@@ -27,7 +27,7 @@ double RefinementWork::GetTimeLeft() const {
     // Near the limit, nobody knows yet whether another round follows. The gauge mustn't jump there.
     double chance = 1.0;
     for (double inserted = m_Insertions + further;; inserted *= Decline) {
-        chance = std::min(chance, inserted / std::max(m_Few, 1.0) - 0.5);
+        chance = std::min(inserted / std::max(m_Few, 1.0) - 0.5, chance);  // in this order, NaN ends the loop
         if (!(chance > 0.0)) return time;
         time += chance * (Offer * m_OffersPerRound + Insertion * Decline * inserted);
     }

@@ -90,9 +90,10 @@ GContElmChn::GContElmChn(TetraVertex* v, GContElmChn* after) : GEdge(v, nullptr)
     m_Prev->m_Next = m_Next->m_Prev = this;
 }
 
+// A stop may leave a hole open: then the elements at its ends point to themselves.
 GContElmChn::~GContElmChn() {
-    if (m_Prev->m_Next == this) m_Prev->m_Next = m_Next;
-    if (m_Next->m_Prev == this) m_Next->m_Prev = m_Prev;
+    if (m_Prev->m_Next == this) m_Prev->m_Next = m_Next == this ? m_Prev : m_Next;
+    if (m_Next->m_Prev == this) m_Next->m_Prev = m_Prev == this ? m_Next : m_Prev;
 }
 
 unsigned GContElmChn::GetSize(unsigned max) const {

@@ -335,5 +335,19 @@ TEST(GContTri, SavedAsAMesh) {
     EXPECT_GT(std::filesystem::file_size(path), 3 * sizeof(GPointDouble));
 }
 
+// As a stop leaves it.
+TEST(GContElmChn, EitherEndOfAnOpenHoleMayGoFirst) {
+    for (const bool isFirstGone : {false, true}) {
+        Growth growth;
+        TetraVertex* const v = growth.Add({0, 0, 0});
+        auto first = std::make_unique<GContElmChn>(v), second = std::make_unique<GContElmChn>(v);
+        first->PutBefore(*second);
+        (isFirstGone ? first : second).reset();
+        const GContElmChn& left = isFirstGone ? *second : *first;
+        EXPECT_EQ(left.Next(), &left);
+        EXPECT_EQ(left.Prev(), &left);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Primitive

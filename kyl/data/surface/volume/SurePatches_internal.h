@@ -34,7 +34,7 @@ public:
     // vertex itself is there, the triangles around it tell on which side the front is. Else most scanning directions of
     // the patch do, or without any the vertex's normal, and the fan may be no larger than the options allow. The
     // vertices along the border become seeds. False when there is no such patch, or it was placed before: then nothing
-    // changes. The progress shows how many triangles there are.
+    // changes. The progress counts the work done, out of ExpectWork.
     bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
                General::ThermProgress* progress = nullptr);
 
