@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace vg::meshsimplification {
 
@@ -64,11 +65,15 @@ Vertex mergeVertices(const Vertex& a, const Vertex& b, const QuadricSettings& se
 }
 
 void Graph::evaluateEdges(const QuadricSettings& settings) {
+    constexpr double Sudden = 16.0;  // times as much: the costs are squares
+    const double most = settings.maxSuddenError.value_or(kyl::NoLimit);
     forEachIndex(edges.size(), [&](std::uint32_t e) {
         EdgeState& state = edgeStates[e];
         if (state == EdgeState::Free) {
-            edgeCosts[e] = collapseCost(vertices[edges[e].first], vertices[edges[e].second], settings);
-            if (!std::isfinite(edgeCosts[e])) state = EdgeState::Fixed;  // a point that isn't finite doesn't spread
+            const Vertex &a = vertices[edges[e].first], &b = vertices[edges[e].second];
+            const double cost = edgeCosts[e] = collapseCost(a, b, settings);
+            const bool isSudden = cost > most * most && cost > Sudden * std::max(a.error, b.error);
+            if (isSudden || !std::isfinite(cost)) state = EdgeState::Fixed;  // a point that isn't finite doesn't spread
         } else if (state == EdgeState::Matched || state == EdgeState::Blocked) {
             state = EdgeState::Free;
         }

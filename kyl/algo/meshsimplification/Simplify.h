@@ -35,6 +35,10 @@ struct QuadricSettings {
     double borderWeight = 0.1;            // of the planes that stand upright on border edges, and hold them
     bool borderWeightIsRelative = true;   // to the diagonal of the points' box
     double normalWeight = 1.0;            // of the tangent plane at each vertex, beside those of its triangles
+    // A collapse is refused whose vertex would be that far from its planes, in sizes of the mesh, when neither end was
+    // a quarter as far before: it would take a corner off a block, where a curved surface gets coarser little by
+    // little.
+    std::optional<double> maxSuddenError = {};
 };
 
 struct Settings {

@@ -1,6 +1,6 @@
 // Decimation leaves ever thinner triangles, which make the next holes harder to fill. So it goes in cycles, and after
 // each one edge flips restore the shapes. No removal makes the surface cross itself, but flips may, in thin walls:
-// there the work is done again without them.
+// there the work is done again without them. So it is where many small steps in one place have moved the surface far.
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 
 #include <algorithm>
@@ -30,6 +30,7 @@ namespace {
 constexpr double ShareOfCycle = 0.3;   // of the vertices, at most
 constexpr unsigned FlipPasses = 5;     // at most, behind each round of collapses
 constexpr unsigned NeighborLevel = 2;  // of the flips, see ReorganizeAlgo
+constexpr double MostMoved = 0.02;     // of the mesh's size, by all steps together: twice what one may do
 
 bool IsSharp(const Triangle& t, int edge, int) {
     constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
@@ -76,8 +77,12 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
         ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays,
                        stays.empty() ? iParam.ProgressBar : &onlyForStop);
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, reduce))
-        return {{}, ExitCode::UnexpectedError};
+    const MeshHealing::Details::RedoRules rules{.Reach = MostMoved * mesh.ComputeMaxDimension(),
+                                                .IsHeldToReach = true,
+                                                .KeepsSurface = true,
+                                                .IsHeldOnce = true,
+                                                .ProgressBar = &onlyForStop};
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }
 

@@ -54,6 +54,10 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
     const auto stayingVertices = std::size_t(std::ranges::count(stays, true));
     const auto stayingTriangles = std::size_t(std::ranges::count_if(triangles, hasToStay));
 
+    // What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may go.
+    constexpr double MostSuddenError = 0.02;
+    const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
+
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
@@ -70,7 +74,8 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
         {.deterministic = iParam.Sequential,
          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
          .heldEdges = Data::Surface::SeamsToKeep(mesh),
-         .lockedVertices = stays},
+         .lockedVertices = stays,
+         .quadricSettings = {.maxSuddenError = sudden}},
         Simplifier::Progress(report));
 }
 

@@ -5,7 +5,9 @@
 // The topology stays, and the vertices move to where they fit best. Where the sides of a thin wall come to cross, they
 // are moved apart; and where triangles would still cross or lie on each other, the vertices stay. More are left then
 // than were asked for, since the rest becomes no coarser for it. The work ends at the first target that is met, or when
-// no edge can go; so a count may not be reached. Textures, colours and extra data are taken over from the surface under
+// no edge can go; so a count may not be reached. Without a MaxError the corners of a block stay, and so does whatever
+// else would suddenly go that is larger than some 2 % of the mesh, while a curved surface gets as coarse as it has to.
+// Textures, colours and extra data are taken over from the surface under
 // the new triangles, and seams of a texture keep their course as borders do. Vertices that no triangle uses stay, and
 // count. For a bound on the distance, take ReduceDeviation.
 #pragma once

@@ -45,6 +45,21 @@ TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
     }
 }
 
+TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
+    for (const double size : {1.0, 1e-3}) {
+        for (const GVector3 sides : {GVector3(1, 1, 1), GVector3(1, 0.7, 0.05), GVector3(1, 0.1, 0.1)}) {
+            EXPECT_EQ(ReduceMesh::Compute({.Mesh = Mesh(Shapes::Box(sides * size)), .TargetTriangleCount = 4}).ExitCode,
+                      ExitCode::NothingToReduce);
+            const Mesh fine(Shapes::Box(sides * size, 8));
+            const Mesh reduced = ReduceMesh::Compute({.Mesh = fine, .TargetTriangleCount = 4}).Output;
+            EXPECT_LT(reduced.GetTriangleCount(), 20u);
+            EXPECT_LT(DistanceBetween(reduced, fine), 1e-6 * size);
+        }
+        const Mesh ball(Shapes::Sphere(3, size));
+        EXPECT_EQ(ReduceMesh::Compute({.Mesh = ball, .TargetTriangleCount = 20}).Output.GetTriangleCount(), 20u);
+    }
+}
+
 TEST(ReduceMesh, TheTopologyOutlastsAnyTarget) {
     for (const auto& [name, shape] : Shapes::AllMeshes()) {
         SCOPED_TRACE(name);
