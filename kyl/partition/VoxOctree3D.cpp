@@ -12,6 +12,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
 
 namespace kyl::Partition::Octree3D {
 
@@ -25,6 +26,16 @@ VoxOctree3D::GPointDouble WorldPosition(const Data::Cloud::PointInfo& point) {
 }
 
 }  // namespace
+
+void SliverTreeSlot::Set(std::unique_ptr<const SliverTree> tree) const {
+    m_Tree.store(tree.release(), std::memory_order_release);
+}
+
+void SliverTreeSlot::Reset() noexcept {
+    delete m_Tree.load(std::memory_order_relaxed);
+    m_Tree.store(nullptr, std::memory_order_relaxed);
+    m_Searches.store(0, std::memory_order_relaxed);
+}
 
 VoxOctree3D::VoxOctree3D(void* newElement, VoxelType newKind) : VoxOctree3D() {
     if (newKind == VoxelType::OneElement) {
@@ -73,6 +84,7 @@ void VoxOctree3D::Clear() {
     switch (kind) {
         case VoxelType::TwoTables:
             for (TableSimple& table : tables.table) table.Clear();
+            tables.slivers.Reset();
             break;
         case VoxelType::OneElement:
             Release();

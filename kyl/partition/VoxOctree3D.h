@@ -7,8 +7,10 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -24,11 +26,38 @@ enum class ScanFeatureStorage;
 
 namespace kyl::Partition::Octree3D {
 
+class SliverTree;
+
 enum class VoxelType : std::uint8_t {
     Internal = 0,    // up to eight children
     TwoTables = 1,   // a leaf: vertices and triangles, or whatever else needs a table or two
     OneElement = 2,  // a leaf with an element, of any type
     PointTable = 3,  // a leaf with points of a cloud
+};
+
+// What searches have made of a leaf with very many triangles, to be quick there, see SliverTree_internal.h. Any number
+// of threads may search; whoever changes the triangles calls Reset. A copy starts anew.
+class SliverTreeSlot {
+public:
+    SliverTreeSlot() = default;
+    SliverTreeSlot(const SliverTreeSlot&) noexcept {}
+    SliverTreeSlot& operator=(const SliverTreeSlot&) noexcept {
+        Reset();
+        return *this;
+    }
+    ~SliverTreeSlot() { Reset(); }
+
+    const SliverTree* Get() const { return m_Tree.load(std::memory_order_acquire); }
+    // Counts the searches, and tells the one that has this number.
+    bool IsSearch(std::uint32_t number) const {
+        return m_Searches.fetch_add(1, std::memory_order_relaxed) + 1 == number;
+    }
+    void Set(std::unique_ptr<const SliverTree> tree) const;
+    void Reset() noexcept;
+
+private:
+    mutable std::atomic<const SliverTree*> m_Tree = nullptr;
+    mutable std::atomic<std::uint32_t> m_Searches = 0;
 };
 
 class VoxOctree3D : public AllocatedObject {
@@ -48,6 +77,7 @@ public:
     // The leaf of a mesh's octree, or of any other.
     struct TableLeaf {
         Collection::TableSimple table[2];  // in a mesh's octree the vertices, then the triangles
+        SliverTreeSlot slivers;
 
         Collection::TableSimple& operator[](int i) { return table[i]; }
         const Collection::TableSimple& operator[](int i) const { return table[i]; }

@@ -240,6 +240,45 @@ TEST(TriangleSearchOctree, FindsTheNearestTriangleThatFacesADirection) {
     }
 }
 
+// Later searches in a cell with very many triangles skip most of them.
+TEST(TriangleSearchOctree, GivesTheSameTriangleHoweverOftenItIsAsked) {
+    struct Answer {
+        const Triangle* Nearest;
+        int Where = -7;
+        double Square = 0.0;
+        bool operator==(const Answer&) const = default;
+    };
+    const GVector3 direction(1, 2, 3);
+    const Sample soup{"", Fan()};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+    std::vector<GPointDouble> queries = Queries(soup, octree);
+    queries.resize(120);
+    for (const GPointDouble& p : queries) {
+        const auto answers = [&](TriangleSearchOctree& asked) {
+            std::vector<Answer> all;
+            for (const double goodEnough : {0.0, 0.01})
+                for (const GVector3* const facing : {static_cast<const GVector3*>(nullptr), &direction}) {
+                    Answer& a = all.emplace_back();
+                    a.Nearest = asked.GetTriangle(p, goodEnough, a.Where, a.Square, Unlimited, facing, 0.1);
+                }
+            return all;
+        };
+        TriangleSearchOctree fresh(soup.triangles, soup.box, nullptr);
+        ASSERT_EQ(answers(octree), answers(fresh));
+    }
+
+    for (const std::size_t kept : {150, 100}) {
+        for (std::size_t i = kept; i < soup.triangles.size(); ++i) octree.RemoveTriangle(soup.triangles[i]);
+        const std::vector<Triangle*> left(soup.triangles.begin(), soup.triangles.begin() + std::ptrdiff_t(kept));
+        for (const GPointDouble& p : queries) {
+            int where;
+            double square;
+            octree.GetTriangle(p, 0.0, where, square, Unlimited, nullptr, 0.0);
+            ASSERT_NEAR(std::sqrt(square), std::sqrt(SquareDistance(left, p)), 1e-12 * (1 + std::sqrt(square)));
+        }
+    }
+}
+
 TEST(TriangleSearchOctree, PrefersTheBorderOfTheMesh) {
     const Sample soup{"", Shapes::Sheet(8, 8, [](double x, double y) { return -0.1 * (x * x + y * y); })};
     TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);

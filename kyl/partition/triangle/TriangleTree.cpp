@@ -172,6 +172,7 @@ void TriangleTree::Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const
     }
     if (!node.IsInternal()) {
         TrianglesOf(node).Add(t);
+        node.tables.slivers.Reset();
         if (IsSmallBeside(*t, cell)) SplitIfFull(cell, node);
         return;
     }
@@ -260,6 +261,7 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
             return true;
         }
         if (!isRemoved) return false;
+        node->tables.slivers.Reset();
         for (const MeshVertex* const v : t->Vertex) {
             const bool isHere = Holds(*v, cell);
             if ((!isHere && !VerticesOf(*node).IsPresent(v)) || IsUsed(v, others)) continue;

@@ -3,6 +3,9 @@
 // Its time goes into waiting for memory and into branches that can't be foreseen. So the children of a node are
 // measured together and queue as one family, most of whose members never get their turn; and what will be needed is
 // asked for early, and all at once.
+//
+// Where thousands of slivers meet in a vertex, a cell holds hundreds of them. There a SliverTree finds the few that the
+// procedure has to look at. It judges them in the order of the cell, so the result is the same.
 #include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 
 #include <algorithm>
@@ -19,6 +22,8 @@
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/selection/CubeTests.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
 #include "kyl/partition/triangle/SurfaceSlab_internal.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
@@ -144,7 +149,48 @@ private:
             PrefetchContent(family.Node());
             std::tie(node, cell) = TakeNearest(index);
         }
-        return TestTriangles(TriangleTree::TrianglesOf(*node));
+        const std::span triangles = TriangleTree::TrianglesOf(*node);
+        return TestTriangles(triangles.size() < SliverTree::WorthTriangles ? triangles : FindNearest(*node, cell));
+    }
+
+    // The squared distance beyond which no triangle is taken once one is known to be as near as this.
+    double SquareReach(double square) const {
+        constexpr double Rounding = 1e-9;  // more than the quick answers of the procedure allow for
+        const double around = square * (1 + Rounding) + Math::Utility::s_AbsoluteAccuracySquare;
+        return std::min(m_Procedure.m_SqDist, std::max(around, m_Procedure.m_SqStopDist));
+    }
+
+    // Those that the procedure may take, in their order; or all, until the leaf has a SliverTree. Kept out of the way
+    // of the usual search.
+    [[gnu::noinline]] std::span<Triangle* const> FindNearest(const VoxOctree3D& leaf, const Cell<3>& cell) {
+        const std::span triangles = TriangleTree::TrianglesOf(leaf);
+        const SliverTree* const slivers = SliverTree::Of(leaf, cell);
+        if (!slivers) return triangles;
+        struct Candidate {
+            std::uint32_t Number;
+            double SquareDistance;
+        };
+        std::byte room[1024];
+        std::pmr::monotonic_buffer_resource memory(room, sizeof room);
+        std::pmr::vector<Candidate> candidates(&memory);
+        candidates.reserve(16);
+        const SelPrcTriPnt3& p = m_Procedure;
+        double limit = SquareReach(m_Best.m_Score);
+        slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::uint32_t i) {
+            signed char where = 0;
+            GVector3 normal;
+            const double square = triangles[i]->SquareDistPtTri(p.m_Center, where, normal, limit);
+            if (square <= limit && (!p.m_HasDirection || Selection::IsFacing(normal, p.m_Direction, p.m_MinCos))) {
+                candidates.push_back({i, square});
+                limit = std::min(limit, SquareReach(square));
+            }
+            return std::sqrt(limit);
+        });
+        std::erase_if(candidates, [limit](const Candidate& c) { return c.SquareDistance > limit; });
+        std::ranges::sort(candidates, {}, &Candidate::Number);
+        m_Nearest.clear();
+        for (const Candidate& c : candidates) m_Nearest.push_back(triangles[c.Number]);
+        return m_Nearest;
     }
 
     bool TestTriangles(std::span<Triangle* const> triangles) {
@@ -159,6 +205,7 @@ private:
 
     SelPrcTriPnt3& m_Procedure;
     SelectedComp m_Best;
+    std::vector<Triangle*> m_Nearest;  // in a leaf with many triangles
 
     static constexpr std::size_t InPlace = 128;  // most searches need no memory beyond these
     alignas(16) std::byte m_Buffer[InPlace * (sizeof(Family) + sizeof(Turn))];
