@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "kyl/algo/analysis/MeasuredSurface_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -206,7 +207,10 @@ public:
         if (m_Engine.DeviationCloud)
             m_Shifted.Set(point, m_Scores.empty() ? m_Engine.ShiftedByOffset(*foot) : point.Position, float(value));
         if (!isInRange) return {};
-        if (m_Engine.Mode != GCompHelper::CompareMode_OnCompared) m_Engine.Spread(value, *foot->Face, foot->Weights());
+        if (m_Engine.Mode != GCompHelper::CompareMode_OnCompared) {
+            m_Engine.Spread(value, *foot->Face, foot->Weights());
+            if (m_Engine.Surface) m_Engine.Surface->Set(point.Index, *foot, value);
+        }
         return {value, foot->Foot, foot->Face->GetNormal(1)};
     }
 
@@ -257,6 +261,7 @@ bool CompareInspectStruct::ProjCloudOnPoly() {
     if (!Cloud) return true;
     try {
         Pass pass(*this);
+        if (Surface) Surface->Expect(Cloud->GetNumber());
         const auto inspect = [&pass](const InspectedPoint& point) { return pass.Inspect(point); };
         if (Mode == GCompHelper::CompareMode_OnCompared) {
             const ValueRange range = StoreDeviations(*Cloud, ProjMask, Order::ByPlace, inspect, Thermo);

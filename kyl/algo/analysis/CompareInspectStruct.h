@@ -17,6 +17,8 @@ class TriangleSearchOctree;
 
 namespace kyl::Algo::Analysis::Inspection_internal {
 
+class MeasuredSurface;
+
 // The values in a cloud of feet.
 struct Location {
     // Where the foot of a point lies, as stored values.
@@ -49,6 +51,7 @@ public:
     std::vector<double> VertexWeightedValues, VertexWeightedSquares;
     Collection::QuickTableOfBit TouchedVertices;
     double MaxCosVal;  // the least cosine between a point's direction and the normal at its foot; up to -1: any
+    MeasuredSurface* Surface = nullptr;  // learns of the feet whose values were spread, if there is one
 
     CompareInspectStructBase(TriangleSearchOctree* octree, double searchDistance, double squareSearchDistance,
                              int projMask, double offset, double distMax, General::Thermometer* thermo,

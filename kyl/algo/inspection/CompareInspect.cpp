@@ -7,7 +7,6 @@
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
-#include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -92,8 +91,6 @@ GCloud CloneWithValues(const GCloud& cloud, const GCloud& measured, const ValueR
     return clone;
 }
 
-GCloud* OrNull(PointCloud* cloud) { return cloud ? &cloud->Convert() : nullptr; }
-
 }  // namespace
 
 Data::GComp* CompareInspect::Compute(const GFeature* iFeature, const PointCloud& iCloud, double iOffset, double DistMax,
@@ -101,14 +98,13 @@ Data::GComp* CompareInspect::Compute(const GFeature* iFeature, const PointCloud&
                                      PointCloud* oDeviationCloud, int iProjMask, double iMaxCosVal) try {
     const GCloud& cloud = iCloud.Convert();
     if (iMode != GCompHelper::CompareMode_OnCompared) {
-        return Data::CompareCloud(MeshToCarryValues(*iFeature, iCloud).Convert(), cloud,
-                                  {.Offset = iOffset,
-                                   .MaximumDistance = DistMax,
-                                   .Mask = GCompHelper::ProjMask_ExcludeBorders,
-                                   .Progress = iThermo,
-                                   .Feet = OrNull(oProjectionCloud),
-                                   .Deviations = OrNull(oDeviationCloud)})
-            .release();
+        Data::Surface::Mesh mesh = MeshToCarryValues(*iFeature, iCloud);
+        constexpr int NoCut = 0;
+        constexpr double AnyAngle = -2.0;
+        return GCompHelper::CompareInspect(&mesh.Convert(), &cloud, iOffset, DistMax,
+                                           GCompHelper::ProjMask_ExcludeBorders, GCompHelper::CompareMode_OnReference,
+                                           iThermo, nullptr, oProjectionCloud, oDeviationCloud, NoCut,
+                                           /*Direction=*/nullptr, AnyAngle);
     }
 
     auto result = std::make_unique<GCloud>(cloud);

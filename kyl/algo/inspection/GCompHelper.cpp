@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
+#include "kyl/algo/analysis/MeasuredSurface_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/CompareInspect.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
@@ -45,7 +46,8 @@ struct Request {
     int SharpEdges;
     const GVector3* Direction;
     double MinCosine;
-    bool* HidesDeviations = nullptr;  // receives whether the vertices of a mesh are too few to show them
+    bool* HidesDeviations = nullptr;     // receives whether the vertices of a mesh are too few to show them
+    MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -112,6 +114,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
                                 request.Mask, request.Mode, request.Offset, request.DistMax, request.ProjectionCloud,
                                 request.DeviationCloud, progress.Next(), copy ? mesh.Vertices.size() : 0,
                                 request.Direction, const_cast<GPolyhedron*>(&mesh), request.MinCosine);
+    engine.Surface = request.Surface;
     if (!engine.ProjCloudOnPoly()) return nullptr;
 
     if (request.ProjectionCloud) ValueRange{0.0f, Location::Refused}.GiveTo(*request.ProjectionCloud);
@@ -222,6 +225,7 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
                                     request.Direction, const_cast<GPolyhedron*>(reference),
                                     // Along a direction, no cosine leaves the whole side that faces the sample.
                                     request.Direction && request.MinCosine > 1.0 ? 0.0 : request.MinCosine);
+    engine.Surface = request.Surface;
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
     if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
@@ -235,35 +239,28 @@ GComp* Inspect(const GComp& reference, const GComp& compared, const Request& req
 
 // ---- A model with long triangles
 //
-// Its vertices get the means over these, and what bulges within a face shows nowhere. So when the means hide
-// deviations, the measuring is done again on a copy with shorter edges.
+// Its vertices get the means over these, and what bulges within a face shows nowhere, nor does what wasn't scanned of
+// it. So when they hide either, the measuring is done again on a copy with shorter edges.
 
 // That much data can tell apart, or 0 when it is too little for any.
-double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared) {
-    // Of the object's size; points that a cell of a grid should hold.
-    constexpr double Divisions = 40.0, PointsPerCell = 10.0;
+double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const MeasuredSurface& surface) {
+    constexpr double ForMeshes = 40.0, ForClouds = 100.0;       // edges across the object, at most
+    constexpr double PointsPerCell = 6.0;                       // of a grid with such edges
     constexpr double MostTriangles = 1e6, ShareOfSquare = 0.3;  // that a triangle made by halving has, on average
-    const double size = mesh.GetMaxDimension(),
-                 affordable = std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles));
-    const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
-    if (!cloud) return std::max(size / Divisions, affordable);
-
-    Primitive::GBBox box;
-    mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt());
-    const double reach = 0.6 * box.GetDiagonalLength();  // of points that may belong to the model
-    std::size_t count = 0;
-    for (const GPointDouble& p : Cloud::CloudRange(*cloud, Cloud::Component::Coordinate()))
-        count += (p - box.GetCenter()).Length() < reach;
-    const double cells = std::floor(std::sqrt(double(count) / PointsPerCell));
-    return cells < 2.0 ? 0.0 : std::max({size / cells, size / 100.0, affordable});
+    if (!surface.IsKnown()) return 0.0;
+    const bool isCloud = dynamic_cast<const GCloud*>(&compared);
+    return std::max({isCloud ? std::sqrt(PointsPerCell) * surface.GetSpacing() : 0.0,
+                     mesh.GetMaxDimension() / (isCloud ? ForClouds : ForMeshes),
+                     std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles))});
 }
 
-std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest) {
-    const bool isCoarse = longest > 0.0 && std::ranges::any_of(mesh.Triangles, [longest](const Primitive::Triangle* t) {
-                              return t->LongestEdge() > 2.0 * longest;
+// Null when the vertices are close enough, or show all the same.
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething) {
+    constexpr double Slack = 2.0, DontCut = 0.0;
+    const bool isCoarse = longest > 0.0 && std::ranges::any_of(mesh.Triangles, [&](const Primitive::Triangle* t) {
+                              return t->LongestEdge() > Slack * longest;
                           });
-    constexpr double DontCut = 0.0;
-    return isCoarse ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
+    return isCoarse && hidesSomething(Slack * longest) ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
@@ -313,16 +310,25 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
         ProgressStages progress(iThermo, {1.0, mayRefine ? 1.0 : 0.0});
         bool hidesDeviations = false;
+        MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
                         shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
+        if (iMode == CompareMode_OnReference) request.Surface = &surface;
         result.reset(Inspect(reference, *Comp2, request));
-        if (result && mayRefine && hidesDeviations) {
-            if (const auto finer = WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2))) {
+        if (result) surface.Finish();
+        if (result && mayRefine) {
+            const auto hidesSomething = [&](double longestEdge) {
+                return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge);
+            };
+            if (const auto finer =
+                    WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2, surface), hidesSomething)) {
                 emptyFurtherClouds();
                 request.Progress = progress.Next();
+                request.Surface = nullptr;  // it is the same
                 result.reset(Inspect(*finer, *Comp2, request));
             }
         }
+        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown);
     } catch (...) {
         HandleException();
         result.reset();

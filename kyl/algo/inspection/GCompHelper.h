@@ -13,9 +13,10 @@
 // too small. ProjMask_UseMaxCos with an iMaxCosVal of 0.5 keeps the skins apart: between meshes, and for a cloud with
 // scanning directions, or with normals and ProjMask_MaxCosOnNormals.
 //
-// A vertex gets the mean over the triangles around it. Across the long ones of a model that may hide a dent, and so
-// CompareMode_OnReference refines a model whose vertices can't tell the deviations: see CompareInspect. A compared mesh
-// stays as it is, unless it is cut at its sharp edges.
+// On a reference (CompareMode_OnReference) a vertex gets the mean over the triangles around it, or if these have no
+// points, that of the nearest ones. What lies farther from all points than they lie apart has no value: it wasn't
+// scanned. So that long triangles hide neither a dent nor the border of the scan, a model that has some is refined: see
+// CompareInspect. A compared mesh stays as it is, unless it is cut at its sharp edges.
 #pragma once
 
 #include <memory>
@@ -49,9 +50,11 @@ public:
     // or a feature; a feature against a mesh. The result is new and belongs to the caller: a clone of the cloud, or a
     // mesh whose vertices have the mean of the deviations around them. Between two clouds it is always the compared
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
-    // On a reference with edges too long for its deviations, the result has shorter ones: as long as some points lie
-    // apart, or a 40th of the size. The vertices of the reference come first, in their order; the others follow. Where
-    // no point is near, there is no value. Below 40 points, long edges stay, and their ends have means only.
+    // On a reference with edges too long for its deviations, or for the border of what was measured, the result has
+    // shorter ones: some two distances between points, but at least a 100th of the size, and against a mesh a 40th. The
+    // vertices of the reference come first, in their order; the others follow. They have values up to one and a half
+    // distances from the nearest point; where the part deviates, so much farther beside sharp edges. A point that
+    // stands alone counts for none. Below 40 points, long edges stay, and just their ends have means.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points
@@ -68,7 +71,8 @@ public:
                                  int iMode, General::Thermometer* iThermo, char* oMessage,
                                  Cloud::PointCloud* oProjectionCloud, Cloud::PointCloud* oDeviationCloud,
                                  int iSharpEdges, const Math::Algebra::GVector3* Direction, double iMaxCosVal);
-    // The same for a compared cloud; but without iSharpEdges, a reference keeps its edges.
+    // The same for a compared cloud; but without iSharpEdges, a mesh keeps its edges, and just the corners of triangles
+    // with points have values.
     static GComp* CompareInspect_Private(const GComp* iReference, const Cloud::GCloud* iCompared, double iOffset,
                                          double DistMax, int iProjMask, int iMode, General::Thermometer* iThermo,
                                          Cloud::GCloud* oProjectionCloud, Cloud::GCloud* oDeviationCloud,

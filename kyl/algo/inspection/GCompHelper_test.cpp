@@ -5,6 +5,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/QuietLog.h"
@@ -152,14 +153,13 @@ TEST(CompareInspect, AModelWithLongTrianglesShowsEachDeviation) {
         double (*deviation)(double x, double y);
         double unit;
         int sharpEdges;
-        bool isRefined;
     } cases[] = {
-        {"even", [](double, double) { return 1.0; }, 1.0, 0, false},
-        {"a dent", [](double x, double y) { return std::hypot(x - 5, y - 5) < 2.0 ? -1.0 : 0.0; }, 0.001, 0, true},
-        {"a bent corner", [](double x, double y) { return std::max(0.0, (x + y) / 4 - 4.0); }, 1.0, 0, true},
-        {"tilted", [](double x, double) { return x / 10.0; }, 0.001, 1, true},
+        {"even", [](double, double) { return 1.0; }, 1.0, 0},
+        {"a dent", [](double x, double y) { return std::hypot(x - 5, y - 5) < 2.0 ? -1.0 : 0.0; }, 0.001, 0},
+        {"a bent corner", [](double x, double y) { return std::max(0.0, (x + y) / 4 - 4.0); }, 1.0, 0},
+        {"tilted", [](double x, double) { return x / 10.0; }, 0.001, 1},
     };
-    for (const auto& [name, deviation, unit, sharpEdges, isRefined] : cases) {
+    for (const auto& [name, deviation, unit, sharpEdges] : cases) {
         const GPolyhedron model = Shapes::Cube(10.0 * unit, {0.0, 0.0, -10.0 * unit});
         GPolyhedron scan = Shapes::Sheet(50, 50);
         PointCloud points;
@@ -178,11 +178,58 @@ TEST(CompareInspect, AModelWithLongTrianglesShowsEachDeviation) {
             std::erase_if(values, [](double value) { return value > 0.5 * None; });
             EXPECT_NEAR(std::ranges::min(values) / unit, std::ranges::min(heights), 0.15);
             EXPECT_NEAR(std::ranges::max(values) / unit, std::ranges::max(heights), 0.15);
-            EXPECT_EQ(shown->Vertices.size() > 8u, isRefined);
+            EXPECT_GT(shown->Vertices.size(), 8u);
             for (std::uint32_t i = 0; i < 8 && !sharpEdges; ++i)
                 EXPECT_EQ(shown->Vertices[i]->Position, model.Vertices[i]->Position);
         }
     }
+}
+
+// Lines of a scanner run over half of the upper skin of a thin sheet, and over the other half there are a few strays.
+TEST(CompareInspect, VerticesHaveValuesWhereThePartWasScanned) {
+    for (const double unit : {1.0, 0.001}) {
+        PointCloud scan;
+        for (double y = 0.1; y < 20.0; y += 0.2)
+            for (double x = 0.5; x < 10.0; x += 1.0) scan.AddPoint(GPointDouble(x, y, 1.2) * unit);
+        for (const double y : {3.0, 10.0, 17.0}) scan.AddPoint(GPointDouble(15.0, y, 2.0) * unit);
+        for (const int cells : {1, 4, 40}) {
+            SCOPED_TRACE(testing::Message() << cells << " cells in a unit of " << unit);
+            const GPolyhedron model = Shapes::Box(GVector3(20.0, 20.0, 1.0) * unit, cells);
+            const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+            ASSERT_TRUE(shown);
+            int greyWhereScanned = 0, valuedElsewhere = 0;
+            for (const auto* const v : shown->Vertices) {
+                const auto& [x, y, z] = v->Position / unit;
+                const bool isOnTop = z > 0.999;
+                if (isOnTop && x <= 10.0)
+                    greyWhereScanned += !(std::abs(v->Colour.GetValueFloat() / unit - 0.2) < 1e-3);
+                if (!isOnTop || x > 11.5) valuedElsewhere += v->Colour.HasValue();
+            }
+            EXPECT_EQ(greyWhereScanned, 0);
+            EXPECT_EQ(valuedElsewhere, 0);
+        }
+    }
+}
+
+// Its faces end before the edges of the model, where no points fall.
+TEST(CompareInspect, APartThatIsTooSmallLeavesNoEdgesWithoutValues) {
+    const GPolyhedron model = Shapes::GriddedCube(20, 10.0);
+    PointCloud scan;
+    for (const GPointDouble& p : Testing::Grid(17, 17, 1, 0.5, {1.0, 1.0, 0.0}))
+        for (const double level : {1.0, 9.0})
+            for (const GPointDouble& q : Points{{p.x, p.y, level}, {level, p.x, p.y}, {p.y, level, p.x}})
+                scan.AddPoint(q);
+    const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(shown->Vertices.size(), -1.0)));
+}
+
+TEST(CompareInspect, AModelThatWasScannedEvenlyKeepsItsTriangles) {
+    const GPolyhedron square = Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {9, 9, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    const PointCloud scan = From(Testing::Grid(10, 10, 1, 1.0, {0.0, 0.0, 0.5}));
+    const auto shown = Inspection().Run<GPolyhedron>(square, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, 0.5)));
 }
 
 TEST(CloudAgainstMesh, EachFaceGetsItsOwnMeansWhenCutAtSharpEdges) {

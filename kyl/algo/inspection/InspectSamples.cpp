@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
+#include "kyl/algo/analysis/MeasuredSurface_internal.h"
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -157,7 +158,10 @@ private:
         Append(m_Shifted, m_Engine.ShiftedByOffset(foot), float(value));
         Append(m_Feet, foot.Foot, isInRange ? Location::Of(foot) : Location::Refused);
         if (!isInRange) return;
-        if (!m_IsOnCompared) return Spread(sample, value, *foot.Face, foot.Weights());
+        if (!m_IsOnCompared) {
+            if (m_Engine.Surface) m_Engine.Surface->Add(foot, value);
+            return Spread(sample, value, *foot.Face, foot.Weights());
+        }
 
         std::array<double, 3> weights{};
         if (sample.Corner >= 0) {

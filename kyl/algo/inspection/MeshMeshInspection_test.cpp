@@ -69,11 +69,11 @@ TEST(MeshMeshInspection, Options) {
 TEST(MeshMeshInspection, TheReferenceGetsValuesWhereItIsCovered) {
     const Mesh floor(Shapes::Sheet(4, 4)), tile = Tile({1.5, 1.5, 2});
     const Mesh shown = MeshMeshInspection::Compute({&tile, &floor, 0.0, true}).Output.Mesh;
-    ASSERT_EQ(shown.Convert().Vertices.size(), 25u);
+    EXPECT_GT(shown.Convert().Vertices.size(), 25u);
     for (const auto* const v : shown.Convert().Vertices) {
-        const double away = std::hypot(v->Position.x - 2.0, v->Position.y - 2.0);
-        if (away > 1.1 && away < 1.5) continue;  // those on the diagonals may be touched or not
-        EXPECT_TRUE(AreNear({v->Colour.GetValueFloat()}, {away < 1.1 ? 2.0 : None}));
+        const double away = std::max(std::abs(v->Position.x - 2.0), std::abs(v->Position.y - 2.0));
+        if (std::abs(away - 0.5) < 0.05) continue;
+        EXPECT_TRUE(AreNear({v->Colour.GetValueFloat()}, {away < 0.5 ? 2.0 : None}));
     }
 }
 

@@ -1,0 +1,267 @@
+// A gap is the radius around each foot that leaves nearly no place between them uncovered. It is measured at samples of
+// the feet, on a disc around each: with a wider radius, what is covered grows much as long as there are gaps, but then
+// only at the border of the scan. So the points along a line of a scanner don't hide that the next line is far away.
+#include "kyl/algo/analysis/MeasuredSurface_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <limits>
+
+#include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
+
+namespace kyl::Algo::Analysis::Inspection_internal {
+
+using Data::Primitive::MeshVertex;
+using Data::Primitive::PointOnMesh;
+using Data::Surface::GPolyhedron;
+using Multithread::Indices;
+using Partition::Octree3D::KDTree;
+using Partition::Octree3D::KNNResult;
+using Partition::Octree3D::KNNResultSet;
+namespace TBBHelper = Multithread::TBBHelper;
+
+namespace {
+
+constexpr std::size_t FewestFeet = 40, MostFeet = 1'000'000;
+constexpr std::size_t FeetPerSample = 32, FewestSamples = 100, MostSamples = 3000;
+// In gaps. Of points in no order, one in a thousand has no other within the reach; the spacing is that of a grid.
+constexpr double Reach = 1.9, Spacing = 1.4;
+// The least cosine between normals: a wall beside a face is another one. What has points of its own needs only to tell
+// them from those on the other side of a thin sheet.
+constexpr double SameFace = 0.2, SameSide = -0.2;
+constexpr double NoPlace = std::numeric_limits<double>::quiet_NaN();
+
+// Of the values, which change their order.
+double Quantile(std::vector<double>& values, double share) {
+    const auto at = values.begin() + std::ptrdiff_t(share * double(values.size()));
+    std::ranges::nth_element(values, at);
+    return *at;
+}
+
+// One of each block of points, in no rhythm that the lines of a scanner could have, too.
+std::size_t ChosenOf(std::size_t block, std::size_t size) { return (block * 0x9E3779B97F4A7C15 >> 32) % size; }
+
+std::vector<GVector3> VertexNormalsOf(const GPolyhedron& mesh) {
+    std::vector<GVector3> normals(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        const GVector3 normal = t->GetNormal(1);
+        for (const MeshVertex* const v : t->Vertex) normals[v->TableIndex] += normal;
+    }
+    return normals;
+}
+
+}  // namespace
+
+void MeasuredSurface::Expect(std::size_t count) {
+    m_PointsPerFoot = std::max<std::size_t>(1, (count + MostFeet - 1) / MostFeet);
+    const std::size_t blocks = (count + m_PointsPerFoot - 1) / m_PointsPerFoot;
+    m_Places.assign(blocks, {NoPlace, NoPlace, NoPlace});
+    m_Feet.resize(blocks);
+}
+
+void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value) {
+    m_Places[i] = foot.Foot;
+    m_Feet[i] = {foot.Face->GetNormal(1), float(value), float(foot.Way.Length())};
+}
+
+void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
+    const std::size_t block = index / m_PointsPerFoot;
+    if (index % m_PointsPerFoot == ChosenOf(block, m_PointsPerFoot)) Keep(block, foot, value);
+}
+
+void MeasuredSurface::Add(const PointOnMesh& foot, double value) {
+    m_Places.emplace_back();
+    m_Feet.emplace_back();
+    Keep(m_Feet.size() - 1, foot, value);
+}
+
+void MeasuredSurface::Finish() {
+    std::vector<std::size_t> feet;
+    std::vector<double> distances;
+    for (std::size_t i = 0; i < m_Places.size(); ++i) {
+        if (!m_Places[i].IsValid()) continue;
+        feet.push_back(i);
+        distances.push_back(m_Feet[i].Distance);
+    }
+    if (feet.size() < FewestFeet) return;
+    m_Tree = KDTree(m_Places);
+    constexpr double AllButStrays = 0.95;
+    m_Farthest = Quantile(distances, AllButStrays);
+
+    const std::size_t count =
+        std::clamp(feet.size() / FeetPerSample, std::min(feet.size(), FewestSamples), MostSamples);
+    const auto footOf = [&](std::size_t sample) { return feet[sample * feet.size() / count]; };
+    std::vector<double> measured(count);
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, count, 16),
+                               [&](std::size_t i) { measured[i] = MeasureGap(footOf(i)); });
+    std::vector<GPointDouble> places;
+    std::vector<double> gaps;
+    for (std::size_t i = 0; i < count; ++i) {
+        if (!(measured[i] > 0.0)) continue;
+        places.push_back(m_Places[footOf(i)]);
+        gaps.push_back(measured[i]);
+    }
+    if (gaps.empty()) return;
+
+    // That of a stray is wide: so the median of the samples around counts.
+    constexpr unsigned SamplesAround = 5;
+    m_Samples = KDTree(places);
+    KNNResultSet near(SamplesAround);
+    std::vector<double> around;
+    for (const GPointDouble& place : places) {
+        m_Samples.KnnSearch(place, near, false);
+        around.clear();
+        for (const KNNResult& sample : near.GetResults()) around.push_back(gaps[sample.Index]);
+        m_Gaps.push_back(Quantile(around, 0.5));
+    }
+    m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
+}
+
+double MeasuredSurface::MeasureGap(std::size_t foot) const {
+    constexpr int Places = 40;          // spread over the disc
+    constexpr double Disc = 6.0;        // times the radius
+    constexpr double More = 1.5;        // times the radius
+    constexpr double Saturated = 1.15;  // at a straight border, a tenth more is covered
+    constexpr double Growth = 1.2;      // of the radius from try to try
+    constexpr double MostGrowth = 100.0;
+    constexpr std::size_t Crowd = 5000;  // of feet, which take long
+    constexpr double GoldenAngle = 2.399963229728653;
+    constexpr unsigned Neighbors = 4;
+    const GPointDouble& middle = m_Places[foot];
+    const GVector3& up = m_Feet[foot].Normal;
+    KNNResultSet nearest(Neighbors);
+    m_Tree.KnnSearch(middle, nearest, false, [](const KNNResult& other) { return other.SquareDistance > 0.0; });
+    if (nearest.GetResults().empty()) return 0.0;
+
+    const GVector3 along = GVector3::FindOrthogonal(up), across = Cross(up, along);
+    const double start = 0.5 * std::sqrt(nearest.GetResults().back().SquareDistance);
+    std::vector<std::array<double, 2>> feet;
+    for (double radius = start; radius < MostGrowth * start && feet.size() < Crowd; radius *= Growth) {
+        Feet around((Disc + More) * radius);
+        m_Tree.RadiusSearch(middle, around, true,
+                            [&](const KNNResult& other) { return Dot(m_Feet[other.Index].Normal, up) > SameFace; });
+        feet.clear();
+        for (const KNNResult& other : around.Results)
+            feet.push_back({Dot(other.Point - middle, along), Dot(other.Point - middle, across)});
+        int covered = 0, coveredByMore = 0;
+        for (int i = 0; i < Places; ++i) {
+            const double away = Disc * radius * std::sqrt((i + 0.5) / Places), angle = GoldenAngle * i;
+            const double x = away * std::cos(angle), y = away * std::sin(angle);
+            double square = NoLimit;
+            for (const auto& [u, v] : feet) square = std::min(square, Square(u - x) + Square(v - y));
+            covered += square < Square(radius);
+            coveredByMore += square < Square(More * radius);
+        }
+        if (coveredByMore <= Saturated * covered) return radius;
+    }
+    return 0.0;
+}
+
+// The widest near by: where a dense and a sparse scan meet, samples of the dense one are nearer.
+double MeasuredSurface::GapAt(const GPointDouble& place) const {
+    thread_local KNNResultSet near(3);
+    m_Samples.KnnSearch(place, near, false);
+    double gap = 0.0;
+    for (const KNNResult& sample : near.GetResults()) gap = std::max(gap, m_Gaps[sample.Index]);
+    return gap;
+}
+
+const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& place, const GVector3& normal,
+                                                         const Search& search) const {
+    constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
+    thread_local Feet found;
+    found.MaximumCount = search.Most;
+    found.SquareRadius = Square(search.Gaps * GapAt(place));
+    const GVector3 up = normal.Length() > Cancelled ? normal.Normalized() : GVector3();
+    if (!FindOnFace(place, up, search.LeastCosine, found) && !FindBesideEdge(place, up, search.LeastCosine, found))
+        found.Results.clear();
+    return found;
+}
+
+bool MeasuredSurface::FindOnFace(const GPointDouble& place, const GVector3& normal, double leastCosine,
+                                 Feet& found) const {
+    const auto isOnFace = [&](const KNNResult& foot) { return Dot(m_Feet[foot.Index].Normal, normal) > leastCosine; };
+    m_Tree.RadiusSearch(place, found, false, isOnFace);
+    if (found.Results.size() != 1) return !found.Results.empty();
+
+    // The only one far around is that of a stray.
+    constexpr double Alone = 2.0;
+    Feet others(Alone * std::sqrt(found.SquareRadius), 2);
+    m_Tree.RadiusSearch(m_Places[found.Results[0].Index], others, false, isOnFace);
+    return others.Results.size() > 1;
+}
+
+// The faces of a part that is too small end before the edges of its model. So on both sides of an edge, feet are
+// missing as far as the part deviates.
+bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& normal, double leastCosine,
+                                     Feet& found) const {
+    constexpr double Bent = 0.9;      // the greatest cosine between two faces
+    constexpr double Diagonal = 1.5;  // to a corner of a face
+    const double reach = std::sqrt(found.SquareRadius);
+    const auto tells = [&](const KNNResult& other, double cosine) {
+        const Foot& foot = m_Feet[other.Index];
+        return other.SquareDistance < Square(reach + Diagonal * foot.Distance) && Dot(foot.Normal, normal) > cosine;
+    };
+    found.SquareRadius = Square(reach + Diagonal * m_Farthest);
+    m_Tree.RadiusSearch(place, found, false, [&](const KNNResult& foot) { return tells(foot, leastCosine); });
+    if (found.Results.empty()) return false;
+
+    const GVector3& face = m_Feet[found.Results[0].Index].Normal;
+    Feet beyond(std::sqrt(found.SquareRadius), 1);
+    m_Tree.RadiusSearch(place, beyond, false, [&](const KNNResult& foot) {
+        return Dot(m_Feet[foot.Index].Normal, face) < Bent && tells(foot, SameSide);
+    });
+    return !beyond.Results.empty();
+}
+
+std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const GVector3& normal) const {
+    constexpr unsigned Enough = 64;
+    const Feet& found = FeetAround(place, normal, {Enough, Reach, SameFace});
+    double weights = 0.0, values = 0.0;
+    for (const KNNResult& foot : found.Results) {
+        const double weight = 1.0 - std::sqrt(foot.SquareDistance / found.SquareRadius);
+        weights += weight;
+        values += weight * m_Feet[foot.Index].Value;
+    }
+    return weights > 0.0 ? std::optional(values / weights) : std::nullopt;
+}
+
+void MeasuredSurface::Complete(GPolyhedron& mesh) const {
+    if (!IsKnown()) return;
+    constexpr double OwnReach = 1.3 * Reach;  // at the border of a mesh, feet lie on one side only
+    const std::vector<GVector3> normals = VertexNormalsOf(mesh);
+    const auto complete = [&](const auto& chunk, ValueRange range) {
+        for (const std::uint32_t i : chunk) {
+            MeshVertex& v = *mesh.Vertices[i];
+            if (!v.Colour.HasValue()) {
+                if (const auto value = ValueAt(v.Position, normals[i])) v.Colour.SetValueFloat(float(*value));
+            } else if (FeetAround(v.Position, normals[i], {2, OwnReach, SameSide}).Results.empty()) {
+                v.Colour.SetValueFloat(NoValue);
+            }
+            if (v.Colour.HasValue()) range.Add(v.Colour.GetValueFloat());
+        }
+        return range;
+    };
+    const ValueRange range =
+        TBBHelper::ParallelReduce(Indices(0, mesh.Vertices.size()), ValueRange(), complete, ValueRange::Join).OrZero();
+    mesh.SetGradientRange(range.Min, range.Max);
+}
+
+bool MeasuredSurface::HasHiddenGaps(const GPolyhedron& mesh, double longestEdge) const {
+    constexpr double Wide = 2.0 * Reach;  // chance leaves no such gaps
+    std::atomic<bool> hasGaps = false;
+    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles, 64), [&](const Triangle* t) {
+        const auto hasValue = [](const MeshVertex* v) { return v->Colour.HasValue(); };
+        if (hasGaps || !(t->LongestEdge() > longestEdge) || std::ranges::none_of(t->Vertex, hasValue)) return;
+        const GPointDouble middle = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
+        if (FeetAround(middle, t->GetNormal(1), {2, Wide, SameFace}).Results.empty()) hasGaps = true;
+    });
+    return hasGaps;
+}
+
+}  // namespace kyl::Algo::Analysis::Inspection_internal
