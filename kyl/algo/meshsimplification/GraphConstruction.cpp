@@ -177,6 +177,36 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
     return vertex;
 }
 
+// Where a colour changes evenly, fewer vertices show it as well. So the slopes of colours count by how they depart from
+// their mean: they hold the vertex like planes that stand upright on its triangles.
+void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
+                   std::span<const InputPoint> points, std::span<const std::array<float, 3>> colors) {
+    constexpr double Weight = 0.3;  // of black beside white: more costs shape, and helps little
+    for (std::size_t channel = 0; channel < 3; ++channel) {
+        std::array<double, 6> products = {};
+        Vector3 sum;
+        double weight = 0.0;
+        for (const std::uint32_t index : around) {
+            const InputTriangle& t = triangles[index];
+            const Vector3 p[3] = {vectorOf(points[t[0]]), vectorOf(points[t[1]]), vectorOf(points[t[2]])};
+            const Vector3 across = Cross(p[1] - p[0], p[2] - p[0]);
+            const double twiceArea = across.Length();
+            if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
+            Vector3 slope;  // for each width of the triangle
+            for (std::size_t k = 0; k < 3; ++k)
+                slope += double(colors[t[k]][channel]) * Cross(across, p[(k + 2) % 3] - p[(k + 1) % 3]);
+            slope *= Weight / std::pow(twiceArea, 1.5);
+            if (const double length = slope.Length(); length > 1.0) slope *= 1.0 / length;  // in slivers
+            addOuterProduct(products, slope, twiceArea);
+            sum += twiceArea * slope;
+            weight += twiceArea;
+        }
+        if (weight == 0.0) return;
+        for (std::size_t i = 0; i < products.size(); ++i) vertex.quadric[i] += products[i] / weight;
+        addOuterProduct(vertex.quadric, (1.0 / weight) * sum, -1.0);
+    }
+}
+
 void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings& settings) {
     const Settings::Rules& rules = settings.rules;
     const std::vector<bool>& isLocked = settings.lockedVertices;
@@ -216,17 +246,19 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
 
     const BorderInfo border(graph, points, settings);
     const double normalWeight = settings.quadricSettings.normalWeight;
-    tbb::parallel_invoke([&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
-                         [&] {
-                             forEachIndex(points.size(), [&](std::uint32_t v) {
-                                 graph.vertices[v] =
-                                     makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
-                             });
-                         },
-                         [&] {
-                             initializeEdgeStates(graph, border, settings);
-                             resizeLarge(graph.edgeCosts, graph.edges.size());
-                         });
+    tbb::parallel_invoke(
+        [&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
+        [&] {
+            forEachIndex(points.size(), [&](std::uint32_t v) {
+                graph.vertices[v] = makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
+                if (!settings.colors.empty())
+                    addColorBends(graph.vertices[v], vertexTriangles[v], triangles, points, settings.colors);
+            });
+        },
+        [&] {
+            initializeEdgeStates(graph, border, settings);
+            resizeLarge(graph.edgeCosts, graph.edges.size());
+        });
     return graph;
 }
 

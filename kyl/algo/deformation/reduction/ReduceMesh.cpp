@@ -2,6 +2,7 @@
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
 
 #include <algorithm>
+#include <array>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
@@ -30,6 +31,24 @@ namespace {
 std::optional<std::uint64_t> RaisedBy(std::size_t staying, std::size_t all, std::optional<std::uint64_t> target) {
     if (!target || *target >= all) return target;
     return staying + std::uint64_t(double(*target) / double(all) * double(all - staying));
+}
+
+// Of the vertices, or their values as greys; empty where they have none.
+std::vector<std::array<float, 3>> ColorsOf(const MeshCore& mesh) {
+    float low = 0.0f, high = 0.0f;
+    const bool hasValues = mesh.GetType() == MeshCore::FloatValue;
+    if (mesh.GetType() == MeshCore::NoValue || (hasValues && (mesh.GetGradientRange(low, high) != 0 || low >= high)))
+        return {};
+    std::vector<std::array<float, 3>> colors(mesh.Vertices.size());
+    ParallelForEach(Indices(colors), [&](std::size_t v) {
+        const Data::Primitive::ColorValue& color = mesh.Vertices[v]->Colour;
+        auto& [r, g, b] = colors[v];
+        if (!hasValues)
+            color.GetRGB(r, g, b);
+        else if (color.HasValue())
+            r = g = b = std::clamp((color.GetValueFloat() - low) / (high - low), 0.0f, 1.0f);
+    });
+    return colors;
 }
 
 Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::vector<bool>& stays,
@@ -75,6 +94,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
          .heldEdges = Data::Surface::SeamsToKeep(mesh),
          .lockedVertices = stays,
+         .colors = ColorsOf(mesh),
          .quadricSettings = {.maxSuddenError = sudden}},
         Simplifier::Progress(report));
 }
