@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include <ranges>
 #include <utility>
 
 #include "kyl/data/cloud/CloudRange.h"
@@ -344,8 +345,10 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     return fit.FitOnce(fitted, false, nullptr) == 0;
 }
 
-int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
-                     double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
+// beginWith(cloud, count) gives the points for the first fit.
+template <class Begin>
+static int FitFrom(const Begin& beginWith, const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit,
+                   double& maxDeviation, double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
     maxDeviation = rmsDeviation = fit.IsOutline ? 0.0 : 1.0;
     if (cloud.GetNumber() < fit.FewestPoints) return 1;
     const GCloud all(cloud);  // shares the points, and the cloud may also be an output
@@ -353,8 +356,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
 
     constexpr double EvenShare = 1.0 / (MostRefits + 1);
     const double firstShare = fit.IsOutline ? (count == 0 ? 1.0 : EvenShare) : (count == 0 ? 0.9 : 0.45);
-    if (Thermometer stage(firstShare, progress); fit.FitOnce(FindBeginning(all, count, fit), false, &stage) != 0)
-        return 1;
+    if (Thermometer stage(firstShare, progress); fit.FitOnce(beginWith(all, count), false, &stage) != 0) return 1;
 
     GCloud inside(all);
     if (count > 0) {
@@ -387,16 +389,85 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
     return 0;
 }
 
-// From how far on a point is a stray. "trial" is left with the shape that tells it, fitted to the sample without as few
-// points as will do: one that may ignore more could ignore a whole end. Nothing when the points aren't those of such a
+int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
+                     double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
+    const auto search = [&](const GCloud& all, std::size_t count) { return FindBeginning(all, count, fit); };
+    return FitFrom(search, cloud, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
+}
+
+namespace {
+
+// How far the points lie from a shape that was fitted without some of them.
+struct Reading {
+    std::size_t Rejected = 0;
+    std::vector<double> Residuals;
+
+    // A point beyond the limit counts as if it lay there.
+    double SquaresWithin(double limit) const {
+        double squares = 0.0;
+        for (const double residual : Residuals) squares += std::pow(std::min(residual, limit), 2);
+        return squares;
+    }
+    double NoiseWithin(double limit) const {
+        Deviations near;
+        for (const double residual : Residuals) {
+            if (residual <= limit) near.Add(residual);
+        }
+        return std::sqrt(near.Squares / std::max(near.Count - Unknowns, 1.0));
+    }
+    // Whether a point that follows this shape lies far from the other one.
+    bool Contradicts(const Reading& other, double limit) const {
+        constexpr double Far = 2.0;  // times the limit
+        for (std::size_t i = 0; i < Residuals.size(); ++i) {
+            if (Residuals[i] <= limit && other.Residuals[i] > Far * limit) return true;
+        }
+        return false;
+    }
+};
+
+// Of shapes that were fitted to the same points without more or fewer of them. The best one leaves the least squares,
+// where a stray counts as much as noise could at most: so neither a shape that leans to strays wins, nor one that
+// ignores a whole end. Of equal ones the last counts.
+struct Choice {
+    const Reading* Best = nullptr;
+    double Noise;
+    bool IsSure;  // else another shape, with an end elsewhere, explains the points nearly as well
+
+    Choice(const std::vector<Reading>& readings, double mostNoise) : Noise(mostNoise) {
+        constexpr int Rounds = 3;             // the noise is that of the best shape, and the other way round
+        constexpr double NearlyAsWell = 1.2;  // times the squares
+        for (int i = 0; i < Rounds; ++i) {
+            Best = &*std::ranges::min_element(std::views::reverse(readings), {},
+                                              [&](const Reading& r) { return r.SquaresWithin(Limit()); });
+            Noise = std::min(Noise, Best->NoiseWithin(Limit()));
+        }
+        const double most = NearlyAsWell * Best->SquaresWithin(Limit());
+        IsSure = std::ranges::none_of(readings, [&](const Reading& other) {
+            return other.SquaresWithin(Limit()) <= most && Best->Contradicts(other, Limit());
+        });
+    }
+    double Limit() const { return 3.0 * Noise + s_AbsoluteAccuracy; }
+};
+
+// From how far on a point is a stray.
+struct Strays {
+    double Far;
+    bool AreSure;
+};
+
+}  // namespace
+
+// "trial" is left with the shape that tells it, fitted to the sample. Nothing when the points aren't those of such a
 // shape at all.
-static std::optional<double> FindFar(const GCloud& sample, std::size_t pointCount, const RejectingFit& trial,
-                                     double& maxDeviation, double& rmsDeviation, const double& width) {
+static std::optional<Strays> FindStrays(const GCloud& sample, std::size_t pointCount, const RejectingFit& trial,
+                                        double& maxDeviation, double& rmsDeviation, const double& width) {
     constexpr double Near = 0.02;       // times the width: never a stray
     constexpr double Likeness = 0.1;    // times the width: farther points don't follow the shape
     constexpr double MostReach = 1.15;  // standard deviations of noise: how far its nearest three quarters lie
     constexpr std::size_t ShareOfStrays = 4, ManyPoints = 100;
+    std::size_t last = 0;
     const auto reachWithout = [&](std::size_t strays) {
+        last = strays;
         const int failed =
             FitWithRejection(sample, unsigned(strays), trial, maxDeviation, rmsDeviation, nullptr, nullptr, nullptr);
         return failed ? Unmeasured : maxDeviation;
@@ -405,28 +476,47 @@ static std::optional<double> FindFar(const GCloud& sample, std::size_t pointCoun
         return std::max(FarthestOf(pointCount) * noise, Near * width) + s_AbsoluteAccuracy;
     };
 
-    const std::size_t count = sample.GetNumber();
-    if (count >= ManyPoints && reachWithout(0) <= 0.5 * Likeness * width && trial.HasBothSides(PointsOf(sample)))
-        return farFor(rmsDeviation);
+    const Points points = PointsOf(sample);
+    if (points.size() >= ManyPoints && reachWithout(0) <= 0.5 * Likeness * width && trial.HasBothSides(points))
+        return Strays{farFor(rmsDeviation), true};
 
     // All points may lie near a wrong shape that a stray has dragged to itself, above all if the true one is thin. So
     // the noise is that of the nearest three quarters, or of more if these are too few for a shape.
-    std::optional<double> far;
-    std::size_t fewest = 0, enough = count / ShareOfStrays;
-    for (; enough > 0; enough /= 2) {
-        const double left = double(count - enough), reach = reachWithout(enough);
+    double noise = 0.0;
+    std::size_t most = points.size() / ShareOfStrays;
+    for (; most > 0; most /= 2) {
+        const double left = double(points.size() - most), reach = reachWithout(most);
         if (reach <= Likeness * width && left > Unknowns) {
-            far = farFor(reach / MostReach * std::sqrt(left / (left - Unknowns)));
+            noise = reach / MostReach * std::sqrt(left / (left - Unknowns)) + s_AbsoluteAccuracy;
             break;
         }
     }
-    if (!far || reachWithout(0) <= *far) return far;
-    while (fewest + 1 < enough) {
-        const std::size_t middle = (fewest + enough) / 2;
-        (reachWithout(middle) > *far ? fewest : enough) = middle;
+    if (most == 0) return {};
+
+    std::vector<Reading> readings;
+    const auto read = [&](std::size_t rejected) {
+        Reading& reading = readings.emplace_back(rejected);
+        for (const GPointDouble& p : points) {
+            const double residual = trial.ResidualOf(p);
+            reading.Residuals.push_back(std::isnan(residual) ? RejectedFirst : residual);
+        }
+    };
+    read(most);
+    const double limit = Choice(readings, noise).Limit();
+    if (const double reach = reachWithout(0); reach > limit) {
+        if (reach != Unmeasured) read(0);
+        for (std::size_t tooFew = 0, enough = most; tooFew + 1 < enough;) {
+            const std::size_t middle = (tooFew + enough) / 2;
+            const bool isFitted = reachWithout(middle) != Unmeasured;
+            if (isFitted) read(middle);
+            (isFitted && Choice(readings, noise).Best == &readings.back() ? enough : tooFew) = middle;
+        }
+    } else {
+        read(0);
     }
-    reachWithout(enough);
-    return far;
+    const Choice choice(readings, noise);
+    if (last != choice.Best->Rejected) reachWithout(choice.Best->Rejected);
+    return Strays{farFor(noise), choice.IsSure};
 }
 
 int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
@@ -439,12 +529,19 @@ int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& ma
     {
         const Points points = PointsOf(all);
         const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
-        const std::optional<double> far =
-            FindFar(sample.Convert(), points.size(), trial, maxDeviation, rmsDeviation, width);
-        const auto addStray = [&](unsigned& sum, const GPointDouble& p) { sum += !(fit.ResidualOf(p) <= *far); };
-        if (far) strays = SumOver<unsigned>(points, addStray);
+        const std::optional<Strays> found =
+            FindStrays(sample.Convert(), points.size(), trial, maxDeviation, rmsDeviation, width);
+        if (found && !found->AreSure) return 1;
+        const auto addStray = [&](unsigned& sum, const GPointDouble& p) { sum += !(fit.ResidualOf(p) <= found->Far); };
+        if (found) strays = SumOver<unsigned>(points, addStray);
     }
-    return FitWithRejection(all, strays, fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
+    const auto nearest = [&](const GCloud&, std::size_t count) {
+        GCloud beginning(all);
+        if (count > 0) Split(all, fit.ResidualOf, count, nullptr, beginning);
+        fit.Restart();
+        return beginning;
+    };
+    return FitFrom(nearest, all, strays, fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
 }
 
 }  // namespace kyl::Data::Cloud::Fit

@@ -231,6 +231,20 @@ TEST(BestSlots, LeaveOutWhatLiesFarFromAllOthers) {
     }
 }
 
+// A slot three units longer lies nearly as near to all points, and to the clump as well.
+TEST(BestSlots, TakeNoClumpForAnEnd) {
+    for (const unsigned seed : {19, 41}) {
+        Bench bench(seed);
+        PointCloud cloud = bench.Scan(RoundSlot(5.0, 2.0), 50, 0.04);
+        for (int i = 0; i < 5; ++i)
+            cloud.AddPoint(bench.At(5.0 * std::cos(seed) + 0.1 * i, 5.0 * std::sin(seed) + 0.1 * (i % 2), 0.0));
+        Feature::FRoundSlot slot;
+        ASSERT_EQ(slot.InitBest(cloud, {}, nullptr, nullptr), 0) << seed;
+        EXPECT_NEAR(slot.Length, 5.0, 0.1) << seed;
+        EXPECT_NEAR(slot.Width, 2.0, 0.1) << seed;
+    }
+}
+
 // The nearest outline to all points is the true one, as good as. But a start around them gives one end to the stray.
 TEST(BestOutlines, AStrayTakesNoEndOver) {
     for (const Fit& fit : Fits()) {
