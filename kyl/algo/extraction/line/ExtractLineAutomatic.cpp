@@ -27,8 +27,11 @@ using ExitCode = ExtractLineAutomatic::ExitCode;
 using FitCode = ExtractLineFromCloud::ExitCode;
 using Partition::Segment::PolylineTree;
 
-constexpr double SeedSpacing = 0.1, SimplifiedWithin = 0.05;      // in the units of the cloud
 constexpr double ShortestLine = 10.0, ShortestTestedPiece = 2.0;  // times the radius
+
+// The numbers are for metres. In millimetres they would be next to nothing, and shares of the radius take their place.
+double SeedSpacing(double radius) { return std::max(0.1, radius / 4.0); }
+double SimplifiedWithin(double radius) { return std::max(0.05, radius / 8.0); }
 
 // Mean shift: the seed climbs to the middle of its band of points.
 GPointDouble CenterSeed(const PointCloud& cloud, GPointDouble seed, double radius) {
@@ -94,7 +97,8 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
     if (!ValidateLinePieces(chain.Lines, full, iParam.Radius, remaining)) return false;
 
     Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
-    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(iParam.Radius), .OptimizePointPosition = true},
+                                          simplified);
     polylines.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const FLine piece(line[i - 1], line[i]);
@@ -164,7 +168,8 @@ void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
     }
     line = Multiline(followed);
     Deformation::ReduceMultiline::InOut simplified{line};
-    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin, .OptimizePointPosition = true}, simplified);
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(radius), .OptimizePointPosition = true},
+                                          simplified);
 }
 
 Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic::InOut& ioParam) {
@@ -174,7 +179,7 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
     if (!(iParam.Radius > 0.0 && iParam.MaxDeviation > 0.0 && sectionRadius > 0.0))
         return {{}, ExitCode::InvalidParameter};
     PointCloud candidates;
-    if (full.Convert().ReduceBest(SeedSpacing, 0.0, candidates.Convert(), nullptr) != 0)
+    if (full.Convert().ReduceBest(SeedSpacing(iParam.Radius), 0.0, candidates.Convert(), nullptr) != 0)
         return {{}, ExitCode::ExtractionFailed};
 
     Output output;

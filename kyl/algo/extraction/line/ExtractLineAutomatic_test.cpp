@@ -38,29 +38,36 @@ TEST(ExtractLineAutomatic, FindsLevelAndSlopingCablesButNoPoleStubOrPlate) {
 
 TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
     const auto height = [](double x) { return 12.0 - x * (50.0 - x) / 625.0; };  // by 1 in a span of 50
-    for (const std::optional<double> stepLength : {std::optional<double>(), std::optional(2.0)}) {
-        SCOPED_TRACE(stepLength ? "steps much longer than the radius" : "steps of the radius");
+    const struct {
+        const char* Name;
+        double Unit;
+        std::optional<double> StepLength;
+    } cases[] = {{"steps of the radius", 1.0, {}}, {"much longer ones", 1.0, 2.0}, {"in millimetres", 1000.0, {}}};
+    for (const auto& [name, unit, stepLength] : cases) {
+        SCOPED_TRACE(name);
         Random random;
         PointCloud cloud;
         for (int i = 0; i < 5000; ++i) {
             const double x = random.Number(0, 50);
-            cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)));
+            cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)) * unit);
         }
         Extract::InOut scan{cloud};
         const auto [output, code] =
-            Extract::Compute({.Radius = 0.2, .SectionRadius = stepLength, .MaxDeviation = 0.1}, scan);
+            Extract::Compute({.Radius = 0.2 * unit, .SectionRadius = stepLength, .MaxDeviation = 0.1 * unit}, scan);
         ASSERT_EQ(code, Code::Success);
         double length = 0.0;
+        unsigned vertices = 0;
         for (const Multiline& line : output.Lines) {
-            length += line.GetLength();
+            length += line.GetLength() / unit, vertices += line.GetPointCount();
             for (unsigned i = 1; i < line.GetPointCount(); ++i) {
                 for (const double share : {0.0, 0.5, 1.0}) {
-                    const GPointDouble p = line[i - 1] + (line[i] - line[i - 1]) * share;
+                    const GPointDouble p = (line[i - 1] + (line[i] - line[i - 1]) * share) * (1.0 / unit);
                     EXPECT_NEAR(p.z, height(p.x), 0.05);
                 }
             }
         }
         EXPECT_GT(length, 45.0);
+        EXPECT_LT(vertices, 40u);
     }
 }
 
