@@ -364,11 +364,13 @@ TEST(GapAndFlush, NoiseDoesNotDrawThePanelsOfANarrowJointTogether) {
     }
 }
 
-// What smoothing leaves of the noise would take half of the gap.
+// What smoothing leaves of the noise would take half of the gap. Or a flange falls off, and the gap looks far too wide.
 TEST(GapAndFlush, AJointTooNarrowForItsNoiseIsRefused) {
     const Panels panels{.gap = 1.5};
-    PointCloud scan = panels.Scan(0.2, 0.3, 5);
-    EXPECT_EQ(Joint(panels, QZ_PROCESSING_MB).Run({&scan.Convert()}), QZ_EXIT_CODE__CRITICAL_ERROR);
+    for (const unsigned seed : {5, 4}) {
+        PointCloud scan = panels.Scan(0.2, 0.3, seed);
+        EXPECT_EQ(Joint(panels, QZ_PROCESSING_MB).Run({&scan.Convert()}), QZ_EXIT_CODE__CRITICAL_ERROR) << seed;
+    }
 }
 
 TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {

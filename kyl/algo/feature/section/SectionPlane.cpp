@@ -96,12 +96,31 @@ bool AreWithin(double distance, const Panels& panels) {
     return std::ranges::any_of(panels[Left], [&](const GPointDouble& p) { return DistanceTo(right, p, 1) < distance; });
 }
 
+// Whether a part of the scan lies in the joint. It belongs to a panel that has fallen apart, and without it the joint
+// looks far too wide.
+bool IsPartMissing(const PointCloud& scan, const Panels& panels, const Cloud::TypicalNoise& noise) {
+    constexpr double LeastShare = 0.02;  // of the points: noise alone puts fewer there
+    const std::array trees{KDTree(panels[Left]), KDTree(panels[Right])};
+    double width = HUGE_VAL;
+    for (const GPointDouble& p : panels[Left]) width = std::min(width, DistanceTo(trees[Right], p, 1));
+    const double onPanel = 3.0 * noise.Deviation + noise.Spacing;
+    const auto isBetween = [&](const GPointDouble& p) {
+        const auto [nearer, farther] = std::minmax({DistanceTo(trees[Left], p, 1), DistanceTo(trees[Right], p, 1)});
+        return nearer > onPanel && farther < width;
+    };
+    return double(std::ranges::count_if(scan, isBetween)) > LeastShare * double(scan.GetPointCount());
+}
+
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top. So the scan is smoothed.
 std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& scan) {
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
     if (!noise.SpoilsMeshes) return SplitCloud(params, scan);
     const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
+    if (smooth && IsPartMissing(scan, *smooth, noise)) {
+        LogError(params, "Noise tears the panels of the scan apart");
+        return std::nullopt;
+    }
     if (!smooth || !AreWithin(3.0 * (SmoothingRadius(noise) + noise.Deviation), *smooth)) return smooth;
 
     // Across a narrow joint, each panel has drawn the points of the other one aside. So these places only tell whose
