@@ -72,16 +72,35 @@ private:
         return IsSharp(v) || (v->GetAttribFreeEdge() && !other->GetAttribFreeEdge());
     }
 
-    // The lists of the vertices are filled from the triangles, so they have all fans of a pinched vertex.
-    void InitTrianglesAndVerticesExtraData(Thermometer* gauge) {
+    // Mostly only few edges are short, and then nearly all records can be spared.
+    std::vector<bool> FindEndsOfShortEdges() {
+        std::vector<bool> ends(m_Mesh.GetVertexCount());
+        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+            for (int k = 0; k < 3 && TakesPart(t); ++k) {
+                MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
+                if (IsShort(a, b) && MayCollapse(a, b)) ends[a->TableIndex] = ends[b->TableIndex] = true;
+            }
+        }
+        return ends;
+    }
+
+    // The triangles at these ends, and their corners. The lists of the vertices are filled from the triangles, so they
+    // have all fans of a pinched vertex.
+    void AttachRecords(const std::vector<bool>& ends, Thermometer* gauge) {
         constexpr std::size_t UsualValence = 8;  // room for nearly all fans
-        m_TriangleData.Attach([this](const Triangle* t) { return TakesPart(t); });
-        m_VertexData.Attach([](const MeshVertex*) { return true; });
+        std::vector<bool> isCorner(m_Mesh.GetVertexCount());
+        m_TriangleData.Attach([&](const Triangle* t) {
+            if (std::ranges::none_of(t->Vertex, [&](const MeshVertex* v) { return ends[v->TableIndex]; })) return false;
+            for (const MeshVertex* const v : t->Vertex) isCorner[v->TableIndex] = true;
+            return TakesPart(t);
+        });
+        m_VertexData.Attach([&](const MeshVertex* v) { return isCorner[v->TableIndex]; });
         General::ThermProgress progress(gauge, m_Mesh.GetTriangleCount());
         for (Triangle* const t : m_Mesh.GetTriangles()) {
             progress.Progress(1, ProgressMode::Increment);
             if (ReduceTriangleED* const data = ReduceDataOf(t)) data->InitialNormal = data->Normal = t->GetNormal(0);
             for (const MeshVertex* const v : t->Vertex) {
+                if (!isCorner[v->TableIndex]) continue;
                 TriangleList& around = ReduceDataOf(v)->Triangles;
                 around.reserve(UsualValence);
                 around.push_back(t);
@@ -91,9 +110,9 @@ private:
 
     void InitPriorityQueue(Thermometer* gauge) {
         if (m_Param.UseSelection) SelectInnerVertices(m_Mesh);
-        ProgressStages stages(gauge, {1, 1});
-        InitTrianglesAndVerticesExtraData(stages.Next());
         m_Mesh.Convert().SetAttribFreeEdge();
+        ProgressStages stages(gauge, {1, 1});
+        AttachRecords(FindEndsOfShortEdges(), stages.Next());
         General::ThermProgress progress(stages.Next(), m_Mesh.GetTriangleCount());
         for (Triangle* const t : m_Mesh.GetTriangles()) {
             for (int k = 0; k < 3 && TakesPart(t); ++k)
@@ -102,6 +121,9 @@ private:
         }
     }
 
+    bool IsShort(MeshVertex* a, MeshVertex* b) const {
+        return (b->Position - a->Position).SquareLength() < SquaredLimit(m_Param, a, b, CollapseBelow);
+    }
     bool MayCollapse(MeshVertex* a, MeshVertex* b) const {
         if (m_Param.UseSelection && !(a->GetAttribSelect() && b->GetAttribSelect())) return false;
         if (!m_Param.ProcessBorderEdges && (a->GetAttribFreeEdge() || b->GetAttribFreeEdge())) return false;
@@ -111,15 +133,14 @@ private:
     // Queues edge k if it is short and may go, with the record given or a new one.
     void AddEdge(Triangle& t, int k, iS3_EdgeForReduce* record) {
         MeshVertex *a = t.Vertex[k], *b = t.Vertex[NextCorner(k)];
-        const double square = (b->Position - a->Position).SquareLength();
-        if (!(square < SquaredLimit(m_Param, a, b, CollapseBelow)) || !MayCollapse(a, b)) return;
+        if (!IsShort(a, b) || !MayCollapse(a, b)) return;
         if (MustStay(a, b) || (!MustStay(b, a) && TriangleCountAt(b) < TriangleCountAt(a))) std::swap(a, b);
 
         if (!record) record = &m_Records.emplace_back();
         record->VertexToSuppress = a;
         record->VertexDestination = b;
         record->Triangle = &t;
-        record->Cost = square;
+        record->Cost = (b->Position - a->Position).SquareLength();
         record->Invalid = false;
         if (record->InQueue)
             m_Queue.Update(record);
