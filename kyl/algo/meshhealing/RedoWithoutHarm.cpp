@@ -56,7 +56,12 @@ public:
         std::size_t farPlaces = 0;
         for (std::size_t i = 0; i < places.size() && farPlaces < MostFarPlaces; ++i)
             if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
+        // Each round does all the work again: so the last few places get more room at once.
+        constexpr std::size_t TrianglesForEach = 1000;
+        const bool areLast =
+            std::ranges::max(m_Marks) > 0 && places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
         for (std::size_t i = 0; i < places.size(); ++i) {
+            if (areLast) levels[i] += 2;
             const double share = Shares[std::min<std::size_t>(levels[i], std::size(Shares) - 1)];
             places[i] = Widened(places[i], share * places[i].GetMaxDimension());
         }

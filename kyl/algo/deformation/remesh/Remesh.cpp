@@ -21,6 +21,7 @@
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -194,6 +195,31 @@ void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh
     if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
 }
 
+// The triangles of a bend lie a little below its surface, and so come to cross a wall that is still closer. Finer ones
+// don't, with their new vertices on the surface.
+void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, const Mesh& reference, double length,
+                           std::size_t mostCrossings, Mesh& mesh, Thermometer* gauge) {
+    constexpr int MostHalvings = 4;
+    constexpr double Shortest = 1.0 / 32.0;  // of the length
+    const Data::Surface::Details::HarmJudge judge(original.Convert(), 0.0);
+    std::size_t left = 2 * mostCrossings;
+    for (int i = 0;; ++i) {
+        ThrowIfStopped(gauge);
+        const std::vector<std::uint32_t> crossing = judge.FindTwisted(mesh.Convert());
+        const bool isWorthIt = 2 * crossing.size() <= std::exchange(left, crossing.size());
+        if (crossing.empty() || !isWorthIt || i == MostHalvings) return;
+        std::vector<bool> isCrossing(mesh.GetTriangleCount());
+        for (const std::uint32_t t : crossing) isCrossing[t] = true;
+        const std::uint32_t first = mesh.GetVertexCount();
+        const EdgeLengthInput limits{.SquaredEdgeLength = std::pow(Shortest * length, 2),
+                                     .ProcessBorderEdges = iParam.RemeshOnFreeEdges,
+                                     .UseSelection = iParam.UseSelection,
+                                     .UseSharpEdges = iParam.PreserveSharpEdges};
+        if (!SplitEdgesOf(isCrossing, limits, mesh) || mesh.GetVertexCount() == first) return;
+        PutNewVerticesOnSurface(mesh, first, reference, iParam.PreserveSharpEdges);
+    }
+}
+
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept,
                            const Mesh& original, Mesh& mesh) {
@@ -234,10 +260,12 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     Thermometer* const gauge = stages.Next();
     Thermometer onlyForStop(0.0, gauge);
     const std::size_t crossings = MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size();
+    const std::size_t few = 20, some = few + mesh.GetTriangleCount() / 200;
+    if (crossings == 0 || crossings > some) return ExitCode::Success;
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
-    const std::size_t mostCrossings = 20 + (kept.Vertices.empty() ? mesh.GetTriangleCount() / 200 : 0);
-    if (crossings > 0 && crossings <= mostCrossings) PartThinWalls(iParam, original, mesh, reference, gauge);
+    if (crossings <= few || kept.Vertices.empty()) PartThinWalls(iParam, original, mesh, reference, gauge);
+    if (reference) RefineWhereWallsCross(iParam, original, *reference, length, some, mesh, &onlyForStop);
     return ExitCode::Success;
 }
 

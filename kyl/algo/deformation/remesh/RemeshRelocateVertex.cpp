@@ -128,6 +128,26 @@ GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Mesh& surface)
     return isInReach ? facing.ProjectedPoint : nearest.ProjectedPoint;
 }
 
+// Puts each vertex, from an index on, on the nearest place of a surface, for which the sides of a thin wall are two.
+// Sharp vertices have never left it.
+void PutOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges, Thermometer* gauge) {
+    const Rings rings = RingsOf(mesh);
+    std::vector<GPointDouble> places(mesh.GetVertexCount() - first);
+    const auto place = [&](std::size_t i) {
+        MeshVertex* const v = &mesh.GetVertex(first + std::uint32_t(i));
+        const bool isThere = useSharpEdges && !SharpLinksOf(v).empty();
+        places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[v->TableIndex], surface);
+    };
+    ParallelForEach(Indices(places), place, gauge);
+    for (std::size_t i = 0; i < places.size(); ++i) mesh.GetVertex(first + std::uint32_t(i)).Position = places[i];
+}
+
+std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    return places;
+}
+
 // Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. And a tiny
 // solid may shrink into a point. Then all corners of the triangle go back to where they were.
 void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
@@ -150,8 +170,7 @@ void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    std::vector<GPointDouble> before;
-    for (const MeshVertex* const v : mesh.GetVertices()) before.push_back(v->Position);
+    const std::vector<GPointDouble> before = PlacesOf(mesh);
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
@@ -160,7 +179,8 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     ProgressStages stages(iParam.Thermo, {0.7, 0.2, 0.1});
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
-    if (iParam.ReferenceMesh && !isReferenceEmpty) PutOnSurface(mesh, *iParam.ReferenceMesh, stages.Next());
+    if (iParam.ReferenceMesh && !isReferenceEmpty)
+        PutOnSurface(mesh, 0, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
     mesh.UpdateNormals();
@@ -169,15 +189,10 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-void PutOnSurface(Mesh& mesh, const Mesh& surface, Thermometer* gauge) {
-    const Rings rings = RingsOf(mesh);
-    std::vector<GPointDouble> places(mesh.GetVertexCount());
-    const auto place = [&](std::size_t i) {
-        const MeshVertex* const v = &mesh.GetVertex(std::uint32_t(i));
-        places[i] = PlaceOnSurface(v, rings[v->TableIndex], surface);
-    };
-    ParallelForEach(Indices(places), place, gauge);
-    for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
+void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges) {
+    const std::vector<GPointDouble> before = PlacesOf(mesh);
+    PutOnSurface(mesh, first, surface, useSharpEdges, nullptr);
+    TakeBackFolds(mesh, before);
 }
 
 ExitCode RemeshRelocateVertex::Compute(const Input& iParam, InOut& ioParam) {

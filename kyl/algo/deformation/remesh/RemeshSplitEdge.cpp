@@ -27,12 +27,15 @@ struct iS3_EdgeForSplit {
 
 class EdgeSplit_internal {
 public:
-    EdgeSplit_internal(const Input& iParam, const Mesh& mesh, Thermometer* gauge)
+    // Only the edges of the triangles that are marked by their indices, or without marks all.
+    EdgeSplit_internal(const Input& iParam, const Mesh& mesh, const std::vector<bool>& marks, Thermometer* gauge)
         : m_Param(iParam), m_Mesh(mesh), m_NextPiece(mesh.GetTriangleCount()) {
         std::iota(m_NextPiece.begin(), m_NextPiece.end(), 0u);
+        const auto isWanted = [&marks](const Triangle* t) { return t && (marks.empty() || marks[t->TableIndex]); };
         General::ThermProgress progress(gauge, mesh.GetTriangleCount());
         for (const Triangle* const t : mesh.GetTriangles()) {
-            for (int k = 0; k < 3; ++k) ListIfLong(*t, k);
+            for (int k = 0; k < 3; ++k)
+                if (isWanted(t) || isWanted(t->Neighbor[k])) ListIfLong(*t, k);
             progress.Progress(1, ProgressMode::Increment);
         }
     }
@@ -114,13 +117,18 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.Thermo, {0.25, 0.75});
-    EdgeSplit_internal split(iParam, mesh, stages.Next());
+    EdgeSplit_internal split(iParam, mesh, {}, stages.Next());
     if (!split.Compute(stages.Next())) return ExitCode::SplitFailed;
     DebugTool::Dump().Mesh("RemeshSplitEdge_Mesh", mesh);
     return ExitCode::Success;
 }
 
 }  // namespace
+
+bool SplitEdgesOf(const std::vector<bool>& triangles, const Input& iParam, Mesh& mesh) {
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    return EdgeSplit_internal(iParam, mesh, triangles, nullptr).Compute(nullptr);
+}
 
 ExitCode RemeshSplitEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

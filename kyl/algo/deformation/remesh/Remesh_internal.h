@@ -36,8 +36,13 @@ inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
            (!useSharpEdges || SharpLinksOf(v).empty());
 }
 
-// Puts each vertex on the nearest place of a surface, for which the sides of a thin wall are two.
-void PutOnSurface(Mesh& mesh, const Mesh& surface, Thermometer* gauge);
+// Puts the vertices from an index on, which lie in the middle of edges, on the nearest place of a surface; unless that
+// turns a triangle over.
+void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges);
+
+// What RemeshSplitEdge does, for the edges of some triangles only. They are marked by their table indices. False when a
+// split fails.
+bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);
