@@ -34,6 +34,13 @@ constexpr double MostSections = 36'000.0;
 // Below this length, the sum of two unit edges has no direction but that of rounding errors.
 constexpr double StraightEnough = 1e-6;
 
+// Radii and angles share a grid whose cells suit a tunnel in metres. One that is far too wide for that comes in another
+// unit, such as millimetres, and its metre is taken to be about half its radius. A power of two rounds nothing.
+double FindMetre(double radius) {
+    constexpr double WidestInMetres = 100.0;
+    return radius > WidestInMetres ? std::exp2(std::floor(std::log2(radius / 2.0))) : 1.0;
+}
+
 GPointDouble InCuttingPlane(const GPointDouble& polar) {
     return {polar.x * std::cos(polar.y), 0.0, polar.x * std::sin(polar.y)};
 }
@@ -74,10 +81,13 @@ bool ExtractSlice::Init(Thermometer* progress) {
     const double radius = procedure.ComputeMaxRho();
     if (procedure.GetNbPointsInSlab() == 0 || !(radius > 0.0)) return false;
     m_MaxRho = radius;
+    m_Metre = FindMetre(radius);
     ComputeDistancesToUse();
 
-    m_AveragePoints = std::make_unique<AveragePoints>(m_AveragePointParameters.get(), m_MatrixWorld2Local, true,
-                                                      m_Parameters->ComputationMethod);
+    Matrix3x4 inMetres;
+    inMetres.InitScale(GPointDouble(), 1.0 / m_Metre);
+    m_AveragePoints = std::make_unique<AveragePoints>(m_AveragePointParameters.get(), inMetres * m_MatrixWorld2Local,
+                                                      true, m_Parameters->ComputationMethod);
     procedure.StartAccumulation(m_NbAngularSections * m_Parameters->NbPointsPerAngularSection, m_AveragePoints.get());
     Partition::Selection::SelectedComp bound;
     Partition::Selection::Select(root, procedure, {.Best = &bound, .Progress = progress});
@@ -89,7 +99,7 @@ void ExtractSlice::ComputeDistancesToUse() {
     const double sections = std::clamp(m_MaxRho * 2.0 * pi / m_Parameters->Step, 0.0, MostSections);
     m_NbAngularSections = std::max(std::uint32_t(sections), m_Parameters->MinNbAngularSections);
 
-    const double byRadius = m_MaxRho * m_Parameters->RelativeAverageSpacing;
+    const double byRadius = m_MaxRho / m_Metre * m_Parameters->RelativeAverageSpacing;
     const double spacing = std::min(Degree, byRadius), groupingDistance = 2.0 * spacing;
     const double closeTolerance = m_Parameters->IsClosenessFixed ? 3.0 * spacing : 0.33 * std::max(Degree, byRadius);
     m_AllowedGapDistanceToMergeConsecutiveLines = m_Parameters->RelativeAllowedGap * groupingDistance;
@@ -104,7 +114,7 @@ double ExtractSlice::ExtractLine(Thermometer*) {
     const PolarLines lines = ComputeExteriorLinesInPolarCoord();
     m_AveragePoints.reset();
     m_AveragePointParameters.reset();
-    return ComputeFinalExteriorLine(lines) ? ComputeExteriorLineError(lines) : 0.0;
+    return ComputeFinalExteriorLine(lines) ? m_Metre * ComputeExteriorLineError(lines) : 0.0;
 }
 
 PolarLines ExtractSlice::ComputeExteriorLinesInPolarCoord() {
@@ -125,7 +135,8 @@ PolarLines ExtractSlice::ComputeExteriorLinesInOneDirection() {
 
     m_ExteriorPoints.clear();
     for (const auto& section : sections)
-        if (section->HasSelectedPoint()) m_ExteriorPoints.push_back(section->GetSelectedPointInEuclideanCoordinates());
+        if (section->HasSelectedPoint())
+            m_ExteriorPoints.push_back(section->GetSelectedPointInEuclideanCoordinates() * m_Metre);
     return lines;
 }
 
@@ -247,7 +258,7 @@ double ExtractSlice::ComputeExteriorLineError(const PolarLines& lines) {
 }
 
 GPointDouble ExtractSlice::ConvertPolarToEuclideanPoint(const GPointDouble& polar) const {
-    return m_MatrixLocal2World * InCuttingPlane(polar);
+    return m_MatrixLocal2World * (InCuttingPlane(polar) * m_Metre);
 }
 
 // ---- Handing out the points

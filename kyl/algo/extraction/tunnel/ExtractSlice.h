@@ -3,8 +3,9 @@
 //     ExtractSlice slice(position, tangent, centre, cloud.GetOctree(true), &parameters);
 //     if (slice.Init(nullptr)) error = slice.ExtractLine(nullptr);
 //
-// Lengths are metres: points are averaged in cells that are one degree wide, and as deep as that is in radians, 17 mm.
-// Slices only read the octree and the parameters, so each may be computed on a thread of its own.
+// Points are averaged in cells that are one degree wide, and as deep as that is in radians: 17 mm, in metres. A radius
+// above 100 is taken for that of a tunnel in a smaller unit, and the cells grow with it. Slices only read the octree
+// and the parameters, so each may be computed on a thread of its own.
 #pragma once
 
 #include <cstdint>
@@ -77,6 +78,7 @@ private:
     Matrix3x4 m_MatrixWorld2Local;  // x across and level, y along the axis, z up
 
     double m_MaxRho = 0.0;
+    double m_Metre = 1.0;  // in the unit of the cloud; the average points and lines are in metres
     std::uint32_t m_NbAngularSections = 0;
     double m_AllowedGapDistanceToMergeConsecutiveLines = 0.0;
     std::unique_ptr<AveragePointParameters> m_AveragePointParameters;

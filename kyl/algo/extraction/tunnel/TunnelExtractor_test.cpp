@@ -45,6 +45,24 @@ TEST(TunnelExtractor, RingsLieOnTheWallAndFaceOutwards) {
     EXPECT_FALSE(scan.HasSpaceTree());
 }
 
+TEST(TunnelExtractor, WorksInMillimetresToo) {
+    const TunnelScene scene{.length = 1.0, .density = 700.0};
+    const auto inMillimetres = [](const auto& points) {
+        std::vector<GPointDouble> scaled;
+        for (const GPointDouble& p : points) scaled.push_back(p * 1000.0);
+        return scaled;
+    };
+    PointCloud scan = Clouds::From(inMillimetres(scene.Scan()));
+    const auto [output, exitCode] =
+        TunnelExtractor::Compute({scan, Multiline(inMillimetres(scene.Axis())), 250.0, Dense});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    EXPECT_NEAR(double(output.CoarseExternalCloud.GetPointCount()), 4 * 80.0, 4 * 10.0);
+    for (const GPointDouble& p : output.CoarseExternalCloud) EXPECT_LT(scene.DistanceFromWall(p * 0.001), 0.02);
+    PointCloud lining;
+    for (const GPointDouble& p : output.TunnelCloud) lining.AddPoint(p * 0.001);
+    EXPECT_GT(scene.Count(lining).wall, 0.99 * scene.Count(scene.Scan()).wall);
+}
+
 TEST(TunnelExtractor, StraysFarAwayDontWidenTheSlices) {
     const TunnelScene scene{.length = 1.0, .density = 200.0};
     PointCloud scan = scene.Scan();
