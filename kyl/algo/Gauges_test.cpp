@@ -120,13 +120,18 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
              Mesh copy = mesh.Clone();
              Deformation::ReduceDeviation::InOut inOut{copy};
              Deformation::ReduceDeviation::Compute({.Deviation = 1e-4, .ProgressBar = gauge}, inOut);
-         }},
+         },
+         0.12},
         {"Remesh",
          [&](Thermometer* gauge) {
              Mesh copy = mesh.Clone();
              Deformation::Remesh::InOut inOut{copy};
              Deformation::Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 0.008, .ProgressBar = gauge},
                                           inOut);
+         }},
+        {"MeshSmoothing in place",
+         [&](Thermometer* gauge) {
+             Polish::MeshSmoothing::Compute({.Intensity = 5, .Thermo = gauge}, {mesh.Clone()});
          }},
         {"MeshSmoothing",
          [&](Thermometer* gauge) {

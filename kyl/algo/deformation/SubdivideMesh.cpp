@@ -33,7 +33,6 @@ using ExitCode = SubdivideMesh::ExitCode;
 
 namespace {
 
-constexpr double ShareOfSplits = 0.85;  // of the time; the rest goes into judging them
 // Of a triangle without a long edge, until it changes: most later visits then end before its corners are fetched.
 constexpr std::uint8_t ShortFlag = 0x40;
 
@@ -153,15 +152,14 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
 
     const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     ExitCode code = ExitCode::Success;
-    Thermometer gauge(1.0, iParam.Thermo), onlyForStop(0.0, &gauge);
     SubdivideMesh::Input input = iParam;
-    const auto work = [&](const std::vector<bool>& stays) {
-        Thermometer splits(stays.empty() ? ShareOfSplits : 0.0, &gauge);
-        input.Thermo = &splits;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        input.Thermo = progress;
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         code = Subdivide(input, selected, stays, handle);
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = &onlyForStop}, work)) return ExitCode::Error;
+    if (!MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = iParam.Thermo, .JudgingTime = 0.33}, work))
+        return ExitCode::Error;
     if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     return code;
 }

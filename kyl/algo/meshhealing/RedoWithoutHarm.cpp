@@ -4,6 +4,7 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <iterator>
 #include <limits>
@@ -22,8 +23,10 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -101,7 +104,62 @@ private:
 std::mutex s_Lock;
 std::set<const GPolyhedron*> s_Guarded;
 
-// Whether any two neighbours may lie on each other.
+// Nobody knows beforehand whether a round will be the last. So each leaves some of the gauge to the next one, which
+// shares that by the times that this one took. A mesh with folds mostly crosses itself, too: then judging takes longer,
+// and harm is likely.
+class RoundsGauge {
+public:
+    RoundsGauge(const RedoRules& rules, const MeshCore& former)
+        : m_Whole(1.0, ThermoShare::OfRest, rules.ProgressBar),
+          m_Step(0.0, &m_Whole),
+          m_IsWatched(rules.ProgressBar),
+          m_JudgingTime(rules.JudgingTime),
+          m_FurtherRounds(rules.FurtherRounds) {
+        if (!m_IsWatched || !MayHaveFolds(former)) return;
+        m_IsHarmLikely = true;
+        m_JudgingTime *= LongerWithFolds;
+        m_FurtherRounds = std::max(m_FurtherRounds, AfterHarm);
+    }
+
+    Thermometer* StartWork() {
+        const Clock::time_point now = Clock::now();
+        if (m_HasBegun) {
+            m_JudgingTime = (now - m_Changed) / m_WorkingTime;
+            m_FurtherRounds = AfterHarm;
+        }
+        m_HasBegun = true;
+        m_Changed = now;
+        return Start(1.0, m_JudgingTime);
+    }
+    Thermometer* StartJudging() {
+        const Clock::time_point now = Clock::now();
+        m_WorkingTime = now - m_Changed;
+        m_Changed = now;
+        return Start(m_JudgingTime, 0.0);
+    }
+
+    bool IsHarmLikely() const { return m_IsHarmLikely; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr double AfterHarm = 0.33;  // further rounds: so the gauge is as far off without one as with one
+
+    Thermometer* Start(double time, double leftOfRound) {
+        if (!m_IsWatched) return nullptr;
+        const double left = time + leftOfRound + m_FurtherRounds * (1.0 + m_JudgingTime);
+        m_Step.ReInitChild(time / left, ThermoShare::OfRest);
+        return &m_Step;
+    }
+
+    Thermometer m_Whole, m_Step;
+    bool m_IsWatched, m_HasBegun = false, m_IsHarmLikely = false;
+    double m_JudgingTime, m_FurtherRounds;  // the time over that of the work
+    std::chrono::duration<double> m_WorkingTime{};
+    Clock::time_point m_Changed;
+};
+
+}  // namespace
+
 bool MayHaveFolds(const MeshCore& mesh) {
     constexpr double Opposite = -0.999;  // coarser than what counts as a fold, so that none is missed
     const auto found = Multithread::TBBHelper::BreakableParallelForRange(
@@ -119,42 +177,48 @@ bool MayHaveFolds(const MeshCore& mesh) {
     return found.has_value();
 }
 
-}  // namespace
-
-RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
-                           const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work) {
+RedoResult RedoWithoutHarm(
+    const MeshCore& former, const RedoRules& rules,
+    const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work) {
     constexpr int MostRounds = 6;    // each leaves out more of the surroundings
     std::optional<HarmJudge> judge;  // most work needs none
-    Thermometer onlyForStop(0.0, rules.ProgressBar);
-    const auto findPlacesOfHarm = [&](const GPolyhedron& mesh, bool isFirst) {
+    RoundsGauge gauge(rules, former);
+    const auto findPlacesOfHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
         std::vector<GBBox> places;
-        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop);
         const bool isHeld = isFirst || !rules.IsHeldOnce;
-        if (isClear && !(isHeld && (rules.IsHeldToReach || rules.KeepsSurface))) return places;
+        const bool isHeldToReach = isHeld && rules.IsHeldToReach, keepsSurface = isHeld && rules.KeepsSurface;
+        ProgressStages stages(
+            progress, {1.0, isHeldToReach ? 2.0 : 0.0, keepsSurface ? 2.0 : 0.0, gauge.IsHarmLikely() ? 5.0 : 0.1});
+        Thermometer* const checking = stages.Next();
+        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
+        if (isClear && !isHeldToReach && !keepsSurface) return places;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
-        if (isHeld && rules.IsHeldToReach)
-            for (const std::uint32_t t : judge->FindAdded(mesh))
+        Thermometer* const findingAdded = stages.Next();
+        if (isHeldToReach)
+            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded))
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
-        ThrowIfStopped(rules.ProgressBar);
-        if (isHeld && rules.KeepsSurface)
-            for (const GPointDouble& p : judge->FindLostPlaces(mesh)) places.push_back(Widened({p, p}, rules.Reach));
+        Thermometer* const findingLost = stages.Next();
+        if (keepsSurface)
+            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
+                places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
         if (isClear) return places;
         // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
-        const std::vector<std::uint32_t> twisted =
-            rules.IsHeldOnce ? HarmJudge(former, 0.0).FindTwisted(mesh) : judge->FindTwisted(mesh);
+        const std::vector<std::uint32_t> twisted = rules.IsHeldOnce
+                                                       ? HarmJudge(former, 0.0).FindTwisted(mesh, stages.Next())
+                                                       : judge->FindTwisted(mesh, stages.Next());
         for (const std::uint32_t t : twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
         return places;
     };
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
     for (std::size_t round = 0;; ++round) {
-        const GPolyhedron* const mesh = work(stays);
+        const GPolyhedron* const mesh = work(stays, gauge.StartWork());
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
-        std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0);
+        std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0, gauge.StartJudging());
         if (harmful.empty()) return RedoResult::Harmless;
         if (round == MostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former);
@@ -179,7 +243,7 @@ bool IsGuarded(const GPolyhedron& mesh) {
 }
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
-                     const std::function<void(const std::vector<bool>& stays)>& work) {
+                     const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
     const HarmGuard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
@@ -189,17 +253,18 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
     };
     try {
         if (!guard.IsOutermost()) {  // the outer call judges
-            work({});
+            work({}, rules.ProgressBar);
             return true;
         }
-        const RedoResult result = RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays) {
-            if (!stays.empty()) {
-                Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
-                if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-            }
-            work(stays);
-            return &mesh.Convert();
-        });
+        const RedoResult result =
+            RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays, Thermometer* progress) {
+                if (!stays.empty()) {
+                    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
+                    if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+                }
+                work(stays, progress);
+                return &mesh.Convert();
+            });
         if (result == RedoResult::Harmless) return true;
     } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });

@@ -16,19 +16,27 @@ struct RedoRules {
     bool KeepsSurface =
         false;                // what was farther than the reach from the new surface is harm, too: flaps that are gone
     bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
-    Thermometer* ProgressBar = nullptr;  // only asked for a stop
+    Thermometer* ProgressBar = nullptr;  // is led to its end
+    // For the gauge, as measured on meshes without folds:
+    double JudgingTime = 0.12;   // over that of the work
+    double FurtherRounds = 0.1;  // to be expected
 };
 
 // For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
 //
-// Calls work(stays), and looks for triangles that cross or lie on each other now, and didn't before, and for what else
-// the rules call harm. If there is any, the mesh becomes what it was, and the work is done again, up to six times, with
-// ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and where harm
-// comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh stays as it
-// was. So it does when the work throws, or is stopped; its octree may follow in the background. When the work on a mesh
-// calls this for the same mesh, that step is done once, and the outer call judges it.
+// Calls work(stays, progress), and looks for triangles that cross or lie on each other now, and didn't before, and for
+// what else the rules call harm. If there is any, the mesh becomes what it was, and the work is done again, up to six
+// times, with ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and
+// where harm comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh
+// stays as it was. So it does when the work throws, or is stopped; its octree may follow in the background. When the
+// work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
-                     const std::function<void(const std::vector<bool>& stays)>& work);
+                     const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
+
+// Whether any two neighbours may lie on each other: a quick look. Where they do, triangles mostly cross, too, and the
+// search for crossings takes about so much longer.
+bool MayHaveFolds(const MeshCore& mesh);
+constexpr double LongerWithFolds = 4.0;
 
 // While it lives, steps on the mesh don't look for harm: only the end of the work counts, and judging each of many
 // steps costs far more than the steps themselves. RedoWithoutHarm has one.
@@ -51,7 +59,8 @@ enum class RedoResult { Harmless, Harmful, Failed };
 
 // The same for work that makes a new mesh from the former one, which it gives, or null to end in failure. The last one
 // that it made is the result. Harmful if nothing helped.
-RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules,
-                           const std::function<const GPolyhedron*(const std::vector<bool>& stays)>& work);
+RedoResult RedoWithoutHarm(
+    const MeshCore& former, const RedoRules& rules,
+    const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -4,6 +4,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -20,9 +21,16 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
     const std::uint32_t pushed = mesh.GetVertexCount() * 3 / 4;
 
     int calls = 0, steps = 0;
-    const auto work = [&](const std::vector<bool>& stays) {
+    Thermometer gauge;
+    double shown = 0.0;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         ++calls;
-        const bool isDone = RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& staysInStep) {
+        EXPECT_LT(gauge.GetPosition(), 0.95);  // something is left for each round
+        EXPECT_GE(gauge.GetPosition(), shown);
+        progress->ProgressUntilMaxi();
+        EXPECT_GT(gauge.GetPosition(), shown + 0.05);
+        shown = gauge.GetPosition();
+        const bool isDone = RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& staysInStep, Thermometer*) {
             ++steps;
             EXPECT_TRUE(staysInStep.empty());
             for (std::uint32_t v = mesh.GetVertexCount() / 2; v < mesh.GetVertexCount(); ++v)
@@ -30,7 +38,8 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
         });
         EXPECT_TRUE(isDone);
     };
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, work));
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {.ProgressBar = &gauge}, work));
+    EXPECT_EQ(gauge.GetPosition(), 1.0);
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(steps, calls);
     EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
@@ -49,7 +58,7 @@ TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
     for (const bool keepsSurface : {false, true}) {
         Mesh mesh = flap.Clone();
         EXPECT_TRUE(RedoWithoutHarm(mesh, {.Reach = 0.5, .IsHeldToReach = true, .KeepsSurface = keepsSurface},
-                                    [&](const std::vector<bool>& stays) {
+                                    [&](const std::vector<bool>& stays, Thermometer*) {
                                         if (stays.empty() || !stays[5]) mesh.GetVertex(5).Position.z = 0.01;
                                     }));
         EXPECT_EQ(mesh.GetVertex(5).Position.z == 3.0, keepsSurface);

@@ -26,6 +26,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -71,10 +72,18 @@ std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places
 }  // namespace
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
+    // Nobody knows how many searches there will be, so each gets a part of what is left.
+    const auto findCrossingPairs = [progress](GPolyhedron& part) {
+        Thermometer search(0.3, ThermoShare::OfRest, progress);
+        return FindCrossingPairs(part, &search);
+    };
+    const auto isClear = [&](const std::vector<unsigned>& triangles) {
+        if (!FindFoldedPairs(mesh).empty()) return false;
+        Thermometer check(0.8, ThermoShare::OfRest, progress);  // mostly it is, and nothing follows
+        return Data::Surface::Details::IsSurelyClear(mesh, triangles, &check);
+    };
     const std::vector<unsigned> inReach = FindTrianglesInReach(mesh, formerPlaces);
-    if (inReach.empty() ||
-        (FindFoldedPairs(mesh).empty() && Data::Surface::Details::IsSurelyClear(mesh, inReach, progress)))
-        return;
+    if (inReach.empty() || isClear(inReach)) return;
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute(
         {Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach, /*KeepTextures=*/false});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
@@ -85,7 +94,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             originals[part.Triangles[i]->Vertex[k]->TableIndex] = mesh.Triangles[inReach[i]]->Vertex[k];
     Places former;
     for (const MeshVertex* const v : originals) former.push_back(formerPlaces[v->TableIndex]);
-    Pairs crossings = FindCrossingPairs(part, progress), folds = FindFoldedPairs(part);
+    Pairs crossings = findCrossingPairs(part), folds = FindFoldedPairs(part);
     if (crossings.empty() && folds.empty()) return;
 
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
@@ -99,7 +108,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
     exchange();
-    const Pairs formerCrossings = FindCrossingPairs(part, progress), formerFolds = FindFoldedPairs(part);
+    const Pairs formerCrossings = findCrossingPairs(part), formerFolds = FindFoldedPairs(part);
     assert(std::ranges::is_sorted(formerCrossings) && std::ranges::is_sorted(formerFolds));
     Pairs formerDeep;
     std::ranges::copy_if(formerCrossings, std::back_inserter(formerDeep), isDeep);
@@ -129,7 +138,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
-        crossings = FindCrossingPairs(part, progress);
+        crossings = findCrossingPairs(part);
         folds = FindFoldedPairs(part);
     }
 

@@ -59,31 +59,45 @@ bool collapseSelectedEdges(CollapsesWorkspace& collapses, std::pair<std::size_t,
 
 // Leaves the cycle's renumbering in the workspace. The last cycle gives the result, and uses up the graph.
 std::optional<TriangleCountAndVertices> simplifyCycle(Graph& graph, SimplifyWorkspace& workspace,
-                                                      const SimplificationTarget& target, const Settings& settings) {
+                                                      const SimplificationTarget& target, const Settings& settings,
+                                                      Progress progress) {
     CollapsesWorkspace& collapses = workspace.collapses;
     VertexMap& map = workspace.cycleVertexMap;
     const bool isAtMaxError =
         selectEdgesToCollapse(collapses.selectedEdges, workspace.favoredEdges, graph, target, settings);
+    progress.Advance(0.4);
     if (collapses.selectedEdges.empty()) {
         map = VertexMap(std::uint32_t(graph.vertices.size()));
         return TriangleCountAndVertices{graph.triangleCount, std::move(graph.vertices)};
     }
     const auto excess = target.excess(graph.vertices.size(), graph.triangleCount);
-    if (collapseSelectedEdges(collapses, excess, graph, settings) || isAtMaxError)
-        return updateAndExtract(std::move(graph), map, collapses, settings);
+    const bool isLast = collapseSelectedEdges(collapses, excess, graph, settings) || isAtMaxError;
+    progress.Advance(0.4);
+    if (isLast) return updateAndExtract(std::move(graph), map, collapses, settings);
     graph = updateGraph(std::move(graph), map, workspace.updating, collapses, settings);
     return {};
 }
 
-// Nothing is left when the progress is cancelled. The number of cycles isn't known, but their work falls geometrically.
+// How far a cycle leads that takes such a share of the vertices: its work grows with what is left.
+double shareOfCycle(double share, const Graph& graph, const SimplificationTarget& target) {
+    const auto part = [](std::size_t left, std::uint64_t wanted) {
+        return left > wanted ? double(left) / double(left - wanted) : 1.0;
+    };
+    return std::min({1.0, share * part(graph.triangleCount, target.triangleCount.value_or(0)),
+                     share * part(graph.vertices.size(), target.vertexCount.value_or(0))});
+}
+
+// Nothing is left when the progress is cancelled.
 TriangleCountAndVertices simplifyInCycles(Graph graph, VertexMap& totalMap, const SimplificationTarget& target,
                                           const Settings& settings, Progress progress) {
     SimplifyWorkspace workspace;
     const double share = 0.5 * settings.aggressiveness;
     double remaining = 1.0;
-    for (std::size_t cycle = 0; cycle < settings.maxCycles; ++cycle, remaining *= 1.0 - share) {
-        auto result = simplifyCycle(graph, workspace, target, settings);
-        if (!progress.Advance(share * remaining)) return {};
+    for (std::size_t cycle = 0; cycle < settings.maxCycles; ++cycle) {
+        const double ofCycle = remaining * shareOfCycle(share, graph, target);
+        remaining -= ofCycle;
+        auto result = simplifyCycle(graph, workspace, target, settings, progress.subProgress(ofCycle));
+        if (progress.isCancelled()) return {};
         totalMap.compose(workspace.cycleVertexMap);
         if (result) return std::move(*result);
     }

@@ -15,6 +15,7 @@
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -49,8 +50,8 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.NumberOfIterations == 0) return {{}, ExitCode::NoIteration};
 
-    General::ThermProgress progress(iParam.ProgressBar, 15);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    ProgressStages stages(iParam.ProgressBar, {1, 6});
+    ThrowIfStopped(stages.Next());
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     RemoveStrayFans(mesh);
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
@@ -61,17 +62,16 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
         .Type = int(iParam.Type),
         .Relax = iParam.UpdateIfNotRemovable};
     GPCritere::SpikeCounts counts;
-    const auto work = [&](const std::vector<bool>& stays) {
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* gauge) {
         const GPCritere::Scope records(mesh.Convert(), FreeToMove);
         for (std::uint32_t i = 0; i < stays.size(); ++i)
             if (stays[i]) GPCritere::RecordOf(mesh.GetVertex(i))->State = Data::Surface::GPCritereData::Fixed;
-        General::ThermProgress again(&onlyForStop, 1);
-        if (stays.empty()) progress.Progress(1.0, ProgressMode::Increment);
-        counts = GPCritere::RemoveSpikes(mesh.Convert(), options, stays.empty() ? &progress : &again);
+        General::ThermProgress progress(gauge, 5);
+        progress.Progress(2.0, ProgressMode::Increment);
+        counts = GPCritere::RemoveSpikes(mesh.Convert(), options, &progress);
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = &onlyForStop}, work))
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = stages.Next(), .JudgingTime = 0.25}, work))
         return {{}, ExitCode::UnexpectedError};
-    if (iParam.ProgressBar) iParam.ProgressBar->ProgressUntilMaxi();
     return {{counts.Removed, counts.Moved}, ExitCode::Success};
 }
 

@@ -254,10 +254,12 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch*
 
 GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options,
                                                General::ThermProgress* progress) {
+    const double octreeTime = 10.0 * mesh.Vertices.size();  // in vertices to treat
+    if (progress) progress->RecalculateRatio(octreeTime + 1.1 * options.Passes * mesh.Vertices.size());
     MeshEdit edit(mesh, Collection::Span<Triangle* const>());
     const SearchDuringEdit octree(edit, mesh);
     TriangleSearch* const search = octree.Get();
-    if (progress) progress->RecalculateRatio(1.1 * options.Passes * mesh.Vertices.size());
+    if (progress) progress->Progress(octreeTime, ProgressMode::Increment);
     // A vertex beside a spike may look like one until that is gone. Those on the seams of a texture come last: without
     // them, a triangle would reach from one piece of the image to another.
     std::unordered_set<const MeshVertex*> onSeams;

@@ -72,16 +72,14 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
-    const auto reduce = [&](const std::vector<bool>& stays) {
-        ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays,
-                       stays.empty() ? iParam.ProgressBar : &onlyForStop);
+    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays, progress);
     };
     const MeshHealing::Details::RedoRules rules{.Reach = MostMoved * mesh.ComputeMaxDimension(),
                                                 .IsHeldToReach = true,
                                                 .KeepsSurface = true,
                                                 .IsHeldOnce = true,
-                                                .ProgressBar = &onlyForStop};
+                                                .ProgressBar = iParam.ProgressBar};
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }

@@ -26,12 +26,11 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     }
     ReduceDeviation::Output output;
     const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(mesh));
-    Thermometer gauge(1.0, iParam.ProgressBar);
     ReduceDeviation::Input input = iParam;
-    input.ProgressBar = &gauge;
     const MeshHealing::Details::RedoRules rules{
-        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = &gauge};
-    const bool isReduced = MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const auto& stays) {
+        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
+    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        input.ProgressBar = progress;
         Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
         reduction.Keep(stays);
         reduction.Setup();
@@ -41,8 +40,8 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         reduction.Clear();
         CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
         output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
-    });
-    if (!isReduced) return {{}, ExitCode::UnexpectedError};
+    };
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
     return {output, ExitCode::Success};
 }
 

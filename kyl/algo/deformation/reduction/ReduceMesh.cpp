@@ -11,6 +11,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/LargePages.h"
@@ -140,18 +141,18 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
     Result<Mesh, ExitCode> light;
     // Collapses look at their surroundings only.
-    const auto reduce = [&](const std::vector<bool>& stays) -> const GPolyhedron* {
-        light = Reduce(iParam, stays, stays.empty() ? iParam.ProgressBar : &onlyForStop);
+    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) -> const GPolyhedron* {
+        ProgressStages stages(progress, {9, 1});
+        light = Reduce(iParam, stays, stages.Next());
         if (light.ExitCode != ExitCode::Success) return nullptr;
-        MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &onlyForStop);
+        MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, stages.Next());
         return &light.Output.Convert();
     };
     using MeshHealing::Details::RedoResult;
     const RedoResult result =
-        MeshHealing::Details::RedoWithoutHarm(iParam.Mesh.Convert(), {.ProgressBar = &onlyForStop}, reduce);
+        MeshHealing::Details::RedoWithoutHarm(iParam.Mesh.Convert(), {.ProgressBar = iParam.ProgressBar}, reduce);
     if (result == RedoResult::Harmful) return {{}, ExitCode::NothingToReduce};
     if (result == RedoResult::Harmless && Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
         Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());

@@ -35,7 +35,8 @@ using Log::Verbosity;
 
 namespace {
 
-constexpr std::uint64_t MostPercentWithSpaceTree = 20;  // of the triangles; beyond it, building anew is cheaper
+constexpr double EndOfSetup = 12.0, EndOfReduction = 90.0;  // of the progress
+constexpr std::uint64_t MostPercentWithSpaceTree = 20;      // of the triangles; beyond it, building anew is cheaper
 
 bool IsOnSharpEdge(const MeshVertex* v) {
     const ReduceVertexED* const data = ReduceDataOf(v);
@@ -166,9 +167,9 @@ void Reduce_Internal::Setup() {
     m_Progress.Progress(1, ProgressMode::Position);
     AttachRecords();
     if (!m_Input.ReduceOnFreeEdges) Convert().UnselectFreeEdge(GPolyhedron::AttribSelect::Vertices);
-    m_Progress.Progress(3, ProgressMode::Position);
+    m_Progress.Progress(7, ProgressMode::Position);
     QueueEdges();
-    m_Progress.Progress(5, ProgressMode::Position);
+    m_Progress.Progress(EndOfSetup, ProgressMode::Position);
     DropSpaceTreeIfMuchChanges();
 }
 
@@ -192,7 +193,7 @@ void Reduce_Internal::AttachRecords() {
     Logger().LogFormatted(Verbosity::Detail, "Allocate {} vertex's extra data ", CountSelectedVertices());
     m_VertexData.Attach([](const MeshVertex* v) { return v->GetAttribSelect(); });
     m_TriangleData.Attach([](const Triangle* t) { return t->IsSelected(); });
-    m_Progress.Progress(2, ProgressMode::Position);
+    m_Progress.Progress(4, ProgressMode::Position);
     Logger().Log(Verbosity::Progress, "Triangles InfoTri filling");
     InitExtraDataTriangleAndVertices(*this, m_Mode);
 }
@@ -262,30 +263,34 @@ void InsertEdgeInPriorityQueue(Mesh& mesh, EdgeQueue& queue, EdgeTable& edges, G
 void Reduce_Internal::Reduce() {
     KYL_TRACE();
     Logger().Log(Verbosity::Progress, "Step 2: Reduce");
-    const double count = m_Queue.size();
+    // A collapse takes as long as some tries, and makes new ones worth while. In time, both about make up for each
+    // other.
+    const double triesPerCollapse = double(m_Queue.size()) / std::max(1u, GetVertexCount());
+    double done = 0.0;  // in tries
     while (!m_Queue.empty()) {
-        m_Progress.Progress(5.0 + std::trunc((count - m_Queue.size()) / count * 90.0), ProgressMode::Position);
+        m_Progress.Progress(EndOfSetup + (EndOfReduction - EndOfSetup) * done / (done + m_Queue.size()),
+                            ProgressMode::Position);
         iS3_EdgeForReduce& edge = *m_Queue.Pop();
         edge.InQueue = false;
         PrefetchUpcoming(m_Queue);
         if (m_Queue.empty() || edge.Invalid) continue;  // the very last record gets no try
         edge.Invalid = true;
-        TryCollapse(edge);
+        done += TryCollapse(edge) ? 1.0 + triesPerCollapse : 1.0;
     }
 }
 
-void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
+bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
-    if (!a->GetAttribSelect() || !b->GetAttribSelect()) return;
+    if (!a->GetAttribSelect() || !b->GetAttribSelect()) return false;
     const bool moves = m_Input.MoveVertices && !a->GetAttribFreeEdge() && !b->GetAttribFreeEdge();
-    if (FanOf(a).size() + FanOf(b).size() > LargeFan && FailsBesideEdge(edge, moves)) return;
+    if (FanOf(a).size() + FanOf(b).size() > LargeFan && FailsBesideEdge(edge, moves)) return false;
     EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
     PrefetchForJudging(m_Around);
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
-    if (!IsAcceptable(edge, position)) return;
+    if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
     const double ofSeams = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
-    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofSeams)) return;
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofSeams)) return false;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
@@ -293,6 +298,7 @@ void Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     m_VertexData.Detach(a);
     DeleteVertex(a);
     edge.VertexToSuppress = nullptr;
+    return true;
 }
 
 // Where thousands of triangles meet, most collapses turn or flatten one beside their edge. A look there saves looking
@@ -390,8 +396,9 @@ void Reduce_Internal::ReMeshLocally() {
     };
     const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
 
+    const double step = (100.0 - EndOfReduction) / std::max(1u, GetTriangleCount());
     for (Triangle* const t : GetTriangles()) {
-        m_Progress.Progress(0, ProgressMode::Increment);
+        m_Progress.Progress(step, ProgressMode::Increment);
         if (m_Input.SharpEdgeDeviation && std::ranges::any_of(t->Vertex, isProtected)) continue;
         for (Triangle* const neighbor : t->Neighbor)
             if (neighbor && EdgeCollapseFlipEdgeForReduce(*t, *neighbor, true, nullptr, criterion, limit)) break;

@@ -45,7 +45,7 @@ private:
     void DropSpaceTreeIfMuchChanges();
     bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
     bool FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves);
-    void TryCollapse(iS3_EdgeForReduce& edge);
+    bool TryCollapse(iS3_EdgeForReduce& edge);
 
     double SquareLimit(double deviation) const;
 

@@ -258,15 +258,14 @@ private:
 std::unique_ptr<GPolyhedron> RefineWithoutHarm(const GPolyhedron& source, const PointCloud* cloud,
                                                Refiner::Settings settings) {
     using namespace Algo::MeshHealing::Details;
-    Thermometer onlyForStop(0.0, settings.Progress);
     const RedoRules rules{.Reach = MostSunk * settings.TargetLength,
                           .IsHeldToReach = !cloud,
                           .KeepsSurface = !cloud,
-                          .ProgressBar = &onlyForStop};
+                          .ProgressBar = settings.Progress};
     std::unique_ptr<GPolyhedron> refined;
     int rounds = 0;
-    const auto work = [&](const std::vector<bool>& stays) {
-        if (!stays.empty()) settings.Progress = &onlyForStop;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        settings.Progress = progress;
         constexpr double MostSplit = 0.2;  // of the vertices. With more, further rounds would take far too long
         const bool areMany = std::ranges::count(stays, true) > MostSplit * double(stays.size());
         refined = Refiner(source, cloud, settings, {stays, /*AreTrianglesWhole=*/++rounds > 2 || areMany}).Run();

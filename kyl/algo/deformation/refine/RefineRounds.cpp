@@ -223,14 +223,14 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
         return points.Convert().IsPointCloseTo(reach, centre) != 0;
     };
-    Thermometer onlyForStop(0.0, settings.ProgressBar);
     const MeshHealing::Details::RedoRules rules{
-        .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = &onlyForStop};
+        .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = settings.ProgressBar};
     Settings own = settings;
-    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, [&](const std::vector<bool>& stays) {
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        own.ProgressBar = progress;
         refine(points, own, stays);
-        own.ProgressBar = &onlyForStop;
-    });
+    };
+    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -286,13 +286,12 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
-    ThrowIfStopped(&onlyForStop);
+    ThrowIfStopped(iParam.ProgressBar);
     int redone = 0;
     std::uint32_t firstCount = 0;  // of the triangles that the first round made
-    const auto work = [&](const std::vector<bool>& stays) {
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
-        if (!isFirst) input.ProgressBar = &onlyForStop;
+        input.ProgressBar = progress;
         if (!iParam.PreserveSharpEdges && (!isFirst || !Data::Surface::SeamsToKeep(mesh.Convert()).empty())) {
             constexpr double NoAngle = 180.0;  // degrees: no edge is that sharp
             input.PreserveSharpEdges = true;
@@ -308,7 +307,8 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         code = PrepareAndIterate(input, iterations, kept, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
     };
-    MeshHealing::Details::RedoRules rules{.KeepsSurface = true, .IsHeldOnce = true, .ProgressBar = &onlyForStop};
+    MeshHealing::Details::RedoRules rules{
+        .KeepsSurface = true, .IsHeldOnce = true, .ProgressBar = iParam.ProgressBar, .FurtherRounds = 0.33};
     const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
     if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
         // So deep lie the triangles of a ball whose radius is the length of their edges.

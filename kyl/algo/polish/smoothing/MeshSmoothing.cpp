@@ -68,6 +68,14 @@ bool IsEndless(const Input& in) {
            (in.RefineDeviation == 0.0 || (in.RefineMaxAngle && std::cos(in.RefineMaxAngle->Value) == 1.0));
 }
 
+// For the gauge: how long steps take, in moves of all vertices.
+constexpr double MovingTime = 1.0, AttachingTime = 2.0, RefiningTime = 5.0, TakingBackTime = 4.0;
+double GetLimitingTime(const Input& in) { return IsLimited(in, MeshSmoothing::DistanceMode::Projection) ? 5.0 : 0.0; }
+double GetFlippingTime(const Input& in) { return in.NeighborLevel ? 8.0 : 0.0; }
+double GetIterationTime(const Input& in) {
+    return MovingTime + GetLimitingTime(in) + GetFlippingTime(in) + (IsRefining(in) ? RefiningTime : 0.0);
+}
+
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
@@ -75,10 +83,11 @@ public:
         : m_Mesh(mesh), m_In(in), m_Reference(reference), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     bool Smooth() {
-        if (!Attach()) return false;
         const bool isRefining = IsRefining(m_In);
         ProgressStages stages(m_In.Thermo, {7.0, isRefining ? 3.0 : 0.0});
-        General::ThermProgress steps(stages.Next(), (isRefining ? 4.0 : 3.0) * m_In.Intensity);
+        General::ThermProgress steps(stages.Next(), AttachingTime + m_In.Intensity * GetIterationTime(m_In));
+        if (!Attach()) return false;
+        steps.Progress(AttachingTime, ProgressMode::Increment);
         for (std::uint32_t i = 0; i < m_In.Intensity; ++i)
             if (!Iterate(steps)) return false;
         return !isRefining || RefineToTheEnd(stages.Next());
@@ -116,20 +125,20 @@ private:
 
     bool Iterate(General::ThermProgress& steps) {
         Move();
-        steps.Progress(1, ProgressMode::Increment);
+        steps.Progress(MovingTime, ProgressMode::Increment);
         if (m_In.KeepDetails) GiveVolumeBack();
         if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
             iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
                                                              m_In.MaxDistance);
         else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
             iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
-        steps.Progress(1, ProgressMode::Increment);
+        steps.Progress(GetLimitingTime(m_In), ProgressMode::Increment);
         if (!Flip(0)) return false;
-        steps.Progress(1, ProgressMode::Increment);
+        steps.Progress(GetFlippingTime(m_In), ProgressMode::Increment);
 
         if (IsRefining(m_In)) {
             if (m_Mesh.Triangles.size() < m_In.MaximumTrianglesCount.value_or(UINT32_MAX)) Refine(true);
-            steps.Progress(1, ProgressMode::Increment);
+            steps.Progress(RefiningTime, ProgressMode::Increment);
         }
         iS3_SmoothInfoVrtx::ResetVrtxNeigData(m_Mesh);
         return true;
@@ -247,29 +256,37 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { mesh.UpdateNormals(); });
     });
-    if (!Smooth(mesh.Convert(), in, reference)) return false;
-
     using namespace MeshHealing::Details;
-    Thermometer onlyForStop(0.0, in.Thermo);
+    const double takingBack = (MayHaveFolds(mesh.Convert()) ? LongerWithFolds : 1.0) * TakingBackTime;
+    ProgressStages stages(in.Thermo, {AttachingTime + in.Intensity * GetIterationTime(in), takingBack});
+    Input ofSmoothing = in;
+    ofSmoothing.Thermo = stages.Next();
+    if (!Smooth(mesh.Convert(), ofSmoothing, reference)) return false;
+
+    Thermometer* const progress = stages.Next();
     if (HasReach(in)) {
         assert(mesh.GetVertexCount() == places.size());
         const bool isFormerMesh = !in.OriginalMesh || &in.OriginalMesh->Convert() == &mesh.Convert();
         TakeBackDepartures(mesh.Convert(), places, reference, isFormerMesh, SlackOfTriangles * in.MaxDistance,
-                           &onlyForStop);
+                           progress);
     }
-    TakeBackCrossings(mesh.Convert(), places, &onlyForStop);
+    TakeBackCrossings(mesh.Convert(), places, progress);
     restore.Drop();
     return true;
 }
 
 // With flips and splits, there is no way back from a single fault: all is done again, and leaves its surroundings out.
 bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) {
-    Thermometer onlyForStop(0.0, in.Thermo);
+    constexpr double Closely = 0.2;  // of an edge: then some triangles mostly leave the surface by more
+    const bool isHeldClosely = HasReach(in) && in.MaxDistance < Closely * mesh.ComputeAverageEdgeLength(false);
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
                                                 .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
                                                 .KeepsSurface = HasReach(in) && !in.OriginalMesh,
-                                                .ProgressBar = &onlyForStop};
-    const auto work = [&](const std::vector<bool>& stays) {
+                                                .ProgressBar = in.Thermo,
+                                                .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
+    Input ofRound = in;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        ofRound.Thermo = progress;
         std::vector<MeshVertex*> kept;
         for (std::uint32_t i = 0; i < stays.size(); ++i)
             if (stays[i] && mesh.GetVertex(i).GetAttribSelect()) kept.push_back(&mesh.GetVertex(i));
@@ -278,7 +295,8 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
         });
         for (MeshVertex* const v : kept) v->SetAttribSelect(0);
         // Only an exception brings the mesh back as it was.
-        if (!Smooth(mesh.Convert(), in, reference)) throw Exception::E_Exception("The edges could not be flipped.");
+        if (!Smooth(mesh.Convert(), ofRound, reference))
+            throw Exception::E_Exception("The edges could not be flipped.");
     };
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
 }
@@ -295,7 +313,11 @@ ExitCode Run(const Input& in, Mesh& mesh) {
 
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     const bool makesTriangles = in.NeighborLevel || IsRefining(in);
+    ProgressStages stages(in.Thermo, {GetLimitingTime(in), in.Intensity * GetIterationTime(in) + TakingBackTime});
+    ThrowIfStopped(stages.Next());
     const Mesh reference = ReferenceFor(in, mesh);
+    Input ofSmoothing = in;
+    ofSmoothing.Thermo = stages.Next();
     // Vertices slide on their surface, but what it shows stays. With another one, or edits on the way, it goes with
     // them, unless they are held to the surface.
     const bool onlyMoves = !makesTriangles && !in.SmoothFreeBorders && !in.MaximumTrianglesCount;
@@ -304,7 +326,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
         carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
-    if (!(makesTriangles ? SmoothWithNewTriangles(mesh, in, reference) : SmoothInPlace(mesh, in, reference)))
+    if (!(makesTriangles ? SmoothWithNewTriangles : SmoothInPlace)(mesh, ofSmoothing, reference))
         return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;

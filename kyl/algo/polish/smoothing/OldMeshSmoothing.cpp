@@ -209,18 +209,17 @@ Code SmoothInPlace(GPolyhedron& mesh, const Settings& in, Thermometer* progress)
 
 // With flips and splits, all is done again, and leaves out the surroundings of what has come to cross.
 Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
     Code code = Done;
-    const auto work = [&](const std::vector<bool>& stays) {
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* ofRound) {
         std::vector<MeshVertex*> kept;
         for (std::uint32_t i = 0; i < stays.size(); ++i)
             if (stays[i] && mesh.Vertices[i]->GetAttribSelect()) kept.push_back(mesh.Vertices[i]);
         for (MeshVertex* const v : kept) v->SetAttribSelect(0);
-        code = Smooth(mesh, in, stays.empty() ? progress : &onlyForStop);
+        code = Smooth(mesh, in, ofRound);
         for (MeshVertex* const v : kept) v->SetAttribSelect(1);
     };
     Mesh handle(&mesh, Data::Conversion::DontTakeOwnership());
-    const bool isHarmless = MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = &onlyForStop}, work);
+    const bool isHarmless = MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = progress}, work);
     return isHarmless ? code : Failed;
 }
 

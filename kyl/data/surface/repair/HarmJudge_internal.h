@@ -44,6 +44,7 @@ struct Harm {
     }
 };
 
+// The gauges may be null. After a stop, the searches that have one throw Exception::E_Escape.
 class HarmJudge {
 public:
     // The surface may move by the reach. What lies closer to another part of the mesh may vanish unseen.
@@ -52,18 +53,21 @@ public:
     HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach);
 
     Harm FindHarm(const GPolyhedron& after) const;
-    double FindLostArea(const GPolyhedron& after) const;                       // only that, in less time
-    std::vector<GPointDouble> FindLostPlaces(const GPolyhedron& after) const;  // samples of the former surface there
+    double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
+    std::vector<GPointDouble> FindLostPlaces(
+        const GPolyhedron& after, Thermometer* progress = nullptr) const;  // samples of the former surface there
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.
-    std::vector<std::uint32_t> FindTwisted(const GPolyhedron& after) const;
+    std::vector<std::uint32_t> FindTwisted(const GPolyhedron& after) const { return FindTwisted(after, nullptr); }
+    std::vector<std::uint32_t> FindTwisted(const GPolyhedron& after, Thermometer* progress) const;
     // The same, as pairs, which may have one triangle of the former mesh; in ascending order. Of two meshes that were
     // joined, those that both judges find are new, though each of the two triangles may have been in one mesh.
     using Pair = std::pair<std::uint32_t, std::uint32_t>;
     std::vector<Pair> FindTwistedPairs(const GPolyhedron& after) const;
     // The same for the triangles that are added.
-    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
+    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const { return FindAdded(after, nullptr); }
+    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after, Thermometer* progress) const;
 
 private:
     double GetTolerance() const;
