@@ -174,47 +174,62 @@ double MeasuredSurface::GapAt(const GPointDouble& place) const {
 const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& place, const GVector3& normal,
                                                          const Search& search) const {
     constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
+    const GVector3 up = normal.Length() > Cancelled ? normal.Normalized() : GVector3();
+    const double reach = search.Gaps * GapAt(place);
+    const Filter isOnFace = [&](const KNNResult& foot) {
+        return Dot(m_Feet[foot.Index].Normal, up) > search.LeastCosine;
+    };
     thread_local Feet found;
     found.MaximumCount = search.Most;
-    found.SquareRadius = Square(search.Gaps * GapAt(place));
-    const GVector3 up = normal.Length() > Cancelled ? normal.Normalized() : GVector3();
-    if (!FindOnFace(place, up, search.LeastCosine, found) && !FindBesideEdge(place, up, search.LeastCosine, found))
+    if (!FindNear(place, reach, isOnFace, found) && !FindAllAround(place, reach, isOnFace, found) &&
+        !FindBesideEdge(place, up, reach, isOnFace, found))
         found.Results.clear();
     return found;
 }
 
-bool MeasuredSurface::FindOnFace(const GPointDouble& place, const GVector3& normal, double leastCosine,
-                                 Feet& found) const {
-    const auto isOnFace = [&](const KNNResult& foot) { return Dot(m_Feet[foot.Index].Normal, normal) > leastCosine; };
+bool MeasuredSurface::FindNear(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const {
+    found.SquareRadius = Square(reach);
     m_Tree.RadiusSearch(place, found, false, isOnFace);
     if (found.Results.size() != 1) return !found.Results.empty();
 
     // The only one far around is that of a stray.
-    constexpr double Alone = 2.0;
-    Feet others(Alone * std::sqrt(found.SquareRadius), 2);
+    constexpr double Alone = 1.5;
+    Feet others(Alone * reach, 2);
     m_Tree.RadiusSearch(m_Places[found.Results[0].Index], others, false, isOnFace);
     return others.Results.size() > 1;
 }
 
+// Chance leaves a few wider gaps, and at the border of a mesh more. Unlike beside a scan, there are feet on all sides
+// of them, or on half.
+bool MeasuredSurface::FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace,
+                                    Feet& found) const {
+    constexpr double Wider = 1.4;
+    constexpr double OneSided = 0.75;  // the mean of the directions: 0.64 for a half circle
+    found.SquareRadius = Square(Wider * reach);
+    m_Tree.RadiusSearch(place, found, false, isOnFace);
+    GVector3 sum;
+    for (const KNNResult& foot : found.Results) sum += (m_Places[foot.Index] - place).Normalized();
+    return found.Results.size() > 2 && sum.Length() < OneSided * double(found.Results.size());
+}
+
 // The faces of a part that is too small end before the edges of its model. So on both sides of an edge, feet are
 // missing as far as the part deviates.
-bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& normal, double leastCosine,
-                                     Feet& found) const {
+bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& normal, double reach,
+                                     const Filter& isOnFace, Feet& found) const {
     constexpr double Bent = 0.9;      // the greatest cosine between two faces
     constexpr double Diagonal = 1.5;  // to a corner of a face
-    const double reach = std::sqrt(found.SquareRadius);
-    const auto tells = [&](const KNNResult& other, double cosine) {
-        const Foot& foot = m_Feet[other.Index];
-        return other.SquareDistance < Square(reach + Diagonal * foot.Distance) && Dot(foot.Normal, normal) > cosine;
+    const auto tells = [&](const KNNResult& foot) {
+        return foot.SquareDistance < Square(reach + Diagonal * m_Feet[foot.Index].Distance);
     };
     found.SquareRadius = Square(reach + Diagonal * m_Farthest);
-    m_Tree.RadiusSearch(place, found, false, [&](const KNNResult& foot) { return tells(foot, leastCosine); });
+    m_Tree.RadiusSearch(place, found, false, [&](const KNNResult& foot) { return tells(foot) && isOnFace(foot); });
     if (found.Results.empty()) return false;
 
     const GVector3& face = m_Feet[found.Results[0].Index].Normal;
     Feet beyond(std::sqrt(found.SquareRadius), 1);
     m_Tree.RadiusSearch(place, beyond, false, [&](const KNNResult& foot) {
-        return Dot(m_Feet[foot.Index].Normal, face) < Bent && tells(foot, SameSide);
+        const GVector3& other = m_Feet[foot.Index].Normal;
+        return tells(foot) && Dot(other, face) < Bent && Dot(other, normal) > SameSide;
     });
     return !beyond.Results.empty();
 }

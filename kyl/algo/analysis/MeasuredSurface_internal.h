@@ -32,6 +32,7 @@ public:
 
 private:
     using Feet = Partition::Octree3D::RadiusResultSet;
+    using Filter = Partition::Octree3D::KDTree::Filter;
 
     struct Foot {
         GVector3 Normal;
@@ -49,8 +50,10 @@ private:
     double GapAt(const GPointDouble& place) const;
     // Those that tell of a place on a surface with this normal, of any length; none where it wasn't measured.
     const Feet& FeetAround(const GPointDouble& place, const GVector3& normal, const Search& search) const;
-    bool FindOnFace(const GPointDouble& place, const GVector3& normal, double leastCosine, Feet& found) const;
-    bool FindBesideEdge(const GPointDouble& place, const GVector3& normal, double leastCosine, Feet& found) const;
+    bool FindNear(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const;
+    bool FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const;
+    bool FindBesideEdge(const GPointDouble& place, const GVector3& normal, double reach, const Filter& isOnFace,
+                        Feet& found) const;
     std::optional<double> ValueAt(const GPointDouble& place, const GVector3& normal) const;  // the mean around it
 
     std::size_t m_PointsPerFoot = 1;
