@@ -5,9 +5,11 @@
 // than the target holds only lonely points, and is dropped. Sides differ by factors of two, so the 1 % in their
 // comparisons only absorbs rounding.
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <utility>
 
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/NeighbourCells_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -60,25 +62,37 @@ struct Coarsening {
     const bool useCentroid;
     const double targetSide;
     const short* const stop;
+    const int levelsInParallel;  // from the root on
 
     enum class Fate { Stays, WantsToJoin, Goes };
 
-    Fate ComputeRepresentativePointsRec(VoxOctree3D& node, const Cell<3>& cell) const {
+    Fate ComputeRepresentativePointsRec(VoxOctree3D& node, const Cell<3>& cell, int level = 0) const {
         if (stop && std::atomic_ref(const_cast<short&>(*stop)).load(std::memory_order_relaxed) != 0) return Fate::Stays;
         if (!node.IsInternal()) return JudgeLeaf(node, cell);
-        bool isJoined = true;
+        std::array<Fate, 8> fates;
+        const auto judge = [&](int i) {
+            fates[std::size_t(i)] = node.children[i]
+                                        ? ComputeRepresentativePointsRec(*node.children[i], cell.Child(i), level + 1)
+                                        : Fate::Goes;
+        };
+        if (level < levelsInParallel)
+            Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(0, 8, 1), judge);
+        else
+            for (int i = 0; i < 8; ++i) judge(i);
+
         for (int i = 0; i < 8; ++i) {
-            VoxOctree3D*& child = node.children[i];
-            if (!child) continue;
-            const Fate fate = ComputeRepresentativePointsRec(*child, cell.Child(i));
-            isJoined &= fate != Fate::Stays;
-            if (fate != Fate::Goes) continue;
-            delete std::exchange(child, nullptr);
-            --octree.leafCount;
+            if (!node.children[i] || fates[std::size_t(i)] != Fate::Goes) continue;
+            delete std::exchange(node.children[i], nullptr);
+            Change(octree.leafCount, -1);
         }
-        if (!isJoined) return Fate::Stays;
+        if (std::ranges::count(fates, Fate::Stays) > 0) return Fate::Stays;
         JoinChildren(node);
         return JudgeLeaf(node, cell);
+    }
+
+    // Other threads may do so at the same time.
+    static void Change(std::uint32_t& count, int by) {
+        std::atomic_ref(count).fetch_add(std::uint32_t(by), std::memory_order_relaxed);
     }
 
     Fate JudgeLeaf(VoxOctree3D& leaf, const Cell<3>& cell) const {
@@ -101,10 +115,10 @@ struct Coarsening {
         for (const VoxOctree3D* child : node.children) {
             if (!child) continue;
             joined.leaf.points.Append(child->leaf.points);
-            --octree.leafCount;
+            Change(octree.leafCount, -1);
         }
-        ++octree.leafCount;
-        --octree.internalCount;
+        Change(octree.leafCount, 1);
+        Change(octree.internalCount, -1);
         node.Swap(joined);
     }
 };
@@ -115,8 +129,10 @@ void VoxBaseMulti::ComputeRepresentativePoints(int useCentroid, double targetSid
     if (!m_Root) return;
     RestartLevelExploration();
     ForgetCounts();
-    Coarsening{*this, useCentroid != 0, targetSide, stop}.ComputeRepresentativePointsRec(*m_Root,
-                                                                                         {rootCentre, rootSide / 4});
+    constexpr std::uint32_t ManyLeaves = 1000;
+    const int levelsInParallel = leafCount >= ManyLeaves ? 3 : 0;
+    Coarsening{*this, useCentroid != 0, targetSide, stop, levelsInParallel}.ComputeRepresentativePointsRec(
+        *m_Root, {rootCentre, rootSide / 4});
 }
 
 // ---- Scores

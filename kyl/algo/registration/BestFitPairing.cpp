@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <limits>
+#include <utility>
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
@@ -66,32 +66,44 @@ SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& compo
 OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
     constexpr std::size_t EnoughSamples = 20'000;  // no reason known
     const bool isLast = divisor >= EnoughSamples / 2;
-    std::vector<const VoxOctree3D*> leaves;
-    component.m_pOctree->GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) { leaves.push_back(&leaf); });
-    const auto countSamples = [&](std::uint32_t most) {
+    struct Source {
+        const VoxOctree3D* Leaf;
+        std::uint32_t Count;
+        std::size_t First;  // of its samples
+    };
+    std::vector<Source> leaves;
+    leaves.reserve(component.m_pOctree->leafCount);
+    std::size_t all = 0;
+    component.m_pOctree->GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) {
+        leaves.push_back({&leaf, leaf.GetPointCount(), 0});
+        all += leaves.back().Count;
+    });
+    const auto placeSamples = [&](std::uint32_t most) {
         std::size_t count = 0;
-        for (const VoxOctree3D* const leaf : leaves) count += std::min(leaf->GetPointCount(), most);
+        for (Source& leaf : leaves) leaf.First = std::exchange(count, count + std::min(leaf.Count, most));
         return count;
     };
-    const std::size_t all = countSamples(std::numeric_limits<std::uint32_t>::max());
     const std::size_t wanted = std::min(isLast ? EnoughSamples : divisor, all);
     std::uint32_t most = isLast ? 4 : 1;
-    while (countSamples(most) < wanted) most *= 2;
+    std::size_t count = placeSamples(most);
+    while (count < wanted) count = placeSamples(most *= 2);
 
     OwnSamples samples;
     samples.IsComplete = isLast;
-    ReserveLarge(samples.Points, countSamples(most));
-    for (const VoxOctree3D* const leaf : leaves) {
+    ReserveLarge(samples.Points, count);
+    samples.Points.resize(count);
+    ForEachSample(leaves.size(), [&](std::size_t k) {
+        const auto [leaf, own, first] = leaves[k];
         GVector3 normal;
         component.m_pOctree->GetRepresentativPoint(leaf, &normal, nullptr);
-        const std::uint32_t count = leaf->GetPointCount(), taken = std::min(count, most);
+        const std::uint32_t taken = std::min(own, most);
         for (std::uint32_t i = 0; i < taken; ++i) {
-            const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(std::uint64_t(i) * count / taken));
+            const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(std::uint64_t(i) * own / taken));
             const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
-                                     normal.IsValid() ? Normal(normal) : Normal(), samples.Points.size()};
-            samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
+                                     normal.IsValid() ? Normal(normal) : Normal(), first + i};
+            samples.Points[first + i] = WithTriangleNormal(sample, component, context.m_MaxDistance);
         }
-    }
+    });
     return samples;
 }
 
@@ -248,6 +260,10 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
         samples.IsComplete = step == 1;
         return samples;
     }
+
+    const std::size_t mostLeaves = (component.m_PointCount + step - 1) / step;
+    if (wantsMany && (step == 1 || component.m_pOctree->leafCount <= mostLeaves))
+        return SamplesOfLeaves(component, context, divisor);
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
     GVector3 normal;

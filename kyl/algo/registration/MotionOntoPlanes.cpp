@@ -282,7 +282,10 @@ Heights MeasureHeights(Contacts contacts, const Motions& motions) {
 }
 
 std::vector<double> DistancesOf(const Heights& heights) {
+    std::size_t count = 0;
+    for (const std::vector<double>& ofContact : heights) count += ofContact.size();
     std::vector<double> distances;
+    distances.reserve(count);
     for (const std::vector<double>& ofContact : heights)
         for (const double height : ofContact) distances.push_back(std::abs(height));
     return distances;
