@@ -12,6 +12,7 @@
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
@@ -131,6 +132,19 @@ void PolarSections::Fill(const GCloud& cloud, const GPointDouble& origin, const 
         polar.AddPointInMemory(GPointDouble(Sections[k].Radius, 0.0, k * 2.0 * pi / SectionCount - pi));
     }
     DumpOf(Parameters).Cloud("SectionPointsInPolarCoord", polar);
+}
+
+void PolarSections::WidenTo(double width) {
+    const std::vector<PolarSection> narrow = Sections;
+    for (std::uint32_t k = 0; k < SectionCount; ++k) {
+        if (!narrow[k].Filled || narrow[k].Radius == 0.0) continue;
+        const double own = narrow[k].Radius * 2.0 * pi / SectionCount;
+        const auto reach = std::uint32_t(std::min(width / (2.0 * own), SectionCount / 12.0));
+        for (std::uint32_t i = SectionCount - reach; i <= SectionCount + reach; ++i) {
+            const PolarSection& other = narrow[(k + i) % SectionCount];
+            if (other.Filled && other.Radius < Sections[k].Radius) Sections[k] = other;
+        }
+    }
 }
 
 bool PolarSections::AreWellDistributed(double minRatio) const {
@@ -258,6 +272,7 @@ bool Steps::ArePointsWellLocatedAroundCenter(const InputParameter& params, Outpu
 PointCloud Steps::ExtractClosestPointsFromOrigin(const InputParameter& params, OutputInformation& output,
                                                  const PointCloud& cloud, const GFeature& feature,
                                                  const GVector3& direction, bool& warning) {
+    constexpr double EdgeWidth = 4.0;  // in spacings: the innermost point of that is hardly ever off the edge
     LogStep(params, "get points close to the nominal center");
     PolarSections sections(params);
     sections.Fill(cloud.Convert(), feature.Center, feature.Normal, feature.XDir);
@@ -272,6 +287,7 @@ PointCloud Steps::ExtractClosestPointsFromOrigin(const InputParameter& params, O
         warning = true;
     else
         ReportBadDistribution(params, output);
+    sections.WidenTo(EdgeWidth * Algo::CloudToolbox::ComputeMeanDistance(cloud));
     return sections.ExtractClosestPoints(feature, direction);
 }
 

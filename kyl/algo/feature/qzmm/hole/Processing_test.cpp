@@ -127,6 +127,19 @@ TEST(Holes, AreMeasuredOnTheirWallOrOnTheirInnermostPoints) {
     EXPECT_EQ(bare.Run(QZ_PROCESSING_DGnm), QZ_EXIT_CODE__CRITICAL_ERROR);
 }
 
+// Their innermost points lie a third of a millimetre apart, and there is dust in them.
+TEST(Holes, AreNoLargerInACoarseScan) {
+    for (const auto& [code, shape, outline] : {std::tuple(QZ_PROCESSING_CAnm, Round, Outlines::Circle(5.0)),
+                                               {QZ_PROCESSING_GAnm, Regular(6), Outlines::Polygon(6, 9.0)}}) {
+        SCOPED_TRACE(code);
+        Inspection run({.Outline = outline, .Spacing = 0.3}, shape);
+        Random random;
+        for (int i = 0; i < 10; ++i) run.scan.AddPoint(run.sheet.At(3.0, random.Number(0.0, 0.5), 0.0));
+        ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.1, 0.2);
+    }
+}
+
 // Each shape has six codes: square to the sheet, askew, and askew on the nominal plane; each without a wall and with
 // one.
 TEST(Holes, EveryCodeOfAFlatShapeMeasuresIt) {
