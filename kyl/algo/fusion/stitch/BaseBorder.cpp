@@ -37,6 +37,7 @@ using Crossings = std::vector<iS3_StitchCrossing>;
 namespace {
 
 constexpr double Perturbation = 1e-3;  // of the border's edges: above the rounding of floats, below what shows
+constexpr double ThinShare = 5e-3;     // of the height of the border's triangles, where those are thin
 constexpr double Slant = 0.2718;       // of the offset against the bisector; any slope that grids don't have
 constexpr double LeastWeight = 1e-6;   // keeps the point within its triangle, off the edges
 constexpr double ProbeDistance =
@@ -86,10 +87,18 @@ Crossings WayOff(Crossings turn) {
     return turn;
 }
 
+// Also small beside the triangles there: a larger step would leave thin ones, and come to lie in others.
+double StepAt(const BorderEdge& before, const BorderEdge& e) {
+    const auto heightOf = [](const Triangle& t) { return 2.0 * t.GetArea() / t.LongestEdge(); };
+    const double most = Perturbation * std::min(AlongOf(before).Length(), AlongOf(e).Length());
+    const double thin = ThinShare * std::min(heightOf(*before.Face), heightOf(*e.Face));
+    return std::max(Perturbation * most, std::min(most, thin));
+}
+
 void LocateStart(BorderEdge& e, const BorderEdge& before, const Mesh& overlapping, const Reach& reach) {
     constexpr double Touching = 0.1;  // of the way to the stand-in
     const GVector3 next = AlongOf(e), last = -AlongOf(before);
-    const double size = e.Step = Perturbation * std::min(next.Length(), last.Length());
+    const double size = e.Step = StepAt(before, e);
     const GVector3 normal = VertexProjectionDirection(*e.Start),
                    outwards = (OutwardsOf(before) + OutwardsOf(e)).Normalized();
     e.Arrival.Offset = e.Departure.Offset = size * (outwards + Slant * Cross(normal, outwards));

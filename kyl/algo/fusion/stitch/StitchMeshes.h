@@ -10,8 +10,8 @@
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
-// piece) that the other mesh touches. What is left of a cut triangle has its texture and extra data. Time is linear
-// in the meshes, and the result is the same on any number of threads.
+// piece) that the other mesh touches and has no triangle of. What is left of a cut triangle has its texture and extra
+// data. Time is linear in the meshes, and the result is the same on any number of threads.
 #pragma once
 
 #include <cstdint>
@@ -25,7 +25,8 @@ public:
     struct Input {
         double ToleranceDistance = 0.0;  // within which the overlapping mesh lies on the base; above 0
         // Either of these two flips edges within two rings of the seam, and places the vertices there between the two
-        // surfaces. Without them the seam has the thin triangles that cutting leaves.
+        // surfaces; vertices stay where that would move the surface farther than the tolerance, as at sharp edges.
+        // Without them the seam has the thin triangles that cutting leaves.
         bool ModifySewingZone = false;        // smooths there, too
         bool ReorganizeSewingZone = false;    // flips more thoroughly
         bool MeanOverlappingSurface = false;  // in all the overlap, the base moves half way to the other mesh

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numbers>
 #include <random>
@@ -173,15 +174,24 @@ TEST(StitchMeshes, PartsOfABoxThatMeetAtItsEdgesCloseIt) {
     }
 }
 
+// Faces that meet at a sharp edge look more away from each other than the same way.
+TEST(StitchMeshes, PartsThatMeetAtSharpEdgesKeepTheirSide) {
+    const std::vector<GPointDouble> corners{{4, -3, 50}, {4, -3, 0}, {90, -3, 50}, {0, 3, 0},
+                                            {90, 3, 50}, {90, 3, 0}, {90, -3, 0},  {0, 3, 50}};
+    const Mesh front = Shapes::FromArrays(corners, {{0, 1, 2}, {0, 3, 1}, {2, 4, 0}, {5, 6, 1}, {2, 6, 5}, {6, 2, 1}}),
+               back = Shapes::FromArrays(corners, {{0, 4, 7}, {1, 3, 5}, {0, 7, 3}, {3, 7, 4}, {4, 5, 3}, {5, 4, 2}});
+    ExpectSolid(Stitched(front, back, Options(0, 0.1)));
+}
+
 // Cuts a body of side 10 across each axis in two parts that share a band, and joins them again.
-void ExpectHalvesToCloseIt(const GPolyhedron& part, int eulerNumber) {
+void ExpectHalvesToCloseIt(const GPolyhedron& part, int eulerNumber, int bits = 8) {
     for (const std::size_t axis : {0, 1, 2}) {
         const auto half = [&](double side) {
             return Shapes::Without(part, [=](const GPointDouble& p) { return side * (p[axis] - 5.0) > 0.6; });
         };
         for (const double side : {1.0, -1.0}) {
             SCOPED_TRACE(side * double(axis + 1));
-            const Mesh whole = Stitched(half(side), half(-side), Options(8, 0.01));
+            const Mesh whole = Stitched(half(side), half(-side), Options(bits, 0.01));
             ExpectSolid(whole, eulerNumber);
             EXPECT_NEAR(whole.ComputeSurface(), part.GetSurface(), 1e-3 * part.GetSurface());
         }
@@ -196,7 +206,7 @@ TEST(StitchMeshes, HalvesOfAMachinedPartCloseIt) {
     };
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(1.5, 14.0), {3, 3, -2});
     const Mesh part = less(less(Shapes::Cube(10.0), drill), Shapes::Cube(7.0, {6, 6, 5}));
-    ExpectHalvesToCloseIt(part.Convert(), 0);
+    for (const int bits : {8, 3}) ExpectHalvesToCloseIt(part.Convert(), 0, bits);
 }
 
 // What lies on one side of a plane across x, with new vertices on the plane.
@@ -232,6 +242,15 @@ TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
         const double x = 6.0 - distance;
         ExpectSolid(Stitched(Clipped(part.Convert(), x, -1.0), Clipped(part.Convert(), x - 1.0, 1.0), Options(0, 0.1)));
     }
+}
+
+// A pin beside the part is a closed piece of the base that the other half cuts.
+TEST(StitchMeshes, SmallBodiesThatBothHalvesHaveStay) {
+    const Mesh whole = Shapes::Together(Shapes::GriddedCube(2, 10.0), Shapes::GriddedCube(6, 0.6, {4.6, 12, 5}));
+    const Mesh mesh =
+        Stitched(Clipped(whole.Convert(), 5.5, -1.0), Clipped(whole.Convert(), 4.73, 1.0), Options(0, 0.01));
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_NEAR(mesh.ComputeVolume(), whole.ComputeVolume(), 1e-6);
 }
 
 double BorderLength(const Mesh& mesh) {
@@ -336,6 +355,11 @@ TEST(StitchMeshes, TheSeamStaysOpenWhereTheMeshesPart) {
     EXPECT_EQ(partly.CountPieces(true), 1u);
     EXPECT_EQ(CountPinchedVertices(partly), 0u);
     EXPECT_GT(partly.ComputeSurface(), AreaOfBothSquares);
+}
+
+TEST(StitchMeshes, TheOutlineIsNoGapWhateverTheTolerance) {
+    for (const double tolerance : {0.3, 1e3, std::numeric_limits<double>::infinity()})
+        ExpectDisc(Stitched(Square(8, 8, {}), Square(8, 8, {5, 0, 0.1}), Options(8, tolerance)), 104);
 }
 
 TEST(StitchMeshes, TheMeanSurfaceLiesHalfWay) {

@@ -48,17 +48,38 @@ std::vector<Piece> PiecesOf(const GPolyhedron& mesh) {
 
 bool HasFreeEdge(const Triangle* t) { return !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2]; }
 
-// The small closed pieces of a mesh. They have no border to sew to, so they give way to the other mesh.
+// From its least corner on, so that it doesn't matter which one comes first.
+using CornerPlaces = std::array<std::array<double, 3>, 3>;
+CornerPlaces PlacesOf(const Triangle& t) {
+    CornerPlaces places;
+    for (int k = 0; k < 3; ++k) places[k] = {t.Corner(k).x, t.Corner(k).y, t.Corner(k).z};
+    std::ranges::rotate(places, std::ranges::min_element(places));
+    return places;
+}
+
+std::vector<CornerPlaces> SortedPlacesOf(const GPolyhedron& mesh) {
+    std::vector<CornerPlaces> places;
+    for (const Triangle* const t : mesh.Triangles) places.push_back(PlacesOf(*t));
+    std::ranges::sort(places);
+    return places;
+}
+
+// The small closed pieces of a mesh. They have no border to sew to, so they give way to the other mesh. Those of which
+// that has a part are no noise, but details of what both were cut from.
 class Crumbs {
 public:
-    explicit Crumbs(GPolyhedron& mesh) : m_Mesh(mesh), m_PacketOf(mesh.Triangles.size(), None) {
+    Crumbs(GPolyhedron& mesh, const GPolyhedron& other) : m_Mesh(mesh), m_PacketOf(mesh.Triangles.size(), None) {
         std::vector<Piece> pieces = PiecesOf(mesh);
         std::vector<double> areas(pieces.size());
         for (std::size_t i = 0; i < pieces.size(); ++i)
             for (const Triangle* const t : pieces[i]) areas[i] += t->GetArea();
         const double largest = pieces.empty() ? 0.0 : std::ranges::max(areas);
+        std::vector<CornerPlaces> ofOther;
+        const auto isInOther = [&](const Triangle* t) { return std::ranges::binary_search(ofOther, PlacesOf(*t)); };
         for (std::size_t i = 0; i < pieces.size(); ++i) {
             if (areas[i] > CrumbShare * largest || std::ranges::any_of(pieces[i], HasFreeEdge)) continue;
+            if (ofOther.empty()) ofOther = SortedPlacesOf(other);
+            if (std::ranges::any_of(pieces[i], isInOther)) continue;
             for (const Triangle* const t : pieces[i]) m_PacketOf[t->TableIndex] = std::uint32_t(m_Packets.size());
             m_Packets.push_back({std::move(pieces[i])});
         }
@@ -94,15 +115,24 @@ private:
     std::vector<iS3_StitchPacket> m_Packets;
 };
 
-// "under" has, for each vertex, the triangle of the other mesh that it lies on, or null.
-void OrientPieces(GPolyhedron& mesh, const std::vector<const Triangle*>& under) {
+// "feet" has, for each vertex, where it lies on the other mesh, if it does. Several triangles meet in many of these
+// places, at any angle where the meshes only touch: so the one counts that lies along best, and only if it does.
+void OrientPieces(GPolyhedron& mesh, const std::vector<MeshPoint>& feet) {
+    constexpr double Along = 0.9;  // 26 degrees
     using Part = Triangle::InvertPart;
+    const auto agreementAt = [](const GVector3& normal, const MeshPoint& foot) {
+        double best = 0.0;
+        for (const Triangle* const other : TrianglesAt(foot))
+            if (const double cosine = Dot(normal, other->GetNormal(1)); std::abs(cosine) > std::abs(best))
+                best = cosine;
+        return std::abs(best) >= Along ? best : 0.0;
+    };
     for (const Piece& piece : PiecesOf(mesh)) {
         double agreement = 0.0;
         for (const Triangle* const t : piece)
             for (const MeshVertex* const v : t->Vertex)
-                if (const Triangle* const other = under[v->TableIndex])
-                    agreement += Dot(t->GetNormal(0), other->GetNormal(1));
+                if (const MeshPoint& foot = feet[v->TableIndex])
+                    agreement += t->GetArea() * agreementAt(t->GetNormal(1), foot);
         if (agreement >= 0.0) continue;
         for (Triangle* const t : piece) t->Invert(Part::Normal | Part::CornerNormals | Part::TextureCoordinates);
     }
@@ -138,21 +168,10 @@ std::vector<BorderVertex> BorderVerticesOf(const GPolyhedron& mesh) {
     return border;
 }
 
-// From its least corner on, so that it doesn't matter which one comes first.
-using CornerPlaces = std::array<std::array<double, 3>, 3>;
-CornerPlaces PlacesOf(const Triangle& t) {
-    CornerPlaces places;
-    for (int k = 0; k < 3; ++k) places[k] = {t.Corner(k).x, t.Corner(k).y, t.Corner(k).z};
-    std::ranges::rotate(places, std::ranges::min_element(places));
-    return places;
-}
-
 // Two cuts of one mesh have the same triangles in their overlap. There is nothing to be judged by normals then, which
 // say little on rough ground.
 void MarkCommonTriangles(const GPolyhedron& base, const GPolyhedron& mesh, Coverage& coverage) {
-    std::vector<CornerPlaces> ofBase;
-    for (const Triangle* const t : base.Triangles) ofBase.push_back(PlacesOf(*t));
-    std::ranges::sort(ofBase);
+    const std::vector<CornerPlaces> ofBase = SortedPlacesOf(base);
     ParallelForEach(Indices(coverage.OfTriangle), [&](std::size_t i) {
         if (std::ranges::binary_search(ofBase, PlacesOf(*mesh.Triangles[i]))) coverage.OfTriangle[i] = Coverage::InBoth;
     });
@@ -174,13 +193,12 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
     std::vector<MeshPoint> feet(mesh.Vertices.size());
     ParallelForEach(Indices(feet),
                     [&](std::size_t i) { feet[i] = ProjectVertexOnMesh(*mesh.Vertices[i], base, reach); });
+    Crumbs crumbs(base.Convert(), mesh);
+    for (MeshPoint& foot : feet)
+        if (!crumbs.Touch(foot.Face)) foot.Face = nullptr;
+    if (!reach.KeepTriangleOrientation) OrientPieces(mesh, feet);
     std::vector<const Triangle*> under;
     for (const MeshPoint& foot : feet) under.push_back(foot.Face);
-
-    Crumbs crumbs(base.Convert());
-    for (const Triangle*& t : under)
-        if (!crumbs.Touch(t)) t = nullptr;
-    if (!reach.KeepTriangleOrientation) OrientPieces(mesh, under);
 
     // What passes through the base, or stands on it, doesn't lie on it.
     const auto liesAlong = [&](const GVector3& normal, const Triangle& t) {

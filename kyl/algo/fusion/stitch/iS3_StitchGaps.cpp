@@ -1,6 +1,7 @@
 // Where the base's border runs along an edge of the other mesh, or twice across a narrow triangle, the sewing may miss
 // a piece. So what is open along the cut is filled, and stays so if one of the meshes had a surface there.
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cstdint>
 #include <iterator>
@@ -19,6 +20,28 @@ namespace kyl::Algo::Fusion::Stitch {
 
 using Reconstruction::FillHole;
 using Reconstruction::MeshHole;
+
+namespace {
+
+using Corners3D = std::array<GPointDouble, 3>;
+
+// Whether most of a patch, which isn't in the mesh, has nothing of that under it: the nearest places lie beside.
+bool ClosesGap(const std::vector<Corners3D>& patch, const Mesh& mesh) {
+    constexpr double Beside = 0.1;  // of a triangle's height: its centre is a third of that from the longest edge
+    double over = 0.0, beside = 0.0;
+    for (const auto& [a, b, c] : patch) {
+        const GVector3 normal(a, b, c, false);
+        const double area = normal.Length(), longest = std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
+        if (!(area > 0.0)) continue;
+        const GPointDouble centre = a + ((b - a) + (c - a)) / 3.0;
+        const MeshPoint foot = NearestPoint(mesh, centre, {}, {longest});
+        const bool isOver = foot && Cross(foot.Point - centre, normal).Length() < Beside * area / longest * area;
+        (isOver ? over : beside) += area;
+    }
+    return beside > over;
+}
+
+}  // namespace
 
 std::vector<std::uint32_t> iS3_Stitch::FindNewToBoth(Find find) const {
     const std::vector<std::uint32_t> newToBase = ((*m_BaseJudge).*find)(m_BaseMesh.Convert());
@@ -66,6 +89,7 @@ void iS3_Stitch::CloseGaps() {
     const std::vector<std::uint32_t> added = FindNewToBoth(&HarmJudge::FindAdded),
                                      twisted = FindNewToBoth(&HarmJudge::FindTwisted);
     std::vector<unsigned> wrong;
+    std::vector<std::vector<Corners3D>> doubtful;
     for (const auto& [first, end, isComplete] : patches) {
         const auto hasAnyOf = [&](const std::vector<std::uint32_t>& faulty) {
             const auto found = std::ranges::lower_bound(faulty, first);
@@ -76,17 +100,19 @@ void iS3_Stitch::CloseGaps() {
             m_HasGap |= end > first && !isComplete;
             continue;
         }
-        double area = 0.0, length = 0.0;
+        for (std::uint32_t i = first; i < end; ++i) wrong.push_back(i);
+        if (!isOnSurface) continue;
+        std::vector<Corners3D>& patch = doubtful.emplace_back();
         for (std::uint32_t i = first; i < end; ++i) {
             const Triangle& t = *m_BaseMesh.Convert().Triangles[i];
-            area += t.GetArea();
-            length = std::max(length, t.LongestEdge());
-            wrong.push_back(i);
+            patch.push_back({t.Corner(0), t.Corner(1), t.Corner(2)});
         }
-        // What is left open is a slit at the seam, or else the outline of a sheet that the patch lay on.
-        m_HasGap |= isOnSurface && area <= m_Reach.MaxDistance * length;
     }
     m_BaseMesh.DeleteTriangles(wrong);
+    // What is left open is a gap, or else the outline of a sheet that the patch lay on.
+    if (m_HasGap || doubtful.empty()) return;
+    m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    m_HasGap = std::ranges::any_of(doubtful, [&](const auto& patch) { return ClosesGap(patch, m_BaseMesh); });
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

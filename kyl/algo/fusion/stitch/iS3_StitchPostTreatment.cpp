@@ -7,6 +7,7 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -53,8 +54,10 @@ void MoveVertices(MeshCore& mesh, const PlaceOf& placeOf) {
 }
 
 // Flips and smoothing, which go by the selection. The triangles get theirs back.
-void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& options) {
-    const std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, CoreOf(mesh), rings);
+void ReshapeZone(Mesh& mesh, const Rings& rings, const std::vector<bool>& stays, const StitchMeshes::Input& options) {
+    const auto mayMove = [&](const MeshVertex* v) { return stays.empty() || !stays[v->TableIndex]; };
+    std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, CoreOf(mesh), rings);
+    std::erase_if(zone, [&](const Triangle* t) { return !std::ranges::all_of(t->Vertex, mayMove); });
     std::vector<Triangle*> selected;
     std::ranges::copy_if(CoreOf(mesh).Triangles, std::back_inserter(selected), &Triangle::IsSelected);
     const ScopeBase restoreSelection([&] {
@@ -64,7 +67,8 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& opti
     });
     mesh.UnselectAllTriangles();
     for (Triangle* const t : zone) t->Flags |= Triangle::SelectedFlag;
-    for (MeshVertex* const v : CoreOf(mesh).Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
+    for (MeshVertex* const v : CoreOf(mesh).Vertices)
+        v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam && mayMove(v));
 
     using Reorganize = Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>;
     using Polish::MeshSmoothing;
@@ -102,16 +106,22 @@ Rings iS3_FusionOverlap::ExtendRegion(const MeshCore& mesh, const std::vector<Me
 
 void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                          const StitchMeshes::Input& options) {
-    Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
-    PrepareForProjection(before);
-    ReshapeZone(base, rings, options);
-    MoveVertices(CoreOf(base), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
-        if (rings[v.TableIndex] > BesideSeam) return {};
-        const auto onBase = ProjectVertexOnSurface(v, before, reach),
-                   onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
-        if (!onBase || !onOverlap) return onBase ? onBase : onOverlap;
-        return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
-    });
+    const auto modify = [&](const std::vector<bool>& stays) {
+        Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
+        PrepareForProjection(before);
+        ReshapeZone(base, rings, stays, options);
+        MoveVertices(CoreOf(base), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+            if (rings[v.TableIndex] > BesideSeam || (!stays.empty() && stays[v.TableIndex])) return {};
+            const auto onBase = ProjectVertexOnSurface(v, before, reach),
+                       onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
+            if (!onBase || !onOverlap) return onBase ? onBase : onOverlap;
+            return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
+        });
+    };
+    MeshHealing::Details::RedoWithoutHarm(
+        base,
+        {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = options.ProgressBar},
+        modify);
 }
 
 void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings,
