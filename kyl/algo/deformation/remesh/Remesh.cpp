@@ -321,6 +321,14 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         constexpr double MostRounded = 0.6, OfSize = 0.08;
         rules.Reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
     }
+    if (iParam.Adaptive) {
+        // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long
+        // edges of a machined part, they would cut far more off.
+        constexpr double MostTolerances = 2.0, MostRounded = 0.6;
+        rules.Reach =
+            std::min(rules.Reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
+        rules.IsHeldToReach = iParam.IsProjectionNeeded;
+    }
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;

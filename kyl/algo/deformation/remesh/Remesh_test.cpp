@@ -98,6 +98,21 @@ TEST(Remesh, AdaptsToTheCurvature) {
     EXPECT_GT(ShareOfEdgesBetween(mesh, 0.58, 1.15, [](const GPointDouble& p) { return p.x > 3.0; }), 0.9);
 }
 
+TEST(Remesh, WhenAdaptiveCoarsePartsKeepTheirEdges) {
+    for (const Mesh& part : {Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), Mesh(Shapes::Cylinder(5.0, 1.0, 8, 1))}) {
+        for (const bool isProjected : {false, true}) {
+            const Mesh mesh = Remeshed(part, {.IsProjectionNeeded = isProjected,
+                                              .Adaptive = true,
+                                              .MinEdgeLength = 0.1,
+                                              .MaxEdgeLength = 5.0,
+                                              .Tolerance = 0.05,
+                                              .Iterations = 4});
+            EXPECT_GT(mesh.GetTriangleCount(), 2 * part.GetTriangleCount());
+            EXPECT_LT(DistanceBetween(mesh, part), 0.05);
+        }
+    }
+}
+
 TEST(Remesh, ChangesBordersOnlyWhenAsked) {
     const Mesh sheet = Shapes::Sheet(8, 8, [](double x, double y) { return 0.3 * x + 0.7 * y; });
     for (const double length : {0.5, 2.5}) {
