@@ -106,7 +106,7 @@ Rings iS3_FusionOverlap::ExtendRegion(const MeshCore& mesh, const std::vector<Me
 
 void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                          const StitchMeshes::Input& options) {
-    const auto modify = [&](const std::vector<bool>& stays) {
+    const auto modify = [&](const std::vector<bool>& stays, Thermometer*) {
         Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
         PrepareForProjection(before);
         ReshapeZone(base, rings, stays, options);
@@ -118,9 +118,9 @@ void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, co
             return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
         });
     };
+    Thermometer onlyForStop(0.0, options.ProgressBar);
     MeshHealing::Details::RedoWithoutHarm(
-        base,
-        {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = options.ProgressBar},
+        base, {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = &onlyForStop},
         modify);
 }
 
