@@ -64,7 +64,7 @@ PointCloud OneSkinOf(const InputParameter& params, PointCloud wall, const GFeatu
 
 // Strays and dust in a hole would pass for its edge.
 PointCloud SheetOf(const PointCloud& cloud) {
-    constexpr double Reach = 3.0;        // in spacings: across that, a sheet hangs together
+    constexpr double Reach = 2.0;        // in spacings: across that, a sheet hangs together
     constexpr double LeastShare = 0.05;  // of the points, in a piece of the sheet
     const double spacing = Algo::CloudToolbox::ComputeMeanDistance(cloud);
     const auto least = unsigned(LeastShare * double(cloud.GetPointCount()));
