@@ -10,8 +10,10 @@
 #include <vector>
 
 #include "kyl/algo/approximation/PolynomialFit.h"
+#include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -118,6 +120,20 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
     if (split->Upper.Count < LeastShare * split->Lower.Count) return {inner};
     if (split->Lower.Count < LeastShare * split->Upper.Count) return {outer};
     return {outer, inner};
+}
+
+PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare) {
+    constexpr double Reach = 2.0;  // in spacings: across that, a sheet hangs together
+    constexpr double Fewest = 3.0;
+    const double least = std::max(leastShare * double(cloud.GetPointCount()), Fewest);
+    const auto [parts, code] =
+        Algo::Segmentation::CloudExplode::Compute({.Cloud = &cloud,
+                                                   .Distance = Reach * Algo::CloudToolbox::ComputeMeanDistance(cloud),
+                                                   .SmallPartSize = std::uint32_t(least),
+                                                   .MaxNbOfParts = 100});
+    PointCloud pieces;
+    for (const PointCloud& part : parts.Clouds) pieces.AddCloud(part);
+    return 2 * pieces.GetPointCount() > cloud.GetPointCount() ? pieces : cloud;
 }
 
 }  // namespace kyl::Data::Feature::QZMM

@@ -18,4 +18,8 @@ struct Skin {
 // when they don't lie in two; and strays off a skin aren't in it. The sheet may be curved, and scanned in part.
 std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane);
 
+// The pieces of the cloud that hold more than that share of its points. Strays and dust aren't among them. If these are
+// less than half of the cloud, all of it.
+PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare);
+
 }  // namespace kyl::Data::Feature::QZMM

@@ -7,10 +7,9 @@
 #include "kyl/algo/analysis/ComputeSignedDistanceToFeature.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/feature/qzmm/NormalFilter_internal.h"
-#include "kyl/algo/segmentation/cloud/CloudExplode.h"
+#include "kyl/algo/feature/qzmm/Skins_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -60,19 +59,6 @@ PointCloud OneSkinOf(const InputParameter& params, PointCloud wall, const GFeatu
                           ? "inner points are contained in only one layer (pointing to the nominal axis)"
                           : "inner points are contained in (at least) two layers");
     return inner;
-}
-
-// Strays and dust in a hole would pass for its edge.
-PointCloud SheetOf(const PointCloud& cloud) {
-    constexpr double Reach = 2.0;        // in spacings: across that, a sheet hangs together
-    constexpr double LeastShare = 0.05;  // of the points, in a piece of the sheet
-    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(cloud);
-    const auto least = unsigned(LeastShare * double(cloud.GetPointCount()));
-    const auto [parts, code] = Algo::Segmentation::CloudExplode::Compute(
-        {.Cloud = &cloud, .Distance = Reach * spacing, .SmallPartSize = std::max(least, 3u), .MaxNbOfParts = 100});
-    PointCloud sheet;
-    for (const PointCloud& part : parts.Clouds) sheet.AddCloud(part);
-    return 2 * sheet.GetPointCount() > cloud.GetPointCount() ? sheet : cloud;
 }
 
 // Seen from the centre, an end of a long slot is narrower than a run of polar sections. It would give no point, and the
@@ -128,7 +114,8 @@ PointCloud Steps::GetFeatureContourPointsOnUnMeasurableData(const InputParameter
                                                             bool& warning, PointCloud* projected) {
     PointCloud flat = Project(params, cloud, plane.Center, plane.Normal);
     LogStep(params, "extract closest points from origin");
-    const PointCloud sheet = SheetOf(flat);
+    constexpr double LeastPiece = 0.05;  // of the points: what is smaller is dust in the hole, and not its edge
+    const PointCloud sheet = WithoutSmallPieces(flat, LeastPiece);
     const PointCloud closest = IsMeasuredBySignedDistance(params, feature)
                                    ? ExtractClosestPointsWithSignedDistance(params, output, sheet, feature)
                                    : ExtractClosestPointsFromOrigin(params, output, sheet, feature, direction, warning);

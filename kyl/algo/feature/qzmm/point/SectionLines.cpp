@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kyl/algo/feature/qzmm/point/PointRun_internal.h"
+#include "kyl/algo/feature/qzmm/Skins_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -157,7 +158,9 @@ Multiline ComputeSectionLine(const PointRun& run, const FPlane& plane, const GVe
     const GVector3 margin(halfWidth, halfWidth, halfWidth);
     frame.DumpTwice("ptLeftBack", down - margin);
     frame.DumpTwice("ptRightTop", up + margin);
-    const Mesh mesh = Steps::Compute3DMesh(frame.WorldPointsIn(local, GBBox(down - margin, up + margin)));
+    constexpr double LeastPiece = 0.01;  // of the points: a stray would be the highest point of the section
+    const PointCloud slab = frame.WorldPointsIn(local, GBBox(down - margin, up + margin));
+    const Mesh mesh = Steps::Compute3DMesh(WithoutSmallPieces(slab, LeastPiece));
 
     Multiline profile;
     for (const Multiline& piece : ProjectMultilineOnMesh(

@@ -199,6 +199,16 @@ TEST(ExtendedSurfacePoint, EachCodeFindsTheShiftedFlange) {
     }
 }
 
+TEST(ExtendedSurfacePoint, NoStrayIsTheHighestPointOfASection) {
+    const Flange part = Shifted();
+    PointCloud scan = part.Scan(0.1, 0.01);
+    Random random;
+    for (int i = 0; i < 30; ++i) scan.AddPoint(part.Place * random.Point({-10, -2, 1}, {3, 2, 4}));
+    MF_ExtendedSurfacePoint feature = NominalFlange(QZ_PROCESSING_AC);
+    ASSERT_EQ(Measure(feature, QZ_PROCESSING_AC, scan.Convert()), 0);
+    ExpectOn(part, feature, 1);
+}
+
 TEST(ExtendedSurfacePoint, AHemIsClosedFromItsTwoFaces) {
     const Flange top = Shifted({.Depth = 2.0});
     Flange underside = top;
