@@ -194,12 +194,60 @@ void SharpEdges::Update(const GPolyhedron& mesh) {
             }
         }
     }
+    CloseGaps(mesh);
+}
+
+// A dent at the rim of a bottle hides a few of its edges. If only these were smoothed, the rim would fray. So from each
+// end of a row the edges are followed that bend enough and lead straightest on, to the end of another.
+void SharpEdges::CloseGaps(const GPolyhedron& mesh) {
+    constexpr int MostSteps = 16;
+    constexpr double LeastCosine = 0.5;  // of the angle to the way from the start, and between two edges
+    std::vector<std::uint32_t> rows(mesh.Vertices.size());  // of sharp edges, at each vertex
+    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> edges;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
+            const Triangle* const across = t->Neighbor[k];
+            if (!across || across->TableIndex < t->TableIndex || !iS3_ReorgInfoTri::Of(across)) continue;
+            const double cosine = CosineAt(*t, k);
+            if (!(cosine < m_Cosine) || cosine < FoldCosine || !StandsOut(*t, k)) continue;
+            edges.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
+            for (const int corner : {k, NextCorner(k)}) ++rows[t->Vertex[corner]->TableIndex];
+        }
+    m_InGaps.clear();
+    const auto follow = [&](const MeshVertex* from, const MeshVertex* end) {
+        std::vector<Ends> path;
+        for (int step = 0; step < MostSteps; ++step) {
+            const GVector3 way = (end->Position - from->Position).Normalized();
+            const MeshVertex* next = nullptr;
+            double best = LeastCosine;
+            WalkFan(end->TriUsing, end, [&](const Triangle& t, int k) {
+                if (k < 0 || !t.Neighbor[k] || !iS3_ReorgInfoTri::Of(&t)) return;
+                const MeshVertex* const tip = t.Vertex[NextCorner(k)];
+                const double straightness = Dot((tip->Position - end->Position).Normalized(), way);
+                if (straightness > best && CosineAt(t, k) < m_Cosine) best = straightness, next = tip;
+            });
+            if (!next) return;
+            path.push_back(std::minmax(end->TableIndex, next->TableIndex));
+            if (rows[next->TableIndex] > 0) return m_InGaps.insert(path.begin(), path.end());
+            from = std::exchange(end, next);
+        }
+    };
+    for (const auto& [a, b] : edges) {
+        if (rows[a->TableIndex] == 1) follow(b, a);
+        if (rows[b->TableIndex] == 1) follow(a, b);
+    }
 }
 
 bool SharpEdges::Includes(const Triangle& t, int edge) const {
     assert(t.Neighbor[edge]);
     const double cosine = CosineAt(t, edge);
     if (!(cosine < m_Cosine) || !m_MustStandOut || cosine < FoldCosine) return cosine < m_Cosine;
+    return StandsOut(t, edge) ||
+           m_InGaps.contains(std::minmax(t.Vertex[edge]->TableIndex, t.Vertex[NextCorner(edge)]->TableIndex));
+}
+
+bool SharpEdges::StandsOut(const Triangle& t, int edge) const {
+    const double cosine = CosineAt(t, edge);
     for (const int corner : {edge, NextCorner(edge)})
         // Beyond a vertex that takes no part, edges aren't counted: there it may go on.
         if (Record::Of(t.Vertex[corner]) && m_Ends[t.Vertex[corner]->TableIndex] < 2) return false;

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -26,16 +28,22 @@ public:
     static constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
 
     // Above an angle between the normals; 0 leaves only folds. Without one, an edge is sharp that bends by far more
-    // than most do, goes on at both ends, and has a flatter surface on both sides: noise hardly ever makes such.
+    // than most do, goes on at both ends, and has a flatter surface on both sides: noise hardly ever makes such. Where
+    // a row of these has a short gap, what bends as much closes it.
     SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle);
 
     void Update(const GPolyhedron& mesh);              // after vertices have moved or triangles have changed
     bool Includes(const Triangle& t, int edge) const;  // both triangles of the edge have records
 
 private:
+    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // the lower index first
+    bool StandsOut(const Triangle& t, int edge) const;
+    void CloseGaps(const GPolyhedron& mesh);
+
     double m_Cosine = FoldCosine;
     bool m_MustStandOut = false;
     std::vector<std::uint8_t> m_Ends;  // of free edges and of those that bend enough, at each vertex: up to 2
+    std::set<Ends> m_InGaps;
 };
 
 // Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
