@@ -94,7 +94,7 @@ TEST(CloudAgainstFeature, TheFeatureGetsValuesAsAMesh) {
     const auto shown = Inspection().Run<GPolyhedron>(FSphere({}, 10.0), cloud.Convert(), CompareMode_OnReference);
     ASSERT_TRUE(shown);
     const Values values = ValuesThatExist(*shown);
-    EXPECT_GT(values.size(), 100u);
+    EXPECT_GT(values.size(), 0.99 * shown->Vertices.size());  // nine times as many as points
     EXPECT_TRUE(AreNear(values, Values(values.size(), 0.5), 0.005));
 }
 
