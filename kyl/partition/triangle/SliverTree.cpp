@@ -1,8 +1,9 @@
 #include "kyl/partition/triangle/SliverTree_internal.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <memory>
-#include <numeric>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -26,74 +27,74 @@ const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
     return slot.Get();
 }
 
-// At a share of the way from the sharp corner to the middle of the opposite side, a triangle is as far from there as
-// that share of half the side.
+// A triangle is cut off where its middle line, from the sharp corner to the opposite side, leaves the cell. That line
+// may be outside while a part beside it isn't, by no more than half that side.
 SliverTree::Piece SliverTree::PieceOf(const Triangle& t, const Cell<3>& cell, std::uint32_t number) {
     using Data::Primitive::NextCorner;
     using Data::Primitive::PreviousCorner;
-    const auto squareOf = [&t](int edge) { return (t.Corner(NextCorner(edge)) - t.Corner(edge)).SquareLength(); };
-    const int shortest =
-        squareOf(0) <= squareOf(1) ? (squareOf(0) <= squareOf(2) ? 0 : 2) : (squareOf(1) <= squareOf(2) ? 1 : 2);
+    double squares[3];
+    for (int k = 0; k < 3; ++k) squares[k] = (t.Corner(NextCorner(k)) - t.Corner(k)).SquareLength();
+    const int shortest = int(std::min_element(squares, squares + 3) - squares);
     const double scale = 0.5 / cell.Quarter;
     const GVector3 tip = (t.Corner(PreviousCorner(shortest)) - cell.Centre) * scale,
-                   a = (t.Corner(shortest) - cell.Centre) * scale,
-                   b = (t.Corner(NextCorner(shortest)) - cell.Centre) * scale, along = (a + b) * 0.5 - tip;
-    const double width = (b - a).Length() / 2;
+                   a = (t.Corner(shortest) - cell.Centre) * scale - tip,
+                   b = (t.Corner(NextCorner(shortest)) - cell.Centre) * scale - tip, along = (a + b) * 0.5;
 
     constexpr double Rounding = 1e-6;  // of the octree, too
     double range[2] = {0.0, 1.0};
-    LineMeetsCell<3>({}, 2 * (1 + width + Rounding), GPointDouble(tip), along, range);
+    LineMeetsCell<3>({}, 2.0 + (b - a).Length() + Rounding, GPointDouble(tip), along, range);
     const double from = std::clamp(range[0], 0.0, 1.0), to = std::clamp(range[1], 0.0, 1.0);
-    return {tip + along * from, tip + along * to, to * width, number};
+    return {{tip + a * from, tip + b * from, tip + a * to, tip + b * to}, along * (to - from), Cross(a, b), number};
 }
 
-SliverTree::Capsule SliverTree::Enclose(std::span<const Piece> pieces) {
-    GVector3 centre, axis;
+SliverTree::Box SliverTree::BoxAround(std::span<const Piece> pieces) {
+    GVector3 along, normal;
     for (const Piece& piece : pieces) {
-        const GVector3 along = piece.End - piece.Start;
-        axis += Dot(along, axis) < 0.0 ? -along : along;
-        centre += piece.Middle();
+        along += Dot(piece.Along, along) < 0.0 ? -piece.Along : piece.Along;
+        normal += Dot(piece.Normal, normal) < 0.0 ? -piece.Normal : piece.Normal;
     }
-    axis.Normalize();
-    centre /= double(pieces.size());
+    if (normal.Normalize() == 0.0) normal = GVector3::FindOrthogonal(along);
+    GVector3 across = Cross(normal, along);
+    if (across.Normalize() == 0.0) across = GVector3::FindOrthogonal(normal);
 
-    double low = 0.0, high = 0.0;
-    for (const Piece& piece : pieces)
-        for (const GVector3& end : {piece.Start, piece.End}) {
-            const double at = Dot(end - centre, axis);
-            low = std::min(low, at), high = std::max(high, at);
-        }
-    double radius = 0.0;
-    for (const Piece& piece : pieces)
-        for (const GVector3& end : {piece.Start, piece.End}) {
-            const GVector3 offset = end - centre;
-            radius = std::max(radius, (offset - axis * Dot(offset, axis)).Length() + piece.Radius);
-        }
-    const GVector3 start = centre + axis * low, along = axis * (high - low);
-    const double rounding = 1e-6 * (start.MaxAbs() + along.MaxAbs());
-    return {{float(start.x), float(start.y), float(start.z)},
-            {float(along.x), float(along.y), float(along.z)},
-            float(radius + rounding)};
+    Box box;
+    const GVector3 axes[3] = {normal, across, Cross(across, normal)};
+    for (int k = 0; k < 3; ++k) {
+        auto& [axis, low, high] = box.Ranges[k];
+        axis = {float(axes[k].x), float(axes[k].y), float(axes[k].z)};
+        const GVector3 stored(axis[0], axis[1], axis[2]);
+        double least = std::numeric_limits<double>::max(), most = -least;
+        for (const Piece& piece : pieces)
+            for (const GVector3& corner : piece.Corners) {
+                const double at = Dot(corner, stored);
+                least = std::min(least, at), most = std::max(most, at);
+            }
+        constexpr double Rounding = 1e-6;
+        low = float(least - Rounding * (1 + std::abs(least)));
+        high = float(most + Rounding * (1 + std::abs(most)));
+    }
+    return box;
 }
 
 void SliverTree::Build(const Run& run, std::span<Piece> pieces) {
-    if (m_Capsules.size() <= run.Place) m_Capsules.resize(run.Place + 1);
-    m_Capsules[run.Place] = Enclose(pieces);
+    if (m_Boxes.size() <= run.Place) m_Boxes.resize(run.Place + 1);
+    m_Boxes[run.Place] = BoxAround(pieces);
     if (run.IsLeaf()) {
         for (std::size_t i = 0; i < pieces.size(); ++i) m_Order[run.First + i] = pieces[i].Number;
         return;
     }
-    GVector3 low = pieces[0].Middle(), high = low;
+    const auto middle = [](const Piece& piece) { return piece.Corners[0] + piece.Corners[3]; };
+    GVector3 low = middle(pieces[0]), high = low;
     for (const Piece& piece : pieces)
         for (const std::size_t a : {0, 1, 2}) {
-            low[a] = std::min(low[a], piece.Middle()[a]);
-            high[a] = std::max(high[a], piece.Middle()[a]);
+            low[a] = std::min(low[a], middle(piece)[a]);
+            high[a] = std::max(high[a], middle(piece)[a]);
         }
     const GVector3 size = high - low;
     const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
     const std::size_t half = run.Half(0).End - run.First;
     std::ranges::nth_element(pieces, pieces.begin() + std::ptrdiff_t(half), {},
-                             [axis](const Piece& piece) { return piece.Start[axis] + piece.End[axis]; });
+                             [&](const Piece& piece) { return middle(piece)[axis]; });
     Build(run.Half(0), pieces.first(half));
     Build(run.Half(1), pieces.subspan(half));
 }
