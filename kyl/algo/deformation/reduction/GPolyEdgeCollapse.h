@@ -121,6 +121,9 @@ bool CheckCurvatureCriterion(const MeshVertex* a, const MeshVertex* b, const Tri
 double FlatnessOf(const MeshVertex* v);  // that share at a vertex: score 3 over 255, and 1 without scores
 bool CheckEdgesSizeCriterion(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
                              const GPointDouble& position, double maxEdgeLength);
+// The first of these two if a has scores, else the second.
+bool KeepsLengths(const MeshVertex* a, const MeshVertex* b, const TriangleList& around, const GPointDouble& position,
+                  double maxEdgeLength);
 // With avoidFlat, no angle shrinks to a cosine above the maximum. In a frame, no triangle turns its back. Else, unless
 // they may reverse, none turns over, nor by more than 45 degrees from its InitialNormal or its compressed normal.
 bool CheckNormalCriterion(const MeshVertex* a, const MeshVertex* b, const GPointDouble& position,

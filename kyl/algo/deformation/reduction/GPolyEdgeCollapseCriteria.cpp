@@ -48,13 +48,6 @@ bool AreWithin(const MeshVertex* a, const MeshVertex* b, const TriangleList& aro
     return true;
 }
 
-// By the scores, where there are any.
-bool KeepsLengths(const MeshVertex* a, const MeshVertex* b, const TriangleList& around, const GPointDouble& position,
-                  double maxEdgeLength) {
-    const auto check = ScoresOf(a) ? CheckCurvatureCriterion : CheckEdgesSizeCriterion;
-    return check(a, b, around, position, maxEdgeLength);
-}
-
 std::array<double, 3> Cosines(const GPointDouble& p0, const GPointDouble& p1, const GPointDouble& p2) {
     const GVector3 e1 = (p1 - p0).Normalized(), e2 = (p2 - p0).Normalized(), e3 = (p1 - p2).Normalized();
     return {Dot(e1, e2), Dot(e1, e3), -Dot(e2, e3)};
@@ -244,6 +237,12 @@ bool CheckTopologicalErrorCriterion(const MeshVertex* a, const MeshVertex* b, co
     for (std::size_t i = 2; i < ends.size(); ++i)
         if (ends[i] == ends[i - 2]) return false;
     return true;
+}
+
+bool KeepsLengths(const MeshVertex* a, const MeshVertex* b, const TriangleList& around, const GPointDouble& position,
+                  double maxEdgeLength) {
+    const auto check = ScoresOf(a) ? CheckCurvatureCriterion : CheckEdgesSizeCriterion;
+    return check(a, b, around, position, maxEdgeLength);
 }
 
 bool DetectSharpEdge(const MeshVertex* a, const MeshVertex* b, const TriangleList& around, Unit::Radian angle) {

@@ -301,8 +301,8 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     return true;
 }
 
-// Where thousands of triangles meet, most collapses turn or flatten one beside their edge. A look there saves looking
-// at them all, for each of their edges.
+// Where thousands of triangles meet, most collapses turn or flatten one beside their edge, or make long edges. A look
+// there saves gathering them all, for each of their edges.
 bool Reduce_Internal::FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves) {
     const MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
     const bool marksSharpEdges = m_Input.SharpEdgeDeviation && m_Input.SharpEdgeAngle;
@@ -317,7 +317,11 @@ bool Reduce_Internal::FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves)
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a->Position, b->Position, ReduceDataOf(a)->NormalSum,
                                                                   ReduceDataOf(b)->NormalSum)
                                         : b->Position;
-    return !CheckNormalCriterion(a, b, position, m_Around, UsualMaxCosine, nullptr, m_Input.AvoidFlatTriangle, false);
+    if (!CheckNormalCriterion(a, b, position, m_Around, UsualMaxCosine, nullptr, m_Input.AvoidFlatTriangle, false))
+        return true;
+    return m_Input.MaxEdgeLength && std::ranges::any_of(std::array{a, b}, [&](const MeshVertex* v) {
+               return !KeepsLengths(a, b, ReduceDataOf(v)->Triangles, position, *m_Input.MaxEdgeLength);
+           });
 }
 
 bool Reduce_Internal::IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const {
