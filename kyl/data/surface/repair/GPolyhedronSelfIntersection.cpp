@@ -32,6 +32,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
@@ -51,24 +52,26 @@ namespace {
 
 using Crossings = std::vector<iS3_IntersectionTriTri>;
 
-// Appends the triangles of all leaves that reach into a box.
-void GatherTriangles(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low,
-                     const GPointDouble& high, std::vector<Triangle*>& found) {
-    if (!node) return;
-    if (node->IsInternal()) {
-        const int first = cell.ChildAt(low), last = cell.ChildAt(high);
-        for (int i = first; i <= last; ++i)
-            if ((i & first) == first && (i | last) == last)
-                GatherTriangles(node->children[i], cell.Child(i), low, high, found);
-    } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables) {
-        const std::span<Triangle* const> triangles = TriangleTree::TrianglesOf(*node);
-        found.insert(found.end(), triangles.begin(), triangles.end());
-    }
+// Whether isWanted(triangles, cell) is true for any leaf that reaches into a box.
+template <class IsWanted>
+bool HasLeaf(const VoxOctree3D* node, const TriangleTree::Box& cell, const GPointDouble& low, const GPointDouble& high,
+             const IsWanted& isWanted) {
+    if (!node) return false;
+    if (!node->IsInternal())
+        return node->kind == Partition::Octree3D::VoxelType::TwoTables &&
+               isWanted(TriangleTree::TrianglesOf(*node), cell);
+    const int first = cell.ChildAt(low), last = cell.ChildAt(high);
+    for (int i = first; i <= last; ++i)
+        if ((i & first) == first && (i | last) == last &&
+            HasLeaf(node->children[i], cell.Child(i), low, high, isWanted))
+            return true;
+    return false;
 }
 
-void GatherTriangles(const TriangleSearchOctree& octree, const GPointDouble& low, const GPointDouble& high,
-                     std::vector<Triangle*>& found) {
-    GatherTriangles(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, low, high, found);
+template <class IsWanted>
+bool HasLeaf(const TriangleSearchOctree& octree, const GPointDouble& low, const GPointDouble& high,
+             const IsWanted& isWanted) {
+    return HasLeaf(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, low, high, isWanted);
 }
 
 double AccuracyIn(const TriangleSearchOctree& octree) {
@@ -104,11 +107,11 @@ struct Candidate {
     bool IsApartFrom(const Triangle& other, double accuracy) const {
         const double margin = 2.0 * accuracy;
         const GPointDouble &a = other.Corner(0), &b = other.Corner(1), &c = other.Corner(2);
-        for (const std::size_t axis : {0, 1, 2})
-            if (low[axis] > std::max({a[axis], b[axis], c[axis]}) + margin ||
-                std::min({a[axis], b[axis], c[axis]}) > high[axis] + margin)
-                return true;
-        return false;
+        const auto isApart = [margin](double from, double to, double p, double q, double r) {
+            return from > std::max(std::max(p, q), r) + margin || std::min(std::min(p, q), r) > to + margin;
+        };
+        return isApart(low.x, high.x, a.x, b.x, c.x) || isApart(low.y, high.y, a.y, b.y, c.y) ||
+               isApart(low.z, high.z, a.z, b.z, c.z);
     }
     // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner.
     bool IsBeside(const Candidate& other, double accuracy) const {
@@ -169,11 +172,12 @@ bool GoesOnBeyond(const Triangle& loose, int edge, const Triangle& other, const 
                   const TriangleSearchOctree& octree) {
     const GVector3 normal(other.Corner(0), other.Corner(1), other.Corner(2), true);
     const GVector3 beyond = Dot(loose.Corner(PreviousCorner(edge)) - onEdge, normal) > 0.0 ? -normal : normal;
-    std::vector<Triangle*> near;
-    GatherTriangles(octree, onEdge, onEdge, near);
-    return std::ranges::any_of(near, [&](const Triangle* t) {
+    const auto goesOn = [&](const Triangle* t) {
         const GPointDouble* const apex = FindApex(*t, loose.Corner(edge), loose.Corner(NextCorner(edge)));
         return apex && Dot(*apex - onEdge, beyond) > AccuracyIn(octree);
+    };
+    return HasLeaf(octree, onEdge, onEdge, [&](std::span<Triangle* const> triangles, const TriangleTree::Box&) {
+        return std::ranges::any_of(triangles, goesOn);
     });
 }
 
@@ -396,35 +400,30 @@ bool Details::DoShareSegment(const Triangle& a, const Triangle& b, double accura
 
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {
-    std::vector<Candidate> tested;
-    Primitive::GBBox box;
-    for (const Triangle* const t : std::span(triangles).first(count)) {
-        tested.emplace_back(*t);
-        box.Update(tested.back().low);
-        box.Update(tested.back().high);
-    }
-    if (tested.empty()) return false;
-
     const double accuracy = AccuracyIn(octree);
-    std::vector<Triangle*> near = triangles;
-    GatherTriangles(octree, box.GetLowerPt(), box.GetUpperPt(), near);
-    // Where thousands of slivers meet in a vertex, each stands in many leaves, and nearly all lie clearly beside what
-    // is tested. Only the others are worth sorting.
     const double clear = 10.0 * accuracy;  // triangles this far apart don't touch, whatever rounding does
-    std::erase_if(near, [&](const Triangle* t) {
-        return std::ranges::all_of(tested, [&](const Candidate& c) {
-            return c.IsApartFrom(*t, accuracy) || Details::ArePartedInTheMiddle(*c.triangle, *t, clear) ||
-                   Details::AreFarApart(*c.triangle, *t, clear);
-        });
-    });
-    std::ranges::sort(near);
-    near.erase(std::unique(near.begin(), near.end()), near.end());
-    return std::ranges::any_of(near, [&](const Triangle* t) {
-        const Candidate other(*t);
-        GPointDouble ends[2];
-        return std::ranges::any_of(tested, [&](const Candidate& c) {
-            return c.triangle != t && !c.IsApartFrom(other, accuracy) && DoMeet(c, other, accuracy, ends);
-        });
+    return std::ranges::any_of(std::span(triangles).first(count), [&](const Triangle* tested) {
+        const Candidate candidate(*tested);
+        const auto meets = [&](const Triangle* t) {
+            if (t == tested || candidate.IsApartFrom(*t, accuracy) ||
+                Details::ArePartedInTheMiddle(*tested, *t, clear) || Details::AreFarApart(*tested, *t, clear))
+                return false;
+            GPointDouble ends[2];
+            return DoMeet(candidate, Candidate(*t), accuracy, ends);
+        };
+        if (std::ranges::any_of(triangles, meets)) return true;
+
+        // Where thousands of slivers meet in a vertex, each stands in many leaves. So each is looked at once, and only
+        // in those that the tested triangle passes through.
+        const std::uint32_t search = Triangle::SearchNumInit();
+        const auto holdsCrossing = [&](std::span<Triangle* const> content, const TriangleTree::Box& cell) {
+            if (content.size() > 4 * TriangleTree::MostTriangles &&
+                !VoxOctree3D::IsInside(*tested, 2 * cell.Quarter + clear, cell.Centre))
+                return false;
+            return std::ranges::any_of(
+                content, [&](Triangle* t) { return Partition::Selection::IsFirstVisit(*t, search) && meets(t); });
+        };
+        return HasLeaf(octree, candidate.low, candidate.high, holdsCrossing);
     });
 }
 
