@@ -160,7 +160,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
     const double smoothing = 1.0 + 20.0 / threadCount;
     const double meshing = iParam.DeviationError != 0.0    ? 3.5
                            : iParam.MiniAverageDist != 0.0 ? 1.2
-                                                           : 5.5 + 14.0 / threadCount;
+                                                           : 5.5 + 18.0 / threadCount;
     ProgressStages progress(iParam.ProgressBar, {smoothing, meshing});
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();

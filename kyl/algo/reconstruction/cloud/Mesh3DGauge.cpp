@@ -115,6 +115,8 @@ double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
                    time(vertexCount, 6.0, 0.0);
         case SecondPass:
             return refines && Input.MiniAverageDist < 0.0 ? time(pointCount, 0.9, 0.0) : 0.0;
+        case WallsStep:  // before, nobody knows whether there are any
+            return time(vertexCount, 0.0, !m_HasWalls ? 2.0 : UsesScanningDirections ? 12.0 : 3.0);
         case Extraction:
             return time(vertexCount, 1.6 + 20.0 * ShareInDoubt, 4.4);
         case SidesStep:
@@ -142,6 +144,7 @@ double Mesh3D_internal::GetRatioAtStep(unsigned step) const {
 
 General::Thermometer* Mesh3D_internal::StartStep(unsigned step) {
     if (!m_HasProgress) return nullptr;
+    m_HasWalls |= step == WallsStep;
     if (step == Extraction) ShareInDoubt = Data::Surface::FindSurface_internal::EstimateShareInDoubt(*Volume);
     m_Progress.ReInitChild(GetRatioAtStep(step), ThermoShare::OfRest);
     return &m_Progress;

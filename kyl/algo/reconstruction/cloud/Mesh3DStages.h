@@ -82,6 +82,7 @@ public:
         OctreeStep,
         FirstPass,
         SecondPass,
+        WallsStep,  // only where there are thin ones
         Extraction,
         SidesStep,  // only without scanning directions
         Conversion,
@@ -132,6 +133,7 @@ private:
     const bool m_HasProgress;
     // Of the octree and the cloud. Without the octree, or when nobody watches, the first is a guess.
     double m_LeafCount, m_Thickness = 0.0;
+    bool m_HasWalls = false;
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };
 

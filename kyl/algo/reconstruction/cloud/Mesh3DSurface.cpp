@@ -59,7 +59,9 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     // Smoothing has turned directions into normals, by more points than became vertices.
     const bool knowsNormals = UsesScanningDirections && GetSmoothingRadius() > 0.0;
     std::vector<std::pair<TetraVertex*, GVector3>> walls;
-    if (!knowsNormals) walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume, &m_Progress);
+    if (!knowsNormals)
+        walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume,
+                                                                            [this] { return StartStep(WallsStep); });
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;

@@ -23,6 +23,7 @@
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -134,19 +135,21 @@ Place FindPlace(const TetraVertex& v, bool needsNormal = false) {
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum& volume, const Thermometer* progress) {
+std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum& volume,
+                                                                const std::function<Thermometer*()>& startGauge) {
     constexpr double leastShare = 0.4;  // of the neighbours in walls
     if (!AreThereWalls(volume, [](const TetraVertex& v) { return FindPlace(v).IsInWall; })) return {};
+    ProgressStages stages(startGauge(), {2, 1});
     const std::size_t count = volume.Vertices.size();
     std::vector<Place> places(count);
     std::vector<std::atomic<bool>> areBesideWalls(count);  // only these need a second look
-    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
         places[i] = FindPlace(v);
         if (!places[i].IsInWall) return;
         for (const Neighbour& n : FindNeighbors(v, VerticesAround(v))) areBesideWalls[n.Vertex->TableIndex] = true;
     });
     std::vector<GVector3> normals(count);
-    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
         if (!areBesideWalls[i]) return;
         const std::vector<Neighbour> neighbours = FindNeighbors(v, VerticesAround(v));
         const auto isInWall = [&](const Neighbour& n) { return places[n.Vertex->TableIndex].IsInWall; };

@@ -12,6 +12,8 @@
 // there.
 #include "kyl/algo/reconstruction/cloud/SurfaceSides_internal.h"
 
+#include <oneapi/tbb/parallel_sort.h>
+
 #include <algorithm>
 #include <array>
 #include <cassert>
@@ -28,6 +30,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -175,7 +178,7 @@ void UniteAirAround(SideSets& sets, const GPolyVolum& volume) {
 
 // In Borůvka's rounds: each set unites with the one about which its hints together say most, but those of which little
 // is said have to wait until the others are done.
-void UniteByVotes(SideSets& sets, const Hints& hints, const Thermometer* progress) {
+void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
     struct Vote {
         std::uint32_t A, B;  // elements; in each round, the roots of two sets, the lower one first
         double Weight;       // above 0: they lie on the same side
@@ -192,14 +195,19 @@ void UniteByVotes(SideSets& sets, const Hints& hints, const Thermometer* progres
     constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; no reason known
     double least = 0.99;               // the surest class has 1
     while (!votes.empty()) {
-        ThrowIfStopped(progress);
+        Thermometer round(0.4, ThermoShare::OfRest, progress);  // each leaves fewer votes
+        ThrowIfStopped(&round);
         for (Vote& v : votes) {
             const std::uint32_t a = sets.Find(2 * v.A), b = sets.Find(2 * v.B);
             if ((a ^ b) & 1) v.Weight = -v.Weight;
             v.A = std::min(a, b) / 2, v.B = std::max(a, b) / 2;
         }
         std::erase_if(votes, [](const Vote& v) { return v.A == v.B; });
-        std::ranges::sort(votes, {}, [](const Vote& v) { return std::tuple(v.A, v.B, v.Weight); });
+        ThrowIfStopped(&round);
+        const auto key = [](const Vote& v) { return std::tuple(v.A, v.B, v.Weight); };
+        oneapi::tbb::parallel_sort(votes.begin(), votes.end(),
+                                   [&](const Vote& a, const Vote& b) { return key(a) < key(b); });
+        ThrowIfStopped(&round);
         std::size_t count = 0;
         for (const Vote& v : votes) {
             if (count > 0 && v.IsOfSamePair(votes[count - 1]))
@@ -446,12 +454,13 @@ Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progr
     Division division = Divide(volume, sets);
     ThrowIfStopped(stages.Next());
     Fit fit = MeasureFit(division, volume, cut);
-    ThrowIfStopped(stages.Next());
+    Thermometer* const voting = stages.Next();
+    ThrowIfStopped(voting);
     const bool votes = !IsTrustworthy(division, fit) && IsTorn(fit);
     if (votes) {
         sets = SideSets(volume.Tetras.size());
         UniteAirAround(sets, volume);
-        UniteByVotes(sets, hints, progress);
+        UniteByVotes(sets, hints, voting);
         division = Divide(volume, sets);
         fit = MeasureFit(division, volume, cut);
     }

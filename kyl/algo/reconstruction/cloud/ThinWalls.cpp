@@ -19,6 +19,7 @@
 
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -204,28 +205,30 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, const Thermometer* progress) {
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
+                                                             const std::function<Thermometer*()>& startGauge) {
     constexpr double leastShare = 0.4;  // of the neighbours in clear walls
     // How far a vertex may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
     constexpr double tolerance = 0.35, mostDeviations = 3.0;
     constexpr int mostTeachers = 3;  // clear walls nearby that are asked for their sides
     const auto isInWall = [](const TetraVertex& v) { return FindWall(FindLinked(v)).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall)) return {};
+    ProgressStages stages(startGauge(), {2, 1, 1});
 
     const Search search(volume);
     const auto wallAt = [&](const TetraVertex& v) { return FindWall(search.FindAround(v)); };
     const std::size_t count = volume.Vertices.size();
     std::vector<std::uint8_t> areClear(count), areSure(count);
-    ForEachVertex(volume, progress,
+    ForEachVertex(volume, stages.Next(),
                   [&](std::size_t i, const TetraVertex& v) { areClear[i] = wallAt(v).Clearness > Clear; });
-    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
         if (!areClear[i]) return;
         const auto around = search.FindAround(v);
         const auto clear = std::ranges::count_if(around, [&](const TetraVertex* w) { return areClear[w->TableIndex]; });
         areSure[i] = double(clear) >= leastShare * double(around.size());
     });
     std::vector<GVector3> normals(count);
-    ForEachVertex(volume, progress, [&](std::size_t i, const TetraVertex& v) {
+    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
         int teacherCount = 0;
         for (const TetraVertex* const w : search.FindAround(v)) {  // v itself comes first
             if (!areSure[w->TableIndex]) continue;

@@ -4,6 +4,7 @@
 // through them runs to and fro. But if noise is well below the thickness, the neighbours lie in two clear layers.
 #pragma once
 
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -21,8 +22,8 @@ namespace kyl::Algo::Reconstruction {
 
 // Vertices in thin walls, each with the direction away from the other side. None when only a few look as if they were.
 // Two scans of one surface that clearly don't agree look like a wall, too. The gauge, which may be null, is only asked
-// for a stop; then it throws E_Escape.
-std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(const Data::Surface::GPolyVolum& volume,
-                                                                              const Thermometer* progress);
+// for where there are any; a stop throws E_Escape.
+std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(
+    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge);
 
 }  // namespace kyl::Algo::Reconstruction

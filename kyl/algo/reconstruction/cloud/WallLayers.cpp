@@ -60,13 +60,13 @@ bool AreThereWalls(const GPolyVolum& volume, const std::function<bool(const Tetr
     return std::ranges::count(found, true) >= fewest;
 }
 
-void ForEachVertex(const GPolyVolum& volume, const Thermometer* progress,
+void ForEachVertex(const GPolyVolum& volume, Thermometer* progress,
                    const std::function<void(std::size_t, const TetraVertex&)>& visit) {
-    TBBHelper::ParallelForEach(Indices(volume.Vertices), [&](std::size_t i) {
-        ThrowIfStopped(progress);
+    const auto visitInner = [&](std::size_t i) {
         const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
         if (!v.GetAttribInternal()) visit(i, v);
-    });
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, volume.Vertices.size(), 64), visitInner, progress);
 }
 
 std::vector<std::pair<TetraVertex*, GVector3>> PairUp(const GPolyVolum& volume,

@@ -35,7 +35,7 @@ bool AreThereWalls(const Data::Surface::GPolyVolum& volume,
                    const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall);
 
 // On all cores, with their indices. Without those of the enclosing box. Throws E_Escape after a stop.
-void ForEachVertex(const Data::Surface::GPolyVolum& volume, const Thermometer* progress,
+void ForEachVertex(const Data::Surface::GPolyVolum& volume, Thermometer* progress,
                    const std::function<void(std::size_t, const Data::Primitive::TetraVertex&)>& visit);
 // The vertices with those of the directions, given for each, that aren't null.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> PairUp(const Data::Surface::GPolyVolum& volume,

@@ -190,8 +190,7 @@ void Find(GPolyVolum& volume, GPolyCont& contour, EHoleOption holeOption, double
     options.normalsFromCells = true;
     constexpr double front = 50.0;  // if it had to find all
     ProgressStages stages(thermometer, {3, 5, 4 + front * EstimateShareInDoubt(volume)});
-    ThrowIfStopped(stages.Next());
-    volume.InitTables(options.maxSquaredLength);
+    volume.InitTables(options.maxSquaredLength, stages.Next());
     SurePatches patches(volume, options.maxSquaredLength, stages.Next());
     options.patches = &patches;
     ThermProgress progress(stages.Next(), patches.ExpectWork());

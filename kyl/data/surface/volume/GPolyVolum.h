@@ -168,7 +168,7 @@ public:
 
     // Gives each vertex its record, and sorts the vertices by how well they start a surface. Once for each volume.
     // maxSquareRadius: see BlocInfoExtrSfr1::Compare; the mean over the smallest spheres of the vertices when less.
-    void InitTables(double maxSquareRadius);
+    void InitTables(double maxSquareRadius, General::Thermometer* progress = nullptr);
     void InitTablesNoSort();  // also after further insertions: records keep what they know of the surface
     // Makes room for another surface, once the contour is gone.
     void ForgetSurface();
@@ -230,7 +230,8 @@ private:
     static bool IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin = 0.0);
     static TetraVertex* NewVertex(const GPointDouble& p, const GVector3* direction, const VoxBaseMulti* cloudOctree,
                                   const GPointDouble* lookupPoint);
-    double MakeRecords();  // gives the mean of the squared radii of the vertices' smallest spheres
+    double MakeRecords(
+        General::Thermometer* progress);  // gives the mean of the squared radii of the vertices' smallest spheres
 
     std::vector<TetraStorage> m_Storage = std::vector<TetraStorage>(1);  // and others for points side by side
     Collection::TableClusterOf<BlocInfoExtrSfr1> m_Records;
