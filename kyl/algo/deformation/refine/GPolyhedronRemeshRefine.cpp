@@ -63,16 +63,21 @@ GVector3 WayOf(const MeshVertex& v, bool keepBorders) {
     return stays ? GVector3() : cone.GetNormal().Normalized();
 }
 
-// The vertices hold their deviations as values. Those without one are unselected, so that no smoothing moves them. The
-// list marks those that stay, by their indices.
-void MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const std::vector<bool>& stays, Thermometer* progress) {
+// The vertices hold their deviations as values. Those without one, or on the points, are unselected, so that no
+// smoothing moves them. The list marks those that stay, by their indices. Gives such marks for all that have one.
+std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const std::vector<bool>& stays,
+                                   Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     mesh.UpdateTriUsing();
     std::vector<GVector3> moves(mesh.Vertices.size());
+    std::vector<char> isNearPoints(moves.size());
     const auto findMove = [&](std::size_t i) {
         MeshVertex& v = *mesh.Vertices[i];
-        if (!v.TriUsing || (i < stays.size() && stays[i])) return;
-        if (const float deviation = v.Colour.GetValueFloat(); deviation <= NoDeviation && deviation != 0.0f)
+        if (!v.TriUsing) return;
+        const float deviation = v.Colour.GetValueFloat();
+        isNearPoints[i] = deviation <= NoDeviation;
+        if (i < stays.size() && stays[i]) return;
+        if (isNearPoints[i] && deviation != 0.0f)
             moves[i] = double(deviation) * WayOf(v, keepBorders);
         else
             v.SetAttribSelect(0);
@@ -80,6 +85,7 @@ void MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const std::vector<boo
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(moves), findMove, progress);
     for (MeshVertex* const v : mesh.Vertices) v->Position += moves[v->TableIndex];
     mesh.SetType(GPolyhedron::NoValue);
+    return isNearPoints;
 }
 
 // The feet are a copy of the cloud, point by point.
@@ -135,7 +141,7 @@ public:
         }
         // What had to stay was unselected for the work only.
         if (m_Source.CountSelectedTriangles() == m_Source.Triangles.size()) Handle().SelectAllTriangles();
-        if (!m_HasCloud && m_Source.CountSelectedVertices() == m_Source.Vertices.size()) Handle().SelectAllVertices();
+        if (m_Source.CountSelectedVertices() == m_Source.Vertices.size()) SelectVertices();
         return std::move(m_Mesh);
     }
 
@@ -153,9 +159,16 @@ private:
             if (m_Kept.AreTrianglesWhole && std::ranges::all_of(t->Vertex, isKept))
                 t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
     }
+    void SelectVertices() {
+        if (!m_HasCloud) return Handle().SelectAllVertices();
+        assert(m_IsNearPoints.size() <= m_Mesh->Vertices.size());
+        for (std::size_t i = 0; i < m_IsNearPoints.size(); ++i)
+            if (m_IsNearPoints[i]) m_Mesh->Vertices[i]->SetAttribSelect(1);
+    }
     // Its vertices have other indices then.
     bool Weld() {
         m_Kept.Vertices.clear();
+        m_IsNearPoints.clear();
         return WeldAnew(*m_Mesh, nullptr);
     }
 
@@ -205,7 +218,7 @@ private:
         Smooth({.Intensity = 2}, 0.075, level);
         Compare(level);
         Thermometer moving(0.157, ThermoShare::OfRest, &level);
-        MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
+        m_IsNearPoints = MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
     }
 
     void Smooth(Algo::Polish::MeshSmoothing::Input input, double share, Thermometer& level) const {
@@ -250,6 +263,7 @@ private:
     Settings m_In;
     Kept m_Kept;
     std::unique_ptr<GPolyhedron> m_Mesh;
+    std::vector<char> m_IsNearPoints;  // of its vertices, by their indices when they were last compared
     bool m_HasCloud;
     GCloud m_Cloud;
     bool m_HasStrayPoints;  // it may: it is the caller's, and hasn't been compared yet
