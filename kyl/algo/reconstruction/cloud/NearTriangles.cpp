@@ -62,9 +62,41 @@ Relation Relate(const Triangle& a, const Triangle& b) {
     return areInOnePlane && !HasBesideAnEdge(a, b) && !HasBesideAnEdge(b, a) ? Relation::Overlapping : Relation::Close;
 }
 
+GPointDouble Enlarged(const GPointDouble& p, double enlargement) {
+    return {p.x * enlargement, p.y * enlargement, p.z * enlargement};
+}
+
 }  // namespace
 
-bool AreOnEachOther(const Triangle& a, const Triangle& b) { return Relate(a, b) == Relation::Overlapping; }
+// Calls a function with a triangle as it is among the others.
+template <class Function>
+auto NearTriangles::WithEnlarged(const Triangle& t, const Function& function) const {
+    if (m_Enlargement == 1.0) return function(t);
+    std::array<MeshVertex, 3> others;
+    std::array<MeshVertex*, 3> corners;
+    for (std::size_t k = 0; k < 3; ++k) {
+        const auto known = m_EnlargedVertices.find(t.Vertex[k]);
+        others[k].Position = Enlarged(t.Vertex[k]->Position, m_Enlargement);
+        corners[k] = known != m_EnlargedVertices.end() ? known->second.get() : &others[k];
+    }
+    return function(LooseTriangle(corners[0], corners[1], corners[2]));
+}
+
+Triangle* NearTriangles::KeepEnlarged(const Triangle& t) {
+    std::array<MeshVertex*, 3> corners;
+    for (std::size_t k = 0; k < 3; ++k) {
+        std::unique_ptr<MeshVertex>& copy = m_EnlargedVertices[t.Vertex[k]];
+        if (!copy) copy = std::make_unique<MeshVertex>(Enlarged(t.Vertex[k]->Position, m_Enlargement));
+        corners[k] = copy.get();
+    }
+    return &m_EnlargedTriangles.emplace_back(corners[0], corners[1], corners[2]);
+}
+
+bool NearTriangles::AreOnEachOther(const Triangle& a, const Triangle& b) const {
+    return WithEnlarged(a, [&](const Triangle& first) {
+        return WithEnlarged(b, [&](const Triangle& second) { return Relate(first, second) == Relation::Overlapping; });
+    });
+}
 
 // Ears are often long and slanted, and their boxes mostly empty. So the planes around them count, too.
 struct NearTriangles::Probe {
@@ -152,11 +184,13 @@ void NearTriangles::Extent::Add(const Extent& other) {
     Box.Update(other.Box);
 }
 
-NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering) : m_Covering(covering) {
+NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering, double enlargement)
+    : m_Covering(covering), m_Enlargement(enlargement) {
     for (Triangle* const t : triangles) Add(t);
 }
 
 void NearTriangles::Add(Triangle* t) {
+    if (m_Enlargement != 1.0) t = KeepEnlarged(*t);
     const Extent extent(*t);
     m_Triangles.push_back(t);
     m_Boxes.push_back(extent.Box);
@@ -193,7 +227,7 @@ bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t f
 }
 
 bool NearTriangles::Admits(const Triangle& candidate) const {
-    return HasRoom(Probe(candidate), m_Levels.size() - 1, 0);
+    return WithEnlarged(candidate, [&](const Triangle& t) { return HasRoom(Probe(t), m_Levels.size() - 1, 0); });
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -3,15 +3,16 @@
 #pragma once
 
 #include <array>
+#include <deque>
+#include <memory>
+#include <unordered_map>
 #include <vector>
 
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 
 namespace kyl::Algo::Reconstruction::Details {
-
-// Whether one lies on the other in its plane, if only in part.
-bool AreOnEachOther(const Data::Primitive::Triangle& a, const Data::Primitive::Triangle& b);
 
 class NearTriangles {
 public:
@@ -21,10 +22,14 @@ public:
     // refusing those only is for the caller.
     enum class Covering { Allowed, RefusedBesideHole, Refused };
 
-    explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed);
+    // What touches is a matter of the absolute accuracy, so those of a small mesh are looked at enlarged.
+    explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed,
+                           double enlargement = 1.0);
     void Add(Triangle* t);
     bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
     Covering GetCovering() const { return m_Covering; }
+    // Whether one lies on the other in its plane, if only in part.
+    bool AreOnEachOther(const Triangle& a, const Triangle& b) const;
 
 private:
     using MeshVertex = Data::Primitive::MeshVertex;
@@ -41,10 +46,16 @@ private:
         std::array<const MeshVertex*, 3> Common{};  // null where there are fewer
     };
     struct Probe;
+    template <class Function>
+    auto WithEnlarged(const Triangle& t, const Function& function) const;
+    Triangle* KeepEnlarged(const Triangle& t);
     bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among runs of the level
     bool HasRoomAmong(const Probe& probe, std::size_t first) const;                // the triangles of one run
 
     Covering m_Covering;
+    double m_Enlargement;
+    std::unordered_map<const MeshVertex*, std::unique_ptr<MeshVertex>> m_EnlargedVertices;
+    std::deque<LooseTriangle> m_EnlargedTriangles;
     std::vector<Triangle*> m_Triangles;
     std::vector<Data::Primitive::GBBox> m_Boxes;  // of the triangles
     // Level 0 has one for each run of triangles, each further one for each run of the level before; the last is one

@@ -20,6 +20,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -398,6 +399,21 @@ TEST(FillHole, PartsThatTouchGetAPatchEachInOnePlace) {
     for (MeshHole& hole : MeshHole::AllOf(mesh))
         EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
     EXPECT_TRUE(mesh.IsClosed());
+}
+
+// As a cut through a part of a few millimetres, in metres: its roundings have edges as short as the absolute accuracy.
+TEST(FillHole, SmallMeshes) {
+    const GPolyhedron tube = Shapes::Mapped(Shapes::Cylinder(1.0, 2.0, 300, 2), [](const GPointDouble& p) {
+        return GPointDouble(p.x + (p.x > 0.0 ? 1.0 : -1.0), p.y, p.z);  // two half tubes with walls between them
+    });
+    const auto isLid = [](const GPointDouble& p) { return p.z > 1.99; };
+    ExpectSameWhenSmall(Shapes::Without(tube, isLid), [](Mesh mesh, double) {
+        std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+        EXPECT_FALSE(holes.empty());
+        for (MeshHole& hole : holes)
+            EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+        return CornersOf(mesh);
+    });
 }
 
 TEST(FillHole, ClosesHolesThatTouch) {

@@ -11,6 +11,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
@@ -32,6 +33,13 @@ std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box) {
                       box.GetUpperPt() + GVector3(margin, margin, margin));
     const auto inBox = SelectTrianglesWithBox::Compute({mesh, wider, SelectTrianglesWithBox::Type::Inside});
     return Selection::IndicesToTriangles(mesh, inBox.Output.SelectedTriangles);
+}
+
+// By the extent of its octree, which is there at once.
+double EnlargementOf(Mesh& mesh) {
+    const TriangleSearchOctree* const octree = Data::Surface::MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    if (!octree) return 1.0;
+    return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(octree->GetSize(), octree->GetCenter()));
 }
 
 }  // namespace
@@ -71,7 +79,10 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
     : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
     if (options.IsSimulation) return;
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
-    if (options.StopIfIntersection) m_Near.emplace(GetTrianglesInHoleBox(mesh, border), covering);
+    if (options.StopIfIntersection) {
+        const std::vector<Triangle*> around = GetTrianglesInHoleBox(mesh, border);
+        m_Near.emplace(around, covering, EnlargementOf(mesh));
+    }
     const KylContTriExtCell* cell = border.First;
     m_BorderVerticesDo = mesh.Convert().GetType() != GPolyhedron::NoValue;
     for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) {
@@ -93,7 +104,7 @@ bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
 bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
     if (!m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return false;
     const LooseTriangle t(ear.BorderVertex, ear.Next->BorderVertex, ear.Next->Next->BorderVertex);
-    const auto isUnder = [&](const Triangle* neighbour) { return neighbour && AreOnEachOther(t, *neighbour); };
+    const auto isUnder = [&](const Triangle* neighbour) { return neighbour && m_Near->AreOnEachOther(t, *neighbour); };
     return isUnder(ear.BorderTriangle) || isUnder(ear.Next->BorderTriangle) || isUnder(ear.Next->Next->BorderTriangle);
 }
 
@@ -148,7 +159,7 @@ bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triang
     std::vector<Triangle*> around = GetTrianglesAround(mesh, box);
     const std::unordered_set<const Triangle*> isReplaced(replaced.begin(), replaced.end());
     std::erase_if(around, [&](const Triangle* t) { return isReplaced.contains(t); });
-    NearTriangles near(around, covering);
+    NearTriangles near(around, covering, EnlargementOf(mesh));
     return std::ranges::all_of(patch.Triangles, [&](Triangle* t) {
         const bool isAdmitted = near.Admits(*t);
         near.Add(t);
