@@ -308,7 +308,8 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const GComp& reference = Oriented(*Comp1, holder);
         const auto* const model = dynamic_cast<const GPolyhedron*>(&reference);
         const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
-        ProgressStages progress(iThermo, {1.0, mayRefine ? 1.0 : 0.0});
+        constexpr double SecondLook = 0.3;  // few need one: so the gauge is about as far off without as with it
+        ProgressStages progress(iThermo, {1.0, mayRefine ? SecondLook : 0.0});
         bool hidesDeviations = false;
         MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
@@ -316,6 +317,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         if (iMode == CompareMode_OnReference) request.Surface = &surface;
         result.reset(Inspect(reference, *Comp2, request));
         if (result) surface.Finish();
+        request.Progress = progress.Next();  // also without a second look, so that the gauge comes to its end
         if (result && mayRefine) {
             const auto hidesSomething = [&](double longestEdge) {
                 return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge);
@@ -323,7 +325,6 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             if (const auto finer =
                     WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2, surface), hidesSomething)) {
                 emptyFurtherClouds();
-                request.Progress = progress.Next();
                 request.Surface = nullptr;  // it is the same
                 result.reset(Inspect(*finer, *Comp2, request));
             }

@@ -87,6 +87,19 @@ TEST(CloudAgainstMesh, Options) {
 }
 
 // A point in a wall is nearest to its far side, which the scanner can't have seen.
+TEST(CloudAgainstMesh, TheGaugeComesToItsEnd) {
+    GPolyhedron sheet = Shapes::Sheet(20, 20);
+    PointCloud scan;
+    for (int i = 1; i < 20; ++i) scan.AddPoint({double(i), 10.3, 0.1});
+    for (const int mode : {GCompHelper::CompareMode_OnReference, GCompHelper::CompareMode_OnCompared}) {
+        Thermometer gauge;
+        const std::unique_ptr<GComp> result(GCompHelper::CompareInspect(
+            &sheet, &scan.Convert(), 0.0, 1.0, 0, mode, &gauge, nullptr, nullptr, nullptr, 0, nullptr, -2.0));
+        EXPECT_TRUE(result);
+        EXPECT_EQ(gauge.GetPosition(), 1.0);
+    }
+}
+
 TEST(CloudAgainstMesh, AngleLimits) {
     const GPolyhedron cube = Shapes::Cube();
     PointCloud scanned = From({{0.5, 0.5, 0.25}}), withNormals = From({{0.5, 0.5, 0.25}});
