@@ -100,6 +100,9 @@ bool AreWithin(double distance, const Panels& panels) {
 // looks far too wide.
 bool IsPartMissing(const PointCloud& scan, const Panels& panels, const Cloud::TypicalNoise& noise) {
     constexpr double LeastShare = 0.02;  // of the points: noise alone puts fewer there
+    constexpr double Whole = 0.7;        // of them, in both panels. What lies between these is a seal, or dust.
+    const std::size_t held = panels[Left].GetPointCount() + panels[Right].GetPointCount();
+    if (double(held) > Whole * double(scan.GetPointCount())) return false;
     const std::array trees{KDTree(panels[Left]), KDTree(panels[Right])};
     double width = HUGE_VAL;
     for (const GPointDouble& p : panels[Left]) width = std::min(width, DistanceTo(trees[Right], p, 1));
