@@ -1,7 +1,9 @@
 // The points that tell the outline of a hole or a stud. Where the scanner saw its wall, they are a band of that wall.
 // Where it saw only the sheet, they are the innermost points of the sheet, which lie up to a spacing outside the edge.
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "kyl/algo/analysis/ComputeSignedDistanceToFeature.h"
@@ -10,6 +12,7 @@
 #include "kyl/algo/feature/qzmm/Skins_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -18,6 +21,8 @@ using Steps = ProcessingSpecificities;
 using General::KylStringUtils::FormatBraces;
 
 namespace {
+
+constexpr double LeastPiece = 0.05;  // of the points: what is smaller is dust in the hole, and not its edge
 
 [[noreturn]] void ThrowNoEdge(const char* message) {
     throw E_QZMM_Exception(QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS, message);
@@ -61,6 +66,41 @@ PointCloud OneSkinOf(const InputParameter& params, PointCloud wall, const GFeatu
     return inner;
 }
 
+// Where the wall is taken as deep as the sheet is thick, its points include the far skin, and would be fitted too wide.
+// That is a thin layer that holds many points, and covers far more of the plane than the wall below it.
+PointCloud WithoutFarSkin(const PointCloud& wall, const FPlane& plane) {
+    constexpr double Thickness = 0.1;   // of the layer, in depths of the wall
+    constexpr double LeastShare = 0.3;  // of the points
+    constexpr double FarMore = 2.0;
+    const auto heightOf = [&](const GPointDouble& p) { return Dot(p - plane.Center, plane.Normal); };
+    std::vector<double> heights;
+    for (const GPointDouble& p : wall) heights.push_back(heightOf(p));
+    if (heights.empty()) return wall;
+    std::ranges::sort(heights);
+    const double thickness = Thickness * (heights.back() - heights.front());
+    std::size_t fullest = 0;
+    double bottom = 0.0;
+    for (std::size_t first = 0, end = 0; first < heights.size(); ++first) {
+        while (end < heights.size() && heights[end] <= heights[first] + thickness) ++end;
+        if (end - first > fullest) fullest = end - first, bottom = heights[first];
+    }
+    if (double(fullest) < LeastShare * double(heights.size())) return wall;
+
+    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(wall);
+    std::set<std::pair<double, double>> covered, coveredByOthers;  // squares of the plane, as wide as the spacing
+    PointCloud others;
+    for (const GPointDouble& p : wall) {
+        const double height = heightOf(p);
+        const bool isInLayer = bottom - thickness <= height && height <= bottom + 2.0 * thickness;
+        if (!isInLayer) others.AddPoint(p);
+        const GVector3 place = (p - plane.Center) / spacing;
+        (isInLayer ? covered : coveredByOthers)
+            .emplace(std::floor(Dot(place, plane.XDir)), std::floor(Dot(place, plane.YDir)));
+    }
+    const bool isWallLeft = double(others.GetPointCount()) > LeastShare * double(heights.size());
+    return isWallLeft && double(covered.size()) > FarMore * double(coveredByOthers.size()) ? others : wall;
+}
+
 // Seen from the centre, an end of a long slot is narrower than a run of polar sections. It would give no point, and the
 // slot come out far too short. The feature is the slot enlarged by R1.
 bool IsLongSlot(const InputParameter& params, const GFeature& feature) {
@@ -97,6 +137,9 @@ PointCloud Steps::GetFeatureContourPointsOnMeasurableData(bool betweenPlanes, co
     const GVector3 axis = feature.IsPlanar() ? direction : plane.Normal;
     if (HasNormals(wall) && !params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD))
         wall = OneSkinOf(params, wall, feature, plane.Center, axis);
+    else if (feature.IsPlanar())
+        wall = WithoutFarSkin(wall, plane);
+    wall = WithoutSmallPieces(wall, LeastPiece);
 
     const PointCloud projected = Project(params, wall, plane.Center, axis);
     LogStep(params, "compute the point repartition");
@@ -114,7 +157,6 @@ PointCloud Steps::GetFeatureContourPointsOnUnMeasurableData(const InputParameter
                                                             bool& warning, PointCloud* projected) {
     PointCloud flat = Project(params, cloud, plane.Center, plane.Normal);
     LogStep(params, "extract closest points from origin");
-    constexpr double LeastPiece = 0.05;  // of the points: what is smaller is dust in the hole, and not its edge
     const PointCloud sheet = WithoutSmallPieces(flat, LeastPiece);
     const PointCloud closest = IsMeasuredBySignedDistance(params, feature)
                                    ? ExtractClosestPointsWithSignedDistance(params, output, sheet, feature)

@@ -203,9 +203,11 @@ TEST(Holes, ASolidPartNeedsNoNormals) {
         Sheet back{.Seed = 2};
         back.Pose.t -= thickness * run.sheet.SheetNormal();
         run.scan.AddCloud(back.Scan());
-        run.Set(QZ_COMPUTATION_STRATEGY__H2, 0.8);
-        ASSERT_EQ(run.Run(QZ_PROCESSING_CAm), 0) << run.output.Message.ToUTF8();
-        run.ExpectFound(0.01, 0.01);
+        for (const double depth : {1.2, 0.8}) {  // to beyond the thinner sheet's far skin, and to before it
+            run.Set(QZ_COMPUTATION_STRATEGY__H2, depth);
+            ASSERT_EQ(run.Run(QZ_PROCESSING_CAm), 0) << run.output.Message.ToUTF8();
+            run.ExpectFound(0.01, 0.01);
+        }
         ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm), 0) << run.output.Message.ToUTF8();
         run.ExpectFound(0.05, 0.05);
     }
