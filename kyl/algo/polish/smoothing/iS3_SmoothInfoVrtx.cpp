@@ -12,6 +12,7 @@
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/data/surface/attribute/TrianglesAtBorders_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -99,8 +100,8 @@ bool IsLowOver(const GPointDouble& p, const GPointDouble& a, const GPointDouble&
 }
 
 // Splits beside an edge that stays whole make ever thinner triangles; this is where they end.
-bool IsLockedSliver(const Triangle& t) {
-    const bool hasFreeEdge = t.IsOnFreeBorder();
+bool IsLockedSliver(const Triangle& t, const Data::Surface::TrianglesAtBorders& atBorders) {
+    const bool hasFreeEdge = atBorders.Has(t);
     for (int k = 0; k < 3; ++k) {
         const GPointDouble &a = t.Corner(k), &b = t.Corner(NextCorner(k)), &c = t.Corner(PreviousCorner(k));
         if (hasFreeEdge) {
@@ -321,8 +322,9 @@ void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, b
         for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) ClassifyEdge(*t, k, sharpEdges, smoothFreeBorders);
     if (smoothFreeBorders || !refine) return;
 
+    const Data::Surface::TrianglesAtBorders atBorders(mesh);
     for (const Triangle* const t : mesh.Triangles)
-        if (iS3_ReorgInfoTri::Of(t) && IsLockedSliver(*t))
+        if (iS3_ReorgInfoTri::Of(t) && IsLockedSliver(*t, atBorders))
             for (int k = 0; k < 3; ++k) iS3_ReorgInfoTri::SetEdgeStateOnBothSides(*t, k, State::Locked);
 }
 

@@ -1,10 +1,7 @@
 #include <algorithm>
-#include <optional>
-#include <vector>
 
-#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/TrianglesAtBorders_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
@@ -31,26 +28,6 @@ void SelectAll(GPolyhedron& mesh, int which, bool on) {
     if (which & GPolyhedron::SelectionMarks::Triangles) ForEach(mesh.Triangles, [on](Triangle& t) { Select(t, on); });
 }
 
-// The triangles that have a free edge at one of their corners, or share a corner with one that has, by table index.
-// Going out from the free edges, each triangle is met a few times only, however many there are around its corners.
-// Nothing when links don't lead back: then each triangle has to look around by itself.
-std::optional<std::vector<bool>> FindTrianglesAtBorders(const GPolyhedron& mesh) {
-    std::vector<bool> isAtBorder(mesh.Triangles.size());
-    for (const Triangle* const t : mesh.Triangles) {
-        for (int k = 0; t && k < 3; ++k) {
-            if (t->Neighbor[k]) {
-                if (EdgeBack(*t, k) < 0 || RunsLikeNeighbor(*t, k) || !mesh.Triangles.IsPresent(t->Neighbor[k]))
-                    return {};
-                continue;
-            }
-            for (const int corner : {k, Primitive::NextCorner(k)})
-                Primitive::WalkFan(t, t->Vertex[corner],
-                                   [&](const Triangle& each, int) { isAtBorder[each.TableIndex] = true; });
-        }
-    }
-    return isAtBorder;
-}
-
 }  // namespace
 
 void GPolyhedron::ResetAttribSelect(int which) { SelectAll(*this, which, true); }
@@ -63,9 +40,9 @@ void GPolyhedron::UnselectFreeEdge(AttribSelect which) {
         });
     }
     if (which == AttribSelect::Triangles || which == AttribSelect::Both) {
-        const std::optional<std::vector<bool>> isAtBorder = FindTrianglesAtBorders(*this);
+        const TrianglesAtBorders atBorders(*this);
         ForEach(Triangles, [&](Triangle& t) {
-            if (isAtBorder ? (*isAtBorder)[t.TableIndex] : t.IsOnFreeBorder()) Select(t, false);
+            if (atBorders.Has(t)) Select(t, false);
         });
     }
 }
