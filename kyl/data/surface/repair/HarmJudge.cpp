@@ -528,10 +528,7 @@ struct Comparison {
             twists.insert(twists.end(), crossings.begin(), crossings.end());
         }
         if (twists.empty()) return twists;
-        std::vector<Twist> formerTwists = FindCrossings(Former, Gone, tolerance, stages.Next());
-        const std::vector<Twist> folds = FindFolds(Former.GetShape(), Gone, tolerance);
-        formerTwists.insert(formerTwists.end(), folds.begin(), folds.end());
-        RemoveFormer(twists, Present, formerTwists, Former, Reach);
+        RemoveFormer(twists, Present, FindFormerTwists(twists, tolerance, stages.Next()), Former, Reach);
         return twists;
     }
 
@@ -540,6 +537,25 @@ struct Comparison {
     Surface Former, Present;   // where these lie
 
 private:
+    // Those that may excuse new ones. Mostly these are few, and the whole former mesh would take far longer.
+    std::vector<Twist> FindFormerTwists(const std::vector<Twist>& twists, double tolerance,
+                                        Thermometer* progress) const {
+        TriangleList indices(twists.size()), near;
+        std::iota(indices.begin(), indices.end(), 0u);
+        const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(Present, twists[i]), Reach); });
+        for (const std::uint32_t t : Gone) {
+            bool isNear = false;
+            places.ForEachMeeting(BoxAround(Former[t]), [&](std::uint32_t) { isNear = true; });
+            if (isNear) near.push_back(t);
+        }
+        if (near.empty()) return {};
+        const MeshShape& shape = Former.GetShape();
+        std::vector<Twist> found = FindCrossings(Surface(shape, BoxAround(shape, near)), near, tolerance, progress);
+        const std::vector<Twist> folds = FindFolds(shape, near, tolerance);
+        found.insert(found.end(), folds.begin(), folds.end());
+        return found;
+    }
+
     Comparison(const MeshShape& before, const MeshShape& after, const Keys& keysBefore, const Keys& keysAfter,
                double reach)
         : Reach(reach),
