@@ -1,6 +1,8 @@
 // The main function of every test program.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "kyl/platform/Thread.h"
 #include "kyl/testing/DebugTools.h"
 
@@ -10,9 +12,9 @@ extern "C" const char* __asan_default_options() { return "allocator_may_return_n
 extern "C" const char* __tsan_default_options() { return "allocator_may_return_null=1 history_size=7"; }
 
 int main(int argc, char** argv) {
+    // What tasks still hold would count as a leak. Clouds that tests keep in static variables go before it is called.
+    std::atexit(kyl::Multithread::TBBHelper::DrainGlobalTasks);
     testing::InitGoogleTest(&argc, argv);
     kyl::Testing::DebugToolsOn::Prepare();
-    const int result = RUN_ALL_TESTS();
-    kyl::Multithread::TBBHelper::DrainGlobalTasks();  // what they still hold would count as a leak
-    return result;
+    return RUN_ALL_TESTS();
 }
