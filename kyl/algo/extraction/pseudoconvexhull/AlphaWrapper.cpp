@@ -23,11 +23,7 @@ bool AlphaWrapper::IsTetraIntersectMesh(const GTetrah* t) const {
     const TetraReach reach(*t, 0.0);
     const auto meets = [&](const void* entry) {
         const Triangle& triangle = *static_cast<const Triangle*>(entry);
-        for (int f = 0; f < 4; ++f)
-            if (reach.IsBeyond(f, triangle.Corner(0)) && reach.IsBeyond(f, triangle.Corner(1)) &&
-                reach.IsBeyond(f, triangle.Corner(2)))
-                return false;
-        return t->IsTriangleContained(triangle);
+        return !reach.IsApartFrom(triangle) && t->IsTriangleContained(triangle);
     };
     constexpr int TriangleTable = 1;
     const auto listsOne = [&](const VoxOctree3D& leaf) {

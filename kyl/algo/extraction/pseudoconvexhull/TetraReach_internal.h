@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/tetra/GTetrah.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
 
@@ -29,7 +31,8 @@ public:
         for (int f = 0; f < 4; ++f) {
             m_Normals[f] = t.GetNormal(f).Normalized();
             m_Corners[f] = t.GetVertex2(f, 0)->Position;
-            m_Box.Update(t.Vertex[f]->Position);
+            m_Vertices[f] = t.Vertex[f]->Position;
+            m_Box.Update(m_Vertices[f]);
         }
     }
 
@@ -56,8 +59,25 @@ public:
         return MayMeet(GBBox(cell.centre - half, cell.centre + half));
     }
 
+    // Whether all of it is beyond one face, or beyond the triangle's plane or one of its edges. In doubt false.
+    bool IsApartFrom(const Data::Primitive::Triangle& t) const {
+        const GPointDouble &a = t.Corner(0), &b = t.Corner(1), &c = t.Corner(2);
+        for (int f = 0; f < 4; ++f)
+            if (IsBeyond(f, a) && IsBeyond(f, b) && IsBeyond(f, c)) return true;
+        const GVector3 normal = Cross(b - a, c - a);
+        return IsAbove(a, normal) || IsAbove(a, -normal) || IsAbove(a, Cross(b - a, normal)) ||
+               IsAbove(b, Cross(c - b, normal)) || IsAbove(c, Cross(a - c, normal));
+    }
+
 private:
+    bool IsAbove(const GPointDouble& onPlane, const GVector3& normal) const {
+        double lowest = std::numeric_limits<double>::max();
+        for (const GPointDouble& v : m_Vertices) lowest = std::min(lowest, Dot(v - onPlane, normal));
+        return lowest > 0.0 && lowest * lowest > m_Margin * m_Margin * normal.SquareLength();
+    }
+
     double m_Margin;
+    std::array<GPointDouble, 4> m_Vertices;
     std::array<GVector3, 4> m_Normals;      // outwards
     std::array<GPointDouble, 4> m_Corners;  // one of each face
     GBBox m_Box;
