@@ -116,6 +116,7 @@ constexpr std::size_t FewestDrawn = 8;  // points, which any of the shapes can b
 
 struct Trial {
     Points Nearest;
+    Points Others = {};
     double Squares = Unmeasured;  // of their distances
     bool IsClear = false;         // the others lie so far away that no better shape can be hoped for
 };
@@ -142,7 +143,8 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
         ranked.emplace_back(std::isnan(residual) ? RejectedFirst : residual, i);
     }
     std::ranges::sort(ranked);
-    Trial trial{{}, 0.0};
+    Trial trial{{}, {}, 0.0};
+    for (std::size_t i = deck.Kept; i < ranked.size(); ++i) trial.Others.push_back(deck.All[ranked[i].second]);
     for (std::size_t i = 0; i < deck.Kept; ++i) {
         trial.Nearest.push_back(deck.All[ranked[i].second]);
         trial.Squares += ranked[i].first * ranked[i].first;
@@ -184,6 +186,14 @@ struct Plan {
     }
 };
 
+// Whether two trials leave out mostly the same points: then noise alone may make one look better.
+bool AreAlike(const Trial& a, const Trial& b) {
+    const auto isInB = [&](const GPointDouble& p) {
+        return std::ranges::any_of(b.Others, [&](const GPointDouble& q) { return p == q; });
+    };
+    return 2 * std::size_t(std::ranges::count_if(a.Others, isInB)) > a.Others.size();
+}
+
 Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
     constexpr std::size_t Finalists = 6;  // that are refitted, which costs more than a trial
     std::vector<Trial> best;
@@ -214,6 +224,7 @@ Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
     constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
     constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
+    constexpr double Less = 0.95;            // for a shape elsewhere
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);
@@ -232,7 +243,8 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     if (!best.IsClear) {
         const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
         Trial drawn = FindBestTrial(deck, strays, fit);
-        if (drawn.Squares + exact < ClearlyLess * best.Squares) best = std::move(drawn), isBetter = true;
+        if (drawn.Squares + exact < (AreAlike(drawn, best) ? ClearlyLess : Less) * best.Squares)
+            best = std::move(drawn), isBetter = true;
     }
     fit.Restart();
     if (isBetter && fit.FitOnce(CloudOf(best.Nearest).Convert(), false, nullptr) == 0)
