@@ -244,6 +244,23 @@ TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     }
 }
 
+// Faces with a bore have long triangles that stand against each other like teeth, where a cut between them ends.
+TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
+    const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 14.0, 90, 1), {4, 6, -2});
+    const Mesh part =
+        Boolean::MeshSubtract::Compute({.MeshA = Shapes::GriddedCube(1, 10.0), .MeshB = drill}).Output.Meshes.at(0);
+    for (const double overlap : {0.0, 1.0})
+        for (const double x : {2.7, 3.3, 4.1, 5.2, 6.4}) {
+            SCOPED_TRACE(std::to_string(overlap) + " " + std::to_string(x));
+            const auto isRight = [&](const GPointDouble& p) { return p.x > x; };
+            const auto isLeft = [&](const GPointDouble& p) { return p.x <= x - overlap; };
+            const Mesh whole = Stitched(Shapes::Without(part.Convert(), isRight),
+                                        Shapes::Without(part.Convert(), isLeft), Options(0, 0.1));
+            ExpectSolid(whole, 0);
+            EXPECT_EQ(whole.GetTriangleCount(), part.GetTriangleCount());
+        }
+}
+
 // A pin beside the part is a closed piece of the base that the other half cuts.
 TEST(StitchMeshes, SmallBodiesThatBothHalvesHaveStay) {
     const Mesh whole = Shapes::Together(Shapes::GriddedCube(2, 10.0), Shapes::GriddedCube(6, 0.6, {4.6, 12, 5}));

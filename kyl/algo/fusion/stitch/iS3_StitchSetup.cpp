@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kyl/algo/fusion/stitch/CommonEdges_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
@@ -171,6 +172,21 @@ void iS3_Stitch::Setup() {
     m_BaseJudge.emplace(base, m_Reach.MaxDistance);
     m_OverlapJudge.emplace(overlap, m_Reach.MaxDistance);
     Step();
+    for (const Texture::KylTexture* const texture : overlap.Textures)
+        m_TexturesInBase.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
+    const auto textureInBase = [&](std::uint16_t texture) { return TextureInBase(texture); };
+    if (const std::vector<CommonEdge> edges = FindCommonEdges(m_BaseMesh, m_OverlappingMesh, coverage, m_Reach);
+        !edges.empty()) {
+        const MeshEdit baseEdit(base, MeshEdit::Octree::Drop), overlapEdit(overlap, MeshEdit::Octree::Drop);
+        std::vector<bool> isInOverlap;
+        for (const std::uint8_t state : coverage.OfTriangle) isInOverlap.push_back(state == Coverage::InBoth);
+        MoveOverlapIntoBase(base, overlap, isInOverlap, textureInBase);
+        SewAlong(base, edges);
+        for (const CommonEdge& edge : edges)
+            m_Seam.insert(m_Seam.end(),
+                          {edge.OfBase->Vertex[edge.BaseEdge], edge.OfBase->Vertex[NextCorner(edge.BaseEdge)]});
+        return;
+    }
     const std::vector<const Triangle*> earsBefore = FindFoldedEars(base);
     iS3_FusionOverlap::ProjectThisFreeEdge(m_BaseMesh, m_OverlappingMesh, m_Reach);
     base.FlatTriangleRepair(0.0, /*borderOnly=*/true);
@@ -188,10 +204,8 @@ void iS3_Stitch::Setup() {
     // No step from here to the end of the sewing: a stop would leave a gap.
     const MeshEdit baseEdit(base, MeshEdit::Octree::Drop), overlapEdit(overlap, MeshEdit::Octree::Drop);
     SplitCrossedEdges(base, m_Border);
-    for (const Texture::KylTexture* const texture : overlap.Textures)
-        m_TexturesInBase.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
-    m_InBase = MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage),
-                                   [&](std::uint16_t texture) { return TextureInBase(texture); });
+    m_InBase =
+        MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage), textureInBase);
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

@@ -64,6 +64,7 @@ void LinkNewTriangles(const GPolyhedron& base) {
 }  // namespace
 
 void iS3_Stitch::Stitching() {
+    if (!m_Seam.empty()) return Step();  // along common edges
     GPolyhedron& base = m_BaseMesh.Convert();
     std::vector<OuterPart> triangles;
     for (const CutTriangle& cut : m_CutTriangles) {

@@ -4,6 +4,7 @@
 //   Setup          finds what lies on the base, bends both meshes together along the border, follows the border across
 //                  the overlapping mesh (BaseBorder_internal.h), gives it a vertex at each edge that it crosses, and
 //                  moves the triangles that are neither covered nor cut into the base.
+//                  Parts that fit edge to edge are joined at once, without all this (CommonEdges_internal.h).
 //   Stitching      triangulates what lies outside the border of each cut triangle (CutTriangle_internal.h), and closes
 //                  gaps that this leaves.
 //   PostTreatment  reshapes the seam and the overlap as asked.
@@ -60,7 +61,7 @@ private:
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
     bool m_HasGap = false;                        // one that couldn't be closed
-    std::vector<MeshVertex*> m_Seam;              // the vertices of the triangles that Stitching made
+    std::vector<MeshVertex*> m_Seam;  // the vertices of the triangles that Stitching made, or along common edges
 };
 
 }  // namespace kyl::Algo::Fusion::Stitch
