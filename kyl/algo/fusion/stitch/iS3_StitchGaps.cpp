@@ -25,9 +25,10 @@ namespace {
 
 using Corners3D = std::array<GPointDouble, 3>;
 
-// Whether most of a patch, which isn't in the mesh, has nothing of that under it: the nearest places lie beside.
+// Whether a good part of a patch, which isn't in the mesh, has nothing of that under it: the nearest places lie beside.
 bool ClosesGap(const std::vector<Corners3D>& patch, const Mesh& mesh) {
-    constexpr double Beside = 0.1;  // of a triangle's height: its centre is a third of that from the longest edge
+    constexpr double GoodPart = 0.1;  // slivers at the rim of a bent outline are less
+    constexpr double Beside = 0.1;    // of a triangle's height: its centre is a third of that from the longest edge
     double over = 0.0, beside = 0.0;
     for (const auto& [a, b, c] : patch) {
         const GVector3 normal(a, b, c, false);
@@ -38,7 +39,7 @@ bool ClosesGap(const std::vector<Corners3D>& patch, const Mesh& mesh) {
         const bool isOver = foot && Cross(foot.Point - centre, normal).Length() < Beside * area / longest * area;
         (isOver ? over : beside) += area;
     }
-    return beside > over;
+    return beside > GoodPart * over;
 }
 
 }  // namespace
