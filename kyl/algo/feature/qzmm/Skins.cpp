@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "kyl/algo/approximation/PolynomialFit.h"
@@ -14,6 +15,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
@@ -122,7 +124,8 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
     return {outer, inner};
 }
 
-PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare) {
+PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare,
+                              const std::function<double(const GPointDouble&)>& columnOf) {
     constexpr double Reach = 2.0;  // in spacings: across that, a sheet hangs together
     constexpr double Fewest = 3.0;
     const double least = std::max(leastShare * double(cloud.GetPointCount()), Fewest);
@@ -130,10 +133,20 @@ PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare) {
         Algo::Segmentation::CloudExplode::Compute({.Cloud = &cloud,
                                                    .Distance = Reach * Algo::CloudToolbox::ComputeMeanDistance(cloud),
                                                    .SmallPartSize = std::uint32_t(least),
-                                                   .MaxNbOfParts = 100});
-    PointCloud pieces;
-    for (const PointCloud& part : parts.Clouds) pieces.AddCloud(part);
-    return 2 * pieces.GetPointCount() > cloud.GetPointCount() ? pieces : cloud;
+                                                   .FillRejectedCloud = true});
+    PointCloud kept;
+    std::set<double> columns;
+    for (const PointCloud& part : parts.Clouds) {
+        kept.AddCloud(part);
+        for (const GPointDouble& p : part) columns.insert(columnOf(p));
+    }
+    const auto isAlone = [&](const GPointDouble& p) { return p.IsValid() && !columns.contains(columnOf(p)); };
+    const GCloud& others = parts.RejectedCloud.Convert();
+    if (others.GetNumber() > 0) {
+        const auto marks = Cloud::MarkWhere(others, nullptr, isAlone, Cloud::Component::Coordinate());
+        kept.AddCloud(Cloud::SplitByMarks(others, marks).Marked);
+    }
+    return kept;
 }
 
 }  // namespace kyl::Data::Feature::QZMM

@@ -2,6 +2,7 @@
 // both runs between them.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "kyl/data/cloud/PointCloud.h"
@@ -18,8 +19,9 @@ struct Skin {
 // when they don't lie in two; and strays off a skin aren't in it. The sheet may be curved, and scanned in part.
 std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane);
 
-// The pieces of the cloud that hold more than that share of its points. Strays and dust aren't among them. If these are
-// less than half of the cloud, all of it.
-PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare);
+// Without strays and dust: the pieces of the cloud that hold more than that share of its points. Where it is scanned
+// far more thinly than elsewhere, a sheet falls apart too. So the points of a column in which nothing else lies stay.
+PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare,
+                              const std::function<double(const GPointDouble&)>& columnOf);
 
 }  // namespace kyl::Data::Feature::QZMM

@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -22,10 +23,17 @@ using General::KylStringUtils::FormatBraces;
 
 namespace {
 
-constexpr double LeastPiece = 0.05;  // of the points: what is smaller is dust in the hole, and not its edge
-
 [[noreturn]] void ThrowNoEdge(const char* message) {
     throw E_QZMM_Exception(QZ_EXIT_CODE__CANNOT_EXTRACT_EDGE_POINTS, message);
+}
+
+// Nothing that lies before the edge in some direction from the centre.
+PointCloud WithoutDust(const PointCloud& cloud, const GPointDouble& center, const FPlane& plane) {
+    constexpr double LeastPiece = 0.05;  // of the points
+    constexpr double Sector = 10.0 * Degree;
+    return WithoutSmallPieces(cloud, LeastPiece, [&](const GPointDouble& p) {
+        return std::floor(std::atan2(Dot(p - center, plane.YDir), Dot(p - center, plane.XDir)) / Sector);
+    });
 }
 
 PointCloud Project(const InputParameter& params, const PointCloud& cloud, const GPointDouble& origin,
@@ -139,7 +147,7 @@ PointCloud Steps::GetFeatureContourPointsOnMeasurableData(bool betweenPlanes, co
         wall = OneSkinOf(params, wall, feature, plane.Center, axis);
     else if (feature.IsPlanar())
         wall = WithoutFarSkin(wall, plane);
-    wall = WithoutSmallPieces(wall, LeastPiece);
+    wall = WithoutDust(wall, plane.Center, plane);
 
     const PointCloud projected = Project(params, wall, plane.Center, axis);
     LogStep(params, "compute the point repartition");
@@ -157,7 +165,7 @@ PointCloud Steps::GetFeatureContourPointsOnUnMeasurableData(const InputParameter
                                                             bool& warning, PointCloud* projected) {
     PointCloud flat = Project(params, cloud, plane.Center, plane.Normal);
     LogStep(params, "extract closest points from origin");
-    const PointCloud sheet = WithoutSmallPieces(flat, LeastPiece);
+    const PointCloud sheet = WithoutDust(flat, feature.Center, plane);
     const PointCloud closest = IsMeasuredBySignedDistance(params, feature)
                                    ? ExtractClosestPointsWithSignedDistance(params, output, sheet, feature)
                                    : ExtractClosestPointsFromOrigin(params, output, sheet, feature, direction, warning);

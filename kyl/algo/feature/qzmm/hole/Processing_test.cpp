@@ -140,6 +140,17 @@ TEST(Holes, AreNoLargerInACoarseScan) {
     }
 }
 
+// As where passes overlap on one side only: what lies thinly there is no dust.
+TEST(Holes, MayBeScannedFarMoreThinlyOnOneSide) {
+    for (const auto& [code, wall] : {std::pair(QZ_PROCESSING_DGm, -1.5), {QZ_PROCESSING_DGnm, 0.0}}) {
+        Inspection run({.Outline = Outlines::RoundSlot(14.0, 8.0), .Wall = wall, .Margin = 2.5}, Oblong);
+        Random random;
+        run.KeepPoints([&](const GPointDouble& p) { return p.x > 0.0 || random.Number(0.0, 1.0) < 0.1; });
+        ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.1, 0.3);
+    }
+}
+
 // Each shape has six codes: square to the sheet, askew, and askew on the nominal plane; each without a wall and with
 // one.
 TEST(Holes, EveryCodeOfAFlatShapeMeasuresIt) {

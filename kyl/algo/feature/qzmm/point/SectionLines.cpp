@@ -160,7 +160,8 @@ Multiline ComputeSectionLine(const PointRun& run, const FPlane& plane, const GVe
     frame.DumpTwice("ptRightTop", up + margin);
     constexpr double LeastPiece = 0.01;  // of the points: a stray would be the highest point of the section
     const PointCloud slab = frame.WorldPointsIn(local, GBBox(down - margin, up + margin));
-    const Mesh mesh = Steps::Compute3DMesh(WithoutSmallPieces(slab, LeastPiece));
+    const auto placeAlong = [&](const GPointDouble& p) { return std::floor(frame.Local(p).x / halfWidth); };
+    const Mesh mesh = Steps::Compute3DMesh(WithoutSmallPieces(slab, LeastPiece, placeAlong));
 
     Multiline profile;
     for (const Multiline& piece : ProjectMultilineOnMesh(
