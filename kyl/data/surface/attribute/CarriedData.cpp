@@ -387,27 +387,36 @@ private:
     int m_SearchCount = 0;
 };
 
-// For all triangles of the target, "below" has what lies under them in the source, but for those that were touched.
-// These get it now, ring after ring around the first of them: each triangle starts from what lies under its neighbour,
-// so all of a ring can be found at once.
+// By the indices of its ends. So both lie on the same sheet, also where others cross it.
+bool HaveCommonEdge(const Triangle& former, const Triangle& now) {
+    return std::ranges::count_if(now.Vertex, [&former](const MeshVertex* v) {
+               return std::ranges::count(former.Vertex, v->TableIndex, &MeshVertex::TableIndex) > 0;
+           }) > 1;
+}
+
+// For all triangles of the target, "below" has what has the same index in the source, if there is any; for those that
+// weren't touched, that is what lies under them. The others get it now. Smoothing and flips leave triangles near their
+// places, from where all can be found at once. The rest is found ring after ring around what is known: each triangle
+// starts from what lies under its neighbour.
 void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, std::vector<Triangle*>& below) {
     struct Step {
         const Triangle* To;
         const Triangle* From;  // null at the start of a piece
     };
     OldSurface surface(source);
+    const bool isHardlyNew = below.size() == source.Triangles.size();  // where many were split, it would be in vain
+    ParallelForEach(MakeBlockedRange(touched, SearchesPerChunk), [&below, isHardlyNew](const Triangle* t) {
+        Triangle*& found = below[t->TableIndex];
+        found = isHardlyNew && found && HaveCommonEdge(*found, *t) ? OldSurface::WalkBelow(*t, found) : nullptr;
+    });
     std::vector<bool> isReached(below.size(), true);
-    for (const Triangle* const t : touched) isReached[t->TableIndex] = false;
+    for (const Triangle* const t : touched) isReached[t->TableIndex] = below[t->TableIndex] != nullptr;
     std::vector<Step> ring, next;
     const auto reach = [&](const Triangle* t, const Triangle* from) {
         isReached[t->TableIndex] = true;
         next.push_back({t, from});
     };
-    for (const Triangle* const start : touched) {
-        if (isReached[start->TableIndex]) continue;
-        const auto known =
-            std::ranges::find_if(start->Neighbor, [&](const Triangle* n) { return n && isReached[n->TableIndex]; });
-        reach(start, known != std::end(start->Neighbor) ? *known : nullptr);
+    const auto findOutwards = [&] {
         while (!next.empty()) {
             ring.swap(next);
             next.clear();
@@ -421,6 +430,18 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
                     if (n && !isReached[n->TableIndex]) reach(n, t);
             }
         }
+    };
+    for (const Triangle* const t : touched) {
+        if (isReached[t->TableIndex]) continue;
+        const auto known =
+            std::ranges::find_if(t->Neighbor, [&below](const Triangle* n) { return n && below[n->TableIndex]; });
+        if (known != std::end(t->Neighbor)) reach(t, *known);
+    }
+    findOutwards();
+    for (const Triangle* const start : touched) {
+        if (isReached[start->TableIndex]) continue;
+        reach(start, nullptr);
+        findOutwards();
     }
 }
 
