@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
 #include "kyl/math/Scalars_internal.h"
 
@@ -82,8 +83,10 @@ PointCloud WithoutFarSkin(const PointCloud& wall, const FPlane& plane) {
     constexpr double FarMore = 2.0;
     const auto heightOf = [&](const GPointDouble& p) { return Dot(p - plane.Center, plane.Normal); };
     std::vector<double> heights;
-    for (const GPointDouble& p : wall) heights.push_back(heightOf(p));
-    if (heights.empty()) return wall;
+    for (const GPointDouble& p : wall)
+        if (p.IsValid()) heights.push_back(heightOf(p));
+    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(wall);
+    if (heights.empty() || !(spacing > 0.0)) return wall;
     std::ranges::sort(heights);
     const double thickness = Thickness * (heights.back() - heights.front());
     std::size_t fullest = 0;
@@ -94,19 +97,24 @@ PointCloud WithoutFarSkin(const PointCloud& wall, const FPlane& plane) {
     }
     if (double(fullest) < LeastShare * double(heights.size())) return wall;
 
-    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(wall);
-    std::set<std::pair<double, double>> covered, coveredByOthers;  // squares of the plane, as wide as the spacing
-    PointCloud others;
-    for (const GPointDouble& p : wall) {
+    const auto isWall = [&](const GPointDouble& p) {
         const double height = heightOf(p);
-        const bool isInLayer = bottom - thickness <= height && height <= bottom + 2.0 * thickness;
-        if (!isInLayer) others.AddPoint(p);
+        return height < bottom - thickness || height > bottom + 2.0 * thickness;
+    };
+    std::set<std::pair<double, double>> covered, coveredByWall;  // squares of the plane, as wide as the spacing
+    std::size_t left = 0;
+    for (const GPointDouble& p : wall) {
+        if (!p.IsValid()) continue;
         const GVector3 place = (p - plane.Center) / spacing;
-        (isInLayer ? covered : coveredByOthers)
+        left += isWall(p);
+        (isWall(p) ? coveredByWall : covered)
             .emplace(std::floor(Dot(place, plane.XDir)), std::floor(Dot(place, plane.YDir)));
     }
-    const bool isWallLeft = double(others.GetPointCount()) > LeastShare * double(heights.size());
-    return isWallLeft && double(covered.size()) > FarMore * double(coveredByOthers.size()) ? others : wall;
+    const bool isSkin = double(left) > LeastShare * double(heights.size()) &&
+                        double(covered.size()) > FarMore * double(coveredByWall.size());
+    if (!isSkin) return wall;
+    const auto marks = Cloud::MarkWhere(wall.Convert(), nullptr, isWall, Cloud::Component::Coordinate());
+    return Cloud::SplitByMarks(wall.Convert(), marks).Marked;
 }
 
 // Seen from the centre, an end of a long slot is narrower than a run of polar sections. It would give no point, and the
