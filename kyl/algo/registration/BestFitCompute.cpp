@@ -105,12 +105,28 @@ std::vector<bool> FindBetterReferences(const ComponentTable& components) {
     return isBetter;
 }
 
-// The scale takes a pass over all points, and is 0 when nothing asks for it.
-double ScaleIfNeeded(const ComponentTable& components, const std::vector<Matrix3x4>& placements,
-                     const BestFitSettings& settings, Thermometer* progress) {
+// The scale takes a pass over all points.
+bool IsScaleNeeded(const ComponentTable& components, const BestFitSettings& settings) {
     bool isNeeded = settings.m_MaxDistance == 0.0;
     for (std::size_t i = 0; i < components.size(); ++i) isNeeded |= IsSampledMesh(components, i, settings.m_Mode);
-    return isNeeded ? MeasureScale(components, placements, progress) : 0.0;
+    return isNeeded;
+}
+
+// In microseconds, as measured. Only their ratios count, for the progress.
+struct ExpectedTimes {
+    double Scale = 0.0, Octrees = 0.0, Fit = 0.0;
+};
+ExpectedTimes ExpectTimes(const ComponentTable& components) {
+    constexpr double mostSamples = 50'000.0;  // that a component of any size gives
+    ExpectedTimes times;
+    for (const GComp* const c : components) {
+        const auto* const cloud = dynamic_cast<const GCloud*>(c);
+        const double count = cloud ? cloud->GetNumber() : 0.0;
+        times.Scale += 0.3 * count;
+        times.Octrees += TimeToPrepare(*c);
+        times.Fit += 4.0 * std::min(count, mostSamples);
+    }
+    return times;
 }
 
 // Fits one component onto the first, and tells whether there was any pair.
@@ -126,15 +142,18 @@ public:
     bool Run() {
         const double reach = m_Context.m_MaxDistance;
         const Matrix3x4 start = m_Component.Placement();
-        std::vector<Attempt> attempts{Try(reach, m_pProgress)};
+        ProgressStages progress(m_pProgress, {m_Context.m_SeeksReach ? 2.0 : 1.0, m_Context.m_SeeksReach ? 1.0 : 0.0});
+        std::vector<Attempt> attempts{Try(reach, progress.Next())};
         constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
         if (!m_Context.m_SeeksReach || PairsWithin(reach).Deviation <= CloseShare * reach) return attempts[0].IsPaired;
 
-        Thermometer stopOnly(0.0, m_pProgress);
+        const double goingOn = m_Context.MaySlide() ? 0.0 : 1.0;
+        ProgressStages others(progress.Next(), {1, goingOn, 1, goingOn});
         for (const double factor : {4.0, 16.0}) {
             m_Component.Place(start);
-            attempts.push_back(Try(factor * reach, &stopOnly));
-            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = GoOn(start, reach, &stopOnly);
+            attempts.push_back(Try(factor * reach, others.Next()));
+            Thermometer* const rest = others.Next();
+            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = GoOn(start, reach, rest);
         }
         std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
         if (attempts.empty())
@@ -213,8 +232,13 @@ private:
 bool IterateEachOnFirst(BestFitContext& context, const std::vector<bool>& isBetterReference) {
     std::vector<BestFitComponent>& records = context.m_Records;
     bool isPaired = true;
+    // The first fit makes the patches of a cloud that all others find, which takes about as long as two more fits.
+    const double patches = records[0].m_pSurface ? 2.0 : 0.0;
+    double left = double(records.size() - 1) + patches;
     for (std::size_t k = 1; k < records.size(); ++k) {
-        Thermometer share(1.0 / double(records.size() - 1), context.m_pThermometer);
+        const double own = k == 1 ? 1.0 + patches : 1.0;
+        Thermometer share(own / left, ThermoShare::OfRest, context.m_pThermometer);
+        left -= own;
         isPaired &= FitOnFirst(context, records[k], isBetterReference[k], &share).Run();
     }
     records[0].m_Statistics = {};
@@ -239,9 +263,13 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
         if (part) components[cloud] = part.get();
     }
 
-    ProgressStages progress(settings.m_pThermometer, {1, 1, 8});
+    const bool needsScale = !arePrepared && IsScaleNeeded(components, settings);
+    const ExpectedTimes times = ExpectTimes(components);
+    ProgressStages progress(settings.m_pThermometer,
+                            {needsScale ? times.Scale : 0.0, arePrepared ? 0.0 : times.Octrees, times.Fit});
     const Releaser releaser(components);
-    const double scale = arePrepared ? 0.0 : ScaleIfNeeded(components, placements, settings, progress.Next());
+    Thermometer* const progressOfScale = progress.Next();
+    const double scale = needsScale ? MeasureScale(components, placements, progressOfScale) : 0.0;
     if (!arePrepared) {
         const bool isGuessed = settings.m_MaxDistance == 0.0 && scale > 0.0;  // components without extent have none
         // A reach smaller than the offset finds no pairs, and so can't judge a placement.

@@ -61,6 +61,11 @@ SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& compo
     return sample;
 }
 
+double CompleteCountOf(const BestFitComponent& component, bool wantsMany) {
+    const double all = double(component.m_PointCount);
+    return component.m_pOctree ? std::min((wantsMany ? 4.0 : 1.0) * double(component.m_pOctree->leafCount), all) : all;
+}
+
 // The same number from each leaf, as far as it has them: in the end some four, or more where leaves are few and
 // crowded.
 OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
@@ -90,6 +95,7 @@ OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitConte
 
     OwnSamples samples;
     samples.IsComplete = isLast;
+    samples.CompleteCount = CompleteCountOf(component, true);
     ReserveLarge(samples.Points, count);
     samples.Points.resize(count);
     ForEachSample(leaves.size(), [&](std::size_t k) {
@@ -251,6 +257,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
     OwnSamples samples;
     const std::size_t step = SamplingStep(component, divisor);
     samples.Points.reserve(component.m_PointCount / step + 1);
+    samples.CompleteCount = CompleteCountOf(component, wantsMany);
     if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
         for (std::size_t i = 0; i < component.m_PointCount; i += step) {
             const SamplePoint sample = PointAt(component, i);
@@ -277,6 +284,14 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
     samples.IsComplete = cursor.IsAtEnd() || step == 1;
     if (samples.IsComplete && wantsMany) return SamplesOfLeaves(component, context, divisor);
     return samples;
+}
+
+double ShareOfPass(const std::vector<OwnSamples>& samples, bool slides) {
+    const double lastPasses = slides ? 1.2 : 4.0, otherPasses = slides ? 4.0 : 8.0;
+    if (std::ranges::all_of(samples, &OwnSamples::IsComplete)) return 1.0 / lastPasses;
+    double count = 0.0, completeCount = 0.0;
+    for (const OwnSamples& own : samples) count += double(own.Points.size()), completeCount += own.CompleteCount;
+    return count / (otherPasses * count + lastPasses * completeCount);
 }
 
 SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component) {

@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -51,13 +52,13 @@ std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smal
     return octree;
 }
 
-void Prepare(GComp& component, bool isSampledMesh, double scale, double smallestLeaf) {
+void Prepare(GComp& component, bool isSampledMesh, double scale, double smallestLeaf, Thermometer* progress) {
     const ComponentKind kind = KindOf(&component);
     if (kind == ComponentKind::Other || component.m_pBestFitData) return;
     auto data = std::make_unique<BestFitData>();
     if (kind == ComponentKind::Mesh) {
         data->m_pSearchOctree =
-            std::make_unique<Data::Primitive::TriangleSearchOctree>(static_cast<GPolyhedron&>(component), nullptr);
+            std::make_unique<Data::Primitive::TriangleSearchOctree>(static_cast<GPolyhedron&>(component), progress);
     }
     if (kind == ComponentKind::Cloud) {
         data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
@@ -81,6 +82,12 @@ bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode) {
     if (KindOf(components[i]) != ComponentKind::Mesh) return false;
     if (mode == MatrixFit::BestFitMode::AllTogether && components.size() > 2) return true;
     return i > 0 && KindOf(components[0]) == ComponentKind::Mesh;  // nothing else is a better reference
+}
+
+double TimeToPrepare(const GComp& component) {
+    if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component)) return 0.8 * mesh->Triangles.size();
+    const auto* const cloud = dynamic_cast<const GCloud*>(&component);
+    return cloud ? 0.4 * cloud->GetNumber() : 0.0;
 }
 
 void AddIdentities(MatrixTable& matrices, std::size_t count) {
@@ -131,12 +138,14 @@ int InitTransformsAndScale(const ComponentTable& iComps, MatrixTable& ioMatrices
 
 void InitComponents(const ComponentTable& iComps, double iMaxDistance, double iScale, int iMode, Thermometer* iThermo) {
     const double smallestLeaf = iMode == MatrixFit::BestFitMode::AllTogether ? iMaxDistance : 0.0;
-    Multithread::TBBHelper::ParallelForEach(
-        Multithread::Indices<std::size_t>(0, iComps.size(), 1),
-        [&](std::size_t i) {
-            if (iComps[i]) Prepare(*iComps[i], IsSampledMesh(iComps, i, iMode), iScale, smallestLeaf);
-        },
-        iThermo);
+    double all = 0.0;
+    for (const GComp* const c : iComps) all += c ? TimeToPrepare(*c) : 0.0;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, iComps.size(), 1), [&](std::size_t i) {
+        if (!iComps[i]) return;
+        ThrowIfStopped(iThermo);
+        Thermometer part(all > 0.0 ? TimeToPrepare(*iComps[i]) / all : 0.0, iThermo);
+        Prepare(*iComps[i], IsSampledMesh(iComps, i, iMode), iScale, smallestLeaf, &part);
+    });
 }
 
 int ReleaseComponents(const ComponentTable& iComps) {

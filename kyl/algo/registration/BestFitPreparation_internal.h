@@ -25,6 +25,7 @@ struct BestFitData {
 };
 
 bool IsSampledMesh(const ComponentTable& components, std::size_t i, int mode);
+double TimeToPrepare(const Data::GComp& component);  // in microseconds, for the progress
 
 void AddIdentities(MatrixTable& matrices, std::size_t count);  // from Malloc
 double MeasureScale(const ComponentTable& components, std::span<const Matrix3x4> placements, Thermometer* progress);

@@ -103,13 +103,15 @@ BestFitPair::BestFitPair(const GPointDouble& point, std::span<const Partner> par
     SquareLength = way.SquareLength();
 }
 
-BestFitPairs::BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find) {
+BestFitPairs::BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find,
+                           Thermometer* progress) {
     LargeArray<BestFitPair> pairs(pointCount);          // some stay empty
     std::vector<std::uint32_t> places(pointCount + 1);  // of each one among those found, and behind it
-    ForEachSample(pointCount, [&](std::size_t i) {
+    const auto findPair = [&](std::size_t i) {
         const std::optional<BestFitPair> pair = find(i);
         if (pair) pairs[i] = *pair, places[i + 1] = 1;
-    });
+    };
+    ForEachSample(pointCount, findPair, progress);
     std::partial_sum(places.begin(), places.end(), places.begin());
 
     const std::size_t count = places.back();

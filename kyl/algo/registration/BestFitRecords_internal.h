@@ -138,7 +138,8 @@ public:
     BestFitPairs() = default;
     // Asks for the pair of each point, on all cores, and keeps those found in the order of the points. Their partners
     // all lie on surfaces, or none does.
-    BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find);
+    BestFitPairs(std::size_t pointCount, const std::function<std::optional<BestFitPair>(std::size_t)>& find,
+                 Thermometer* progress);
 
     // Pairs a point with the mean of its partners, if it has any. The normal is that of its own surface, if known.
     void Add(const GPointDouble& point, std::span<const Partner> partners, std::size_t index,
@@ -171,12 +172,15 @@ struct SamplePoint {
 std::size_t SamplingStep(const BestFitComponent& component, std::size_t divisor);
 struct OwnSamples {  // in the coordinates of their component
     std::vector<SamplePoint> Points;
-    bool IsComplete = false;  // a greater divisor would give no more
+    bool IsComplete = false;     // a greater divisor would give no more
+    double CompleteCount = 0.0;  // about as many there will be then
 };
 // About as many points as the divisor says, spread over the component. A large cloud gives one of each leaf of its
 // octree at the most; whoever wants many gets several of each instead, once the divisor asks for all.
 OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                        bool wantsMany = false);
+// Of the work that is left, for the progress: most fits need few passes once their samples are complete.
+double ShareOfPass(const std::vector<OwnSamples>& samples, bool slides);
 SamplePoint InWorld(SamplePoint sample, const BestFitComponent& component);
 // Visits them in the world, and tells whether they are complete.
 bool ForEachSamplePoint(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
@@ -189,9 +193,9 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
 
 // Calls f(i) for each sample, on all cores.
 template <class F>
-void ForEachSample(std::size_t count, const F& f) {
+void ForEachSample(std::size_t count, const F& f, Thermometer* progress = nullptr) {
     constexpr std::size_t Grain = 256;  // samples for each task
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, count, Grain), f);
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, count, Grain), f, progress);
 }
 
 // ---- The iterations. Both are false when they find no pair at all; then nothing has moved.

@@ -205,7 +205,7 @@ void MergeLeaves(BestFitContext& context, Groups& groups, Thermometer* progress)
         AlignGroupOnGroup(context, leaf, neighbour);
 
         const std::size_t first = j == 0 ? j : i, second = j == 0 ? i : j;
-        Thermometer share(1.0 / double(rows.size()), progress);
+        Thermometer share(1.0 / double(groups.size() - 1), ThermoShare::OfRest, progress);
         PropagateCorrection(context, second, first,
                             FitPair(context, context.m_Records[first], context.m_Records[second], &share));
         MergeGroups(context, groups, leaf, neighbour);
@@ -214,7 +214,6 @@ void MergeLeaves(BestFitContext& context, Groups& groups, Thermometer* progress)
 }
 
 void MergeOverlappingGroups(BestFitContext& context, Groups& groups, Thermometer* progress) {
-    const double share = 1.0 / double(groups.size());
     while (groups.size() > 1) {
         double largest = 0.0;
         BestFitGroup *moving = nullptr, *reference = nullptr;
@@ -227,7 +226,7 @@ void MergeOverlappingGroups(BestFitContext& context, Groups& groups, Thermometer
         }
         if (!moving) return;
         AlignGroupOnGroup(context, *reference, *moving);
-        Thermometer part(share, progress);
+        Thermometer part(1.0 / double(groups.size() - 1), ThermoShare::OfRest, progress);
         IterateGroupOnGroup(context, *moving, *reference, &part);
         MergeGroups(context, groups, *reference, *moving);
     }
@@ -267,8 +266,7 @@ struct Surroundings {
 };
 
 Surroundings PairWithNeighbors(const BestFitContext& context, const BestFitComponent& component,
-                               const OwnSamples& samples) {
-    ThrowIfStopped(context.m_pThermometer);  // a pass over all components may take seconds
+                               const OwnSamples& samples, Thermometer* progress) {
     Surroundings found;
     const std::vector<double>& row = context.m_OverlapRows[component.m_Index];
     for (const BestFitComponent& other : context.m_Records)
@@ -285,7 +283,8 @@ Surroundings PairWithNeighbors(const BestFitContext& context, const BestFitCompo
             found.Partners[i].push_back(
                 FindPartner(*other, context, sample.Point, component.m_Oriented, sample.Normal));
     };
-    ForEachSample(found.Points.size(), findPartners);
+    Thermometer part(1.0 / double(context.m_Records.size()), progress);
+    ForEachSample(found.Points.size(), findPartners, &part);
     return found;
 }
 
@@ -301,7 +300,7 @@ BestFitPairs MeanPairs(const Surroundings& found, const OwnSamples& samples) {
     return pairs;
 }
 
-PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& samples) {
+PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& samples, Thermometer* progress) {
     const OverlapRows& rows = context.m_OverlapRows;
     const std::size_t n = rows.size();
     PassSummary summary;
@@ -309,7 +308,8 @@ PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& sa
     for (BestFitComponent& component : context.m_Records) {
         const std::size_t own = component.m_Index;
         if (std::ranges::max(rows[own]) <= 0.0) continue;
-        const BestFitPairs pairs = MeanPairs(PairWithNeighbors(context, component, samples[own]), samples[own]);
+        const BestFitPairs pairs =
+            MeanPairs(PairWithNeighbors(context, component, samples[own], progress), samples[own]);
         if (pairs.Count() == 0) continue;
 
         const Matrix3x4 motion = pairs.BestMotion(context);
@@ -331,7 +331,6 @@ PassSummary RelaxOnce(BestFitContext& context, const std::vector<OwnSamples>& sa
 
 // While it converges the moves shrink faster than the distances. When they no longer do, the samples are used up.
 void Relax(BestFitContext& context, Thermometer* gauge) {
-    General::ThermProgress progress(gauge, PassLimit);
     std::size_t divisor = FirstDivisor;
     std::vector<OwnSamples> samples;  // they stay the same until more are asked for
     double previousRatio = 0.0;
@@ -339,8 +338,8 @@ void Relax(BestFitContext& context, Thermometer* gauge) {
         if (samples.empty())
             for (const BestFitComponent& component : context.m_Records)
                 samples.push_back(TakeSamples(component, context, divisor));
-        const auto [move, distance, isDense] = RelaxOnce(context, samples);
-        progress.Progress(1.0, ProgressMode::Increment);
+        Thermometer progress(ShareOfPass(samples, false), ThermoShare::OfRest, gauge);
+        const auto [move, distance, isDense] = RelaxOnce(context, samples, &progress);
 
         const double ratio = move == 0.0 ? distance : distance / move;
         const bool isUsedUp = ratio < previousRatio || distance < context.GoodEnoughDistance();
@@ -417,6 +416,7 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
     std::vector<SamplePoint>& points = samples.Points;
     for (std::size_t i = 0; i * step < points.size(); ++i) points[i] = points[i * step];
     points.resize((points.size() + step - 1) / step);
+    samples.CompleteCount /= double(step);
     return samples;
 }
 
@@ -424,7 +424,6 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
 // starts are those of the whole fit.
 bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
     constexpr double LeastShare = 0.8;  // of the pairs at the start
-    General::ThermProgress progress(gauge, PassLimit);
     const std::vector<std::size_t> bodies = BodyOfEach(context);
     std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
     for (std::size_t body = 1; body < sinceStart.size(); ++body) {
@@ -442,12 +441,13 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         if (samples.empty())
             for (const BestFitComponent& component : context.m_Records)
                 samples.push_back(SamplesForManyPairs(component, context, divisor));
+        Thermometer progress(ShareOfPass(samples, true), ThermoShare::OfRest, gauge);
         SlidingPairs pairs;
         double distance = 0.0;
         bool isDense = true;
         for (BestFitComponent& component : context.m_Records) {
             const OwnSamples& own = samples[component.m_Index];
-            const Surroundings found = PairWithNeighbors(context, component, own);
+            const Surroundings found = PairWithNeighbors(context, component, own, &progress);
             const BestFitPairs means = MeanPairs(found, own);
             if (means.Count() == 0) continue;
             pairs.Add(component, found, bodies);
@@ -466,7 +466,6 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         for (BestFitComponent& component : context.m_Records)
             if (const std::size_t body = bodies[component.m_Index]; body > 0) component.Move(motions[body]);
         for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
-        progress.Progress(1.0, ProgressMode::Increment);
 
         if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
         if (isDense) return true;
@@ -487,9 +486,10 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     assert(groups.size() == ioContext.m_Records.size());
     if (std::ranges::all_of(groups, [](const auto& group) { return group->m_Samples.empty(); })) return false;
 
-    ProgressStages progress(ioContext.m_pThermometer, {1, 1, 2});
-    MergeLeaves(ioContext, groups, progress.Next());
-    MergeOverlappingGroups(ioContext, groups, progress.Next());
+    ProgressStages progress(ioContext.m_pThermometer, {1, 1});
+    Thermometer* const merging = progress.Next();
+    MergeLeaves(ioContext, groups, merging);
+    MergeOverlappingGroups(ioContext, groups, merging);
     Thermometer* const last = progress.Next();
     const bool maySlide =
         ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);

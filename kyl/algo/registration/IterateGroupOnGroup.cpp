@@ -13,6 +13,7 @@
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Registration {
@@ -55,26 +56,28 @@ private:
 
 // The usual case, on all cores.
 BestFitPairs PairWithOneSurface(const BestFitContext& context, const BestFitComponent& member,
-                                const std::vector<SamplePoint>& samples, const BestFitComponent& target) {
+                                const std::vector<SamplePoint>& samples, const BestFitComponent& target,
+                                Thermometer* progress) {
     const bool hasNormals = member.m_Type != ComponentKind::Polyline && member.m_PointCount >= FewestForNormals;
-    return BestFitPairs(samples.size(), [&](std::size_t i) -> std::optional<BestFitPair> {
+    const auto findPair = [&](std::size_t i) -> std::optional<BestFitPair> {
         const auto& [point, normal, index] = samples[i];
         const SamplePoint sample = InWorld({point, hasNormals ? normal : std::nullopt, index}, member);
         const auto partner = FindPartner(target, context, sample.Point, member.m_Oriented, sample.Normal);
         if (!partner) return {};
         return BestFitPair(sample.Point, std::span(&*partner, 1), index, sample.Normal.value_or(GVector3()));
-    });
+    };
+    return BestFitPairs(samples.size(), findPair, progress);
 }
 
 // Returns whether the sampling was complete. Where members overlap each other, only the earlier one gives samples.
 bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference,
-               const std::vector<OwnSamples>& samples, BestFitPairs& pairs) {
+               const std::vector<OwnSamples>& samples, BestFitPairs& pairs, Thermometer* progress = nullptr) {
     assert(samples.size() == moving.m_Members.size());
     const auto& overlaps = context.m_OverlapRows;
     const bool isComplete = std::ranges::all_of(samples, &OwnSamples::IsComplete);
     if (overlaps.empty() && samples.size() == 1 && reference.m_Members.size() == 1 &&
         reference.m_Members[0]->m_Type != ComponentKind::Polyline) {
-        pairs = PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0]);
+        pairs = PairWithOneSurface(context, *moving.m_Members[0], samples[0].Points, *reference.m_Members[0], progress);
         return isComplete;
     }
     for (auto at = moving.m_Members.begin(); at != moving.m_Members.end(); ++at) {
@@ -83,7 +86,7 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
         std::vector<GPointDouble> points(own.size());
         std::vector<GVector3> normals(own.size());
         std::vector<std::vector<Partner>> partners(own.size());
-        ForEachSample(own.size(), [&](std::size_t i) {
+        const auto findPartners = [&](std::size_t i) {
             const SamplePoint sample = InWorld(own[i], member);
             points[i] = sample.Point;
             std::optional<GVector3> normal = sample.Normal;
@@ -103,7 +106,9 @@ bool FormPairs(const BestFitContext& context, const BestFitGroup& moving, const 
                 if (const auto partner = FindPartner(*target, context, sample.Point, member.m_Oriented, normal))
                     partners[i].push_back(*partner);
             }
-        });
+        };
+        Thermometer part(1.0 / double(samples.size()), progress);
+        ForEachSample(own.size(), findPartners, &part);
         for (std::size_t i = 0; i < own.size(); ++i) pairs.Add(points[i], partners[i], own[i].Index, normals[i]);
     }
     return isComplete;
@@ -155,7 +160,6 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     const GBBox box = ProbeBoxOf(iMoving);
     BestFitAccelerator accelerator(box.GetCenter(), box.GetDiagonalLength() * 0.5);
     PairCounts counts;
-    General::ThermProgress progress(iThermometer, PassLimit);
     const bool slides = iContext.MaySlide() && std::ranges::all_of(iReference.m_Members, &BestFitComponent::HasNormals);
     std::size_t divisor = slides ? FirstSlidingDivisor : FirstDivisor;  // grows only while the sampling is incomplete
     GroupSamples samples(slides);
@@ -170,9 +174,11 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     int steps = 0, lastUndoPass = -1;
 
     for (int pass = 0; pass < PassLimit; ++pass) {
+        ThrowIfStopped(iThermometer);
         BestFitPairs pairs;
-        const bool isComplete =
-            FormPairs(iContext, iMoving, iReference, samples.Get(iContext, iMoving, divisor), pairs);
+        const std::vector<OwnSamples>& own = samples.Get(iContext, iMoving, divisor);
+        Thermometer progress(ShareOfPass(own, slides), ThermoShare::OfRest, iThermometer);
+        const bool isComplete = FormPairs(iContext, iMoving, iReference, own, pairs, &progress);
         const double count = double(pairs.Count());
         if (count == 0.0 && counts.BestPass() < 0) {
             if (isComplete) return false;
@@ -200,7 +206,6 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         if (iContext.m_pCenter) HoldCenter(iContext, side, startOfSide);
 
         const double stepsLeft = std::max(PassLimit - steps++, 1);
-        progress.Progress(1.0, ProgressMode::Increment);
         if (isJump) continue;
 
         const double move = LargestMove(step, box.GetLowerPt(), box.GetUpperPt());

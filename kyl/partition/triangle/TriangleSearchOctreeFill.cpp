@@ -3,6 +3,7 @@
 // many triangles are built in parallel. All lists keep the order of the triangles, so nothing depends on the threads.
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <functional>
@@ -142,7 +143,9 @@ private:
         }
         // Searches look at all children together, so they lie together.
         unsigned touched = 0;
-        for (std::size_t i = first; i < end; ++i) touched |= work.touched[i];
+        std::size_t touchCount = 0;
+        for (std::size_t i = first; i < end; ++i)
+            touched |= work.touched[i], touchCount += std::size_t(std::popcount(work.touched[i]));
         for (int child = 0; child < 8; ++child)
             if (touched >> child & 1) node.children[child] = new VoxOctree3D;
 
@@ -163,8 +166,9 @@ private:
             if (!node.children[child]) return;
             Work own;
             appendTouching(child, own.triangles);
-            BuildNode(*node.children[child], place.Child(child), own, 0, share / 8);
-            if (own.triangles.size() <= FewTriangles) m_Progress.Progress(share / 8, ProgressMode::Increment);
+            const double part = share * double(own.triangles.size()) / double(touchCount);
+            BuildNode(*node.children[child], place.Child(child), own, 0, part);
+            if (own.triangles.size() <= FewTriangles) m_Progress.Progress(part, ProgressMode::Increment);
         });
     }
 
