@@ -91,6 +91,7 @@ void iS3_Stitch::CloseGaps() {
                                      twisted = FindNewToBoth(&HarmJudge::FindTwisted);
     std::vector<unsigned> wrong;
     std::vector<std::vector<Corners3D>> doubtful;
+    std::unordered_set<const MeshVertex*> atOpenHole;
     for (const auto& [first, end, isComplete] : patches) {
         const auto hasAnyOf = [&](const std::vector<std::uint32_t>& faulty) {
             const auto found = std::ranges::lower_bound(faulty, first);
@@ -102,7 +103,11 @@ void iS3_Stitch::CloseGaps() {
             continue;
         }
         for (std::uint32_t i = first; i < end; ++i) wrong.push_back(i);
-        if (!isOnSurface) continue;
+        if (!isOnSurface) {
+            for (std::uint32_t i = first; i < end; ++i)
+                for (const MeshVertex* const v : m_BaseMesh.Convert().Triangles[i]->Vertex) atOpenHole.insert(v);
+            continue;
+        }
         std::vector<Corners3D>& patch = doubtful.emplace_back();
         for (std::uint32_t i = first; i < end; ++i) {
             const Triangle& t = *m_BaseMesh.Convert().Triangles[i];
@@ -110,6 +115,12 @@ void iS3_Stitch::CloseGaps() {
         }
     }
     m_BaseMesh.DeleteTriangles(wrong);
+    // The hole may be where a cut triangle was, though the patch went another way.
+    for (const CutTriangle& cut : m_CutTriangles) {
+        const auto isThere = [&](const MeshVertex* v) { return atOpenHole.contains(m_InBase[v->TableIndex]); };
+        if (!atOpenHole.empty() && std::ranges::count_if(cut.Face->Vertex, isThere) >= 2)
+            doubtful.push_back({{cut.Face->Corner(0), cut.Face->Corner(1), cut.Face->Corner(2)}});
+    }
     // What is left open is a gap, or else the outline of a sheet that the patch lay on.
     if (m_HasGap || doubtful.empty()) return;
     m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
