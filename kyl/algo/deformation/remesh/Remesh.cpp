@@ -307,18 +307,21 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         code = PrepareAndIterate(input, iterations, kept, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
     };
-    MeshHealing::Details::RedoRules rules{
-        .KeepsSurface = true, .IsHeldOnce = true, .ProgressBar = iParam.ProgressBar, .FurtherRounds = 0.33};
+    MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
+                                          .KeepsSurface = true,
+                                          .IsHeldOnce = true,
+                                          .ProgressBar = iParam.ProgressBar,
+                                          .FurtherRounds = 0.33};
     const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
     if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
         // So deep lie the triangles of a ball whose radius is the length of their edges.
         constexpr double MostSunk = 1.0 / 6.0;
         rules.Reach = MostSunk * edge;
-        rules.IsHeldToReach = true;
     } else {
-        // A corner of a block loses less than half an edge. Where more is gone, it was thinner than the edges are long,
-        // like the ears of a hare; or the whole mesh is hardly longer than they are.
-        constexpr double MostRounded = 0.6, OfSize = 0.08;
+        // The edges of a block lose a third of an edge's length at most, and corners little more. Where more is gone,
+        // it was thinner than the edges are long, like the ears of a hare; or the whole mesh is hardly longer than they
+        // are.
+        constexpr double MostRounded = 0.4, OfSize = 0.08;
         rules.Reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
     }
     if (iParam.Adaptive) {
@@ -327,7 +330,6 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         constexpr double MostTolerances = 2.0, MostRounded = 0.6;
         rules.Reach =
             std::min(rules.Reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
-        rules.IsHeldToReach = iParam.IsProjectionNeeded;
     }
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);

@@ -7,7 +7,7 @@
 // Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
 // end. Where triangles would still cross or lie on each other, and didn't before, all is done again, and the surface
 // there keeps the vertices it came with: its edges are only split. So it does where details are finer than the edges,
-// and would vanish by more than 0.6 of their length, or a twelfth of the mesh's; with sharp edges kept and projection,
+// and would vanish by more than 0.4 of their length, or a twelfth of the mesh's; with sharp edges kept and projection,
 // where the surface would move by more than a sixth of their length; and when adaptive, by more than twice the
 // tolerance and 0.6 of the minimum length.
 //

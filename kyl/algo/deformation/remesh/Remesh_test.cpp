@@ -113,6 +113,16 @@ TEST(Remesh, WhenAdaptiveCoarsePartsKeepTheirEdges) {
     }
 }
 
+TEST(Remesh, CoarsePartsKeepTheirVolume) {
+    for (const auto& [part, length] :
+         {std::pair(Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), 1.0), std::pair(Mesh(Shapes::Torus(5.0, 1.0, 8, 4)), 1.0),
+          std::pair(Mesh(Shapes::Box({4.0, 3.0, 2.0})), 0.5)}) {
+        const Mesh mesh = Remeshed(part, {.IsProjectionNeeded = true, .TargetEdgeLength = length});
+        EXPECT_GT(mesh.GetTriangleCount(), 2 * part.GetTriangleCount());
+        EXPECT_NEAR(mesh.ComputeVolume(), part.ComputeVolume(), 0.01 * part.ComputeVolume());
+    }
+}
+
 TEST(Remesh, ChangesBordersOnlyWhenAsked) {
     const Mesh sheet = Shapes::Sheet(8, 8, [](double x, double y) { return 0.3 * x + 0.7 * y; });
     for (const double length : {0.5, 2.5}) {
