@@ -11,6 +11,8 @@
 
 namespace kyl::Partition::Octree3D {
 
+using Math::Utility::ZERO_DBLE;
+
 SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell) : m_Order(triangles.size()) {
     std::vector<Piece> pieces;
     pieces.reserve(triangles.size());
@@ -53,9 +55,9 @@ SliverTree::Box SliverTree::BoxAround(std::span<const Piece> pieces) {
         along += Dot(piece.Along, along) < 0.0 ? -piece.Along : piece.Along;
         normal += Dot(piece.Normal, normal) < 0.0 ? -piece.Normal : piece.Normal;
     }
-    if (normal.Normalize() == 0.0) normal = GVector3::FindOrthogonal(along);
+    if (normal.Normalize() < ZERO_DBLE) normal = GVector3::FindOrthogonal(along);
     GVector3 across = Cross(normal, along);
-    if (across.Normalize() == 0.0) across = GVector3::FindOrthogonal(normal);
+    if (across.Normalize() < ZERO_DBLE) across = GVector3::FindOrthogonal(normal);
 
     Box box;
     const GVector3 axes[3] = {normal, across, Cross(across, normal)};
