@@ -124,16 +124,33 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
     return {outer, inner};
 }
 
+using PiecesOfCloud = Algo::Segmentation::CloudExplode::Output;
+
+// Across two spacings, a sheet hangs together. But the lines of a scanner may lie much farther apart than the points on
+// them: then all lines are small pieces, or some of them.
+static PiecesOfCloud FindPieces(const PointCloud& cloud, std::uint32_t least) {
+    constexpr double NearlyAll = 0.8;  // of the points
+    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(cloud);
+    const auto piecesWithin = [&](double reach) {
+        return Algo::Segmentation::CloudExplode::Compute(
+                   {.Cloud = &cloud, .Distance = reach, .SmallPartSize = least, .FillRejectedCloud = true})
+            .Output;
+    };
+    const auto holdNearlyAll = [&](const PiecesOfCloud& pieces) {
+        return double(pieces.RejectedCloud.GetPointCount()) < (1.0 - NearlyAll) * double(cloud.GetPointCount());
+    };
+    PiecesOfCloud pieces = piecesWithin(2.0 * spacing);
+    if (holdNearlyAll(pieces)) return pieces;
+    for (const double reach : {4.0, 8.0})
+        if (PiecesOfCloud larger = piecesWithin(reach * spacing); holdNearlyAll(larger)) return larger;
+    return pieces;
+}
+
 PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare,
                               const std::function<double(const GPointDouble&)>& columnOf) {
-    constexpr double Reach = 2.0;  // in spacings: across that, a sheet hangs together
     constexpr double Fewest = 3.0;
-    const double least = std::max(leastShare * double(cloud.GetPointCount()), Fewest);
-    const auto [parts, code] =
-        Algo::Segmentation::CloudExplode::Compute({.Cloud = &cloud,
-                                                   .Distance = Reach * Algo::CloudToolbox::ComputeMeanDistance(cloud),
-                                                   .SmallPartSize = std::uint32_t(least),
-                                                   .FillRejectedCloud = true});
+    const PiecesOfCloud parts =
+        FindPieces(cloud, std::uint32_t(std::max(leastShare * double(cloud.GetPointCount()), Fewest)));
     PointCloud kept;
     std::set<double> columns;
     for (const PointCloud& part : parts.Clouds) {

@@ -134,16 +134,21 @@ void PolarSections::Fill(const GCloud& cloud, const GPointDouble& origin, const 
     DumpOf(Parameters).Cloud("SectionPointsInPolarCoord", polar);
 }
 
-void PolarSections::WidenTo(double width) {
+void PolarSections::WidenTo(double width, const GFeature& feature) {
     const std::vector<PolarSection> narrow = Sections;
+    std::vector<double> distances;
+    for (const PolarSection& section : narrow)
+        distances.push_back(section.Filled ? SignedDistance(feature, section.Point) : 0.0);
     for (std::uint32_t k = 0; k < SectionCount; ++k) {
         if (!narrow[k].Filled || narrow[k].Radius == 0.0) continue;
         const double own = narrow[k].Radius * 2.0 * pi / SectionCount;
         const auto reach = std::uint32_t(std::min(width / (2.0 * own), SectionCount / 12.0));
+        std::uint32_t innermost = k;
         for (std::uint32_t i = SectionCount - reach; i <= SectionCount + reach; ++i) {
-            const PolarSection& other = narrow[(k + i) % SectionCount];
-            if (other.Filled && other.Radius < Sections[k].Radius) Sections[k] = other;
+            const std::uint32_t other = (k + i) % SectionCount;
+            if (narrow[other].Filled && distances[other] < distances[innermost]) innermost = other;
         }
+        Sections[k] = narrow[innermost];
     }
 }
 
@@ -287,7 +292,7 @@ PointCloud Steps::ExtractClosestPointsFromOrigin(const InputParameter& params, O
         warning = true;
     else
         ReportBadDistribution(params, output);
-    sections.WidenTo(EdgeWidth * Algo::CloudToolbox::ComputeMeanDistance(cloud));
+    sections.WidenTo(EdgeWidth * Algo::CloudToolbox::ComputeMeanDistance(cloud), feature);
     return sections.ExtractClosestPoints(feature, direction);
 }
 

@@ -39,9 +39,9 @@ public:
     explicit PolarSections(const InputParameter& params);
 
     void Fill(const GCloud& cloud, const GPointDouble& origin, const GVector3& normal, const GVector3& xAxis);
-    // Sections narrower than that take the innermost point of so wide a surrounding. Where the points lie farther apart
-    // than a section is wide, most hold none of the very edge.
-    void WidenTo(double width);
+    // Sections narrower than that take the innermost point of so wide a surrounding, as the outline of the feature has
+    // it. Where the points lie farther apart than a section is wide, most hold none of the very edge.
+    void WidenTo(double width, const GFeature& feature);
     // Whether at least that share of the sections lies between points that are less than four mean steps apart.
     bool AreWellDistributed(double minRatio) const;
 

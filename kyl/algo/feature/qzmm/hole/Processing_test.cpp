@@ -147,7 +147,35 @@ TEST(Holes, MayBeScannedFarMoreThinlyOnOneSide) {
         Random random;
         run.KeepPoints([&](const GPointDouble& p) { return p.x > 0.0 || random.Number(0.0, 1.0) < 0.1; });
         ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
-        run.ExpectFound(0.1, 0.3);
+        run.ExpectFound(0.2, 0.4);  // there, the points lie 0.3 apart
+    }
+}
+
+// The ends of a short slot are as near to its centre as its sides, as good as.
+TEST(Holes, ShortSlotsKeepTheirEnds) {
+    const Shape slot = [](auto c, auto n, auto x, double more) {
+        return New<FRoundSlot>(c, n, x, 6.0 + more, 3.0 + more);
+    };
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        SCOPED_TRACE(seed);
+        Inspection run({.Outline = Outlines::RoundSlot(6.0, 3.0), .Spacing = 0.2, .Seed = seed}, slot);
+        run.off = 0.05 * run.sheet.Along(seed, -2.0, 1.0);
+        ASSERT_EQ(run.Run(QZ_PROCESSING_DGnm), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.1, 0.15);
+    }
+}
+
+// On its lines, the points lie five times as close as the lines do.
+TEST(Holes, LinesOfAScannerTellDustFromTheSheet) {
+    for (const auto& [code, shape, outline] : {std::tuple(QZ_PROCESSING_CAnm, Round, Outlines::Circle(5.0)),
+                                               {QZ_PROCESSING_EGnm, Box, Outlines::Rectangle(12.0, 8.0)}}) {
+        SCOPED_TRACE(code);
+        Inspection run({.Outline = outline, .Spacing = 0.05}, shape);
+        run.KeepPoints([](const GPointDouble& p) { return std::lround((0.96 * p.y - 0.28 * p.x) / 0.05) % 5 == 0; });
+        Random random;
+        for (int i = 0; i < 30; ++i) run.scan.AddPoint(run.sheet.At(2.5, -0.5, 0.0) + 0.3 * random.Vector());
+        ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
+        run.ExpectFound(0.05, 0.15);
     }
 }
 
