@@ -77,6 +77,7 @@ private:
         std::vector<bool> ends(m_Mesh.GetVertexCount());
         for (const Triangle* const t : m_Mesh.GetTriangles()) {
             for (int k = 0; k < 3 && TakesPart(t); ++k) {
+                if (t->Neighbor[k] && t->Neighbor[k]->TableIndex < t->TableIndex) continue;
                 MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
                 if (IsShort(a, b) && MayCollapse(a, b)) ends[a->TableIndex] = ends[b->TableIndex] = true;
             }

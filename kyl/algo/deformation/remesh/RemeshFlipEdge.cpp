@@ -111,13 +111,14 @@ ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermome
         for (int k = 0; k < 3; ++k) {
             Triangle* const n = t->Neighbor[k];
             MeshVertex *const c = t->Vertex[k], *const d = t->Vertex[NextCorner(k)];
-            if (!isAvailable(n) || (iParam.UseSharpEdges && SharpLinksOf(c).contains(d))) continue;
+            if (!isAvailable(n)) continue;
             const int back = n->GetEdge(c, d);
             if (back < 0) return ExitCode::NoCommonEdge;
 
             const Quad q{t->Vertex[PreviousCorner(k)], n->Vertex[PreviousCorner(back)], c, d};
-            if (!EvensValences(q, valences) || IsDelaunay(q) || MayBeJoined(q, *t, valences) || !KeepsOrientation(q) ||
-                MakesFold(q, *t, k, *n, back) || (iParam.UseSharpEdges && CutsSharpCorner(q)))
+            if (!EvensValences(q, valences) || (iParam.UseSharpEdges && SharpLinksOf(c).contains(d)) || IsDelaunay(q) ||
+                MayBeJoined(q, *t, valences) || !KeepsOrientation(q) || MakesFold(q, *t, k, *n, back) ||
+                (iParam.UseSharpEdges && CutsSharpCorner(q)))
                 continue;
             if (!mesh.Convert().FlipEdge(*t, k, *n, back)) return ExitCode::NoCommonEdge;
             for (const MeshVertex* const v : {q.a, q.b}) ++valences[v->TableIndex];

@@ -53,10 +53,10 @@ private:
         // Of two triangles that lie back to back, each would join the middle to the same corner.
         if (n && n->FindVertexIndex(t.Vertex[PreviousCorner(k)]) >= 0) return;
         MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
-        if (m_Param.UseSharpEdges && IsBetweenStaying(a, b)) return;
         const double square = (b->Position - a->Position).SquareLength();
-        if (square > SquaredLimit(m_Param, a, b, SplitAbove))
-            (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
+        if (!(square > SquaredLimit(m_Param, a, b, SplitAbove))) return;
+        if (m_Param.UseSharpEdges && IsBetweenStaying(a, b)) return;
+        (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
     }
 
     bool SplitEdges(std::vector<iS3_EdgeForSplit>& edges, Thermometer* gauge) {
