@@ -177,6 +177,19 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
     return vertex;
 }
 
+double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
+                   std::span<const InputPoint> points, bool isAtBorder) {
+    double left = isAtBorder ? std::numbers::pi : 2.0 * std::numbers::pi;
+    for (const std::uint32_t index : around) {
+        const InputTriangle& t = triangles[index];
+        const std::size_t corner = std::size_t(std::ranges::find(t, v) - t.begin());
+        const Vector3 here = vectorOf(points[v]), a = vectorOf(points[t[(corner + 1) % 3]]) - here,
+                      b = vectorOf(points[t[(corner + 2) % 3]]) - here;
+        left -= std::atan2(Cross(a, b).Length(), Dot(a, b));
+    }
+    return left;
+}
+
 // Where a colour changes evenly, fewer vertices show it as well. So the slopes of colours count by how they depart from
 // their mean: they hold the vertex like planes that stand upright on its triangles.
 void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
@@ -251,6 +264,9 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
         [&] {
             forEachIndex(points.size(), [&](std::uint32_t v) {
                 graph.vertices[v] = makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
+                if (settings.quadricSettings.maxSuddenError)
+                    graph.vertices[v].curvature =
+                        curvatureAt(v, vertexTriangles[v], triangles, points, border.borderVertexFlags[v]);
                 if (!settings.colors.empty())
                     addColorBends(graph.vertices[v], vertexTriangles[v], triangles, points, settings.colors);
             });

@@ -61,6 +61,16 @@ TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
     }
 }
 
+TEST(ReduceMesh, CoarseCurvedBodiesGetCoarser) {
+    for (const auto& shape : {Shapes::Sphere(1), Shapes::Torus(1.0, 0.3, 16, 8), Shapes::Cylinder(1.0, 2.0, 12, 1)}) {
+        const Mesh mesh{GPolyhedron(shape)};
+        const unsigned half = mesh.GetTriangleCount() / 2;
+        const Mesh reduced = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half}).Output;
+        EXPECT_EQ(reduced.GetTriangleCount(), half);
+        EXPECT_LT(DistanceBetween(reduced, mesh), 0.06 * mesh.Convert().GetMaxDimension());
+    }
+}
+
 TEST(ReduceMesh, TheTopologyOutlastsAnyTarget) {
     for (const auto& [name, shape] : Shapes::AllMeshes()) {
         SCOPED_TRACE(name);
