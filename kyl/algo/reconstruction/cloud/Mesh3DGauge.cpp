@@ -28,30 +28,28 @@ using Partition::Octree3D::VoxBaseMulti;
 
 namespace {
 
-// How thick the cloud is around most of its points: noise, and what bends within the radius.
-double FindThickness(const VoxBaseMulti& octree, const double radius) {
-    constexpr int sampleCount = 100, mostHalvings = 10;
-    constexpr std::uint32_t enough = 1000;  // neighbors; with more, a smaller radius will do
-    std::vector<double> squares;
+// How thick the cloud is at some places: noise, and what bends within the radius or as far as it takes to find points.
+std::vector<double> FindThicknesses(const VoxBaseMulti& octree, const double radius) {
+    constexpr int sampleCount = 100, mostSteps = 10;
+    constexpr std::uint32_t few = 10, enough = 1000;  // neighbors; with more, a smaller radius will do
+    std::vector<double> thicknesses;
     auto sample = CoarseToFine(&octree);
     for (int i = 0; i < sampleCount && !sample.IsAtEnd(); ++i, sample.Next()) {
         const PointInfo& point = sample.GetCurrent();
         const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
         double reach = radius;
         Partition::Selection::SelPrcNormalComputation near(reach, place, enough, nullptr);
-        for (int halvings = 0;; ++halvings, reach /= 2.0) {
+        for (int steps = 0;; ++steps) {
             near.Init(reach, place, enough);
             Select({octree.rootSide, 0.0, octree.rootCentre, octree.GetRoot()}, near);
-            if (!near.IsFull() || halvings == mostHalvings) break;
+            if (steps == mostSteps || (!near.IsFull() && near.GetNumber() >= few)) break;
+            reach *= near.IsFull() ? 0.5 : 1.5;
         }
         const auto spread = ComputeSymmetricEigenValues(SymmetricMatrixOf(near.GetMatrix(nullptr)));
         // Along a disc, the variance is a quarter of the squared radius.
-        if (spread[1] > 0.0) squares.push_back(std::max(spread[2], 0.0) / spread[1] * reach * reach / 4.0);
+        if (spread[1] > 0.0) thicknesses.push_back(std::sqrt(std::max(spread[2], 0.0) / spread[1]) * reach / 2.0);
     }
-    if (squares.empty()) return 0.0;
-    const auto middle = squares.begin() + std::ptrdiff_t(squares.size() / 2);
-    std::nth_element(squares.begin(), middle, squares.end());
-    return std::sqrt(*middle);
+    return thicknesses;
 }
 
 double CountLeaves(const VoxBaseMulti& octree) {
@@ -65,35 +63,44 @@ double CountLeaves(const VoxBaseMulti& octree) {
 void Mesh3D_internal::LearnFromOctree() {
     if (!m_HasProgress || InsertsAllPoints()) return;
     m_LeafCount = CountLeaves(*Octree);
-    m_Thickness = FindThickness(*Octree, MeanSpacing);
+    if (Input.DeviationError == 0.0) return;
+    constexpr double withThatOfMesh = 1.12;  // which has some of the noise, too
+    double off = 0.0;
+    const std::vector<double> thicknesses = FindThicknesses(*Octree, MeanSpacing);
+    for (const double thickness : thicknesses)  // as for normally distributed noise
+        if (thickness > 0.0)
+            off += std::erfc(Input.DeviationError / (withThatOfMesh * thickness * std::numbers::sqrt2));
+    if (!thicknesses.empty()) m_ShareOff = off / double(thicknesses.size());
 }
 
 bool Mesh3D_internal::InsertsAllPoints() const { return IsSpacingAutomatic && Input.DeviationError == 0.0; }
 
-// The share of the points that will lie off the mesh, for normally distributed noise. The mesh has some of it, too.
-double Mesh3D_internal::EstimateShareOff() const {
-    constexpr double withThatOfMesh = 1.12;
-    if (Input.DeviationError == 0.0 || !(m_Thickness > 0.0)) return 0.0;
-    return std::erfc(Input.DeviationError / (withThatOfMesh * m_Thickness * std::numbers::sqrt2));
-}
-
-Details::RefinementWork Mesh3D_internal::ExpectRefinement() const {
+Details::RefinementWork Mesh3D_internal::ExpectRefinement(double vertexCount) const {
     const auto pointCount = double(Input.CloudOfPoints.GetPointCount());
     const double few = ShareOfFewInsertions * pointCount;
-    if (!(Input.MiniAverageDist > 0.0)) return {pointCount, few, pointCount * EstimateShareOff()};
-    constexpr double shareLeft = 0.3;  // most points of cells that lie off are vertices already
-    return {m_LeafCount, few, m_LeafCount * shareLeft * EstimateShareOff()};
+    if (!(Input.MiniAverageDist > 0.0)) return {pointCount, few, std::max(pointCount - vertexCount, 0.0) * m_ShareOff};
+    constexpr double shareLeft = 0.2;  // most points of cells that lie off are vertices already
+    return {m_LeafCount, few, m_LeafCount * shareLeft * m_ShareOff};
+}
+
+// Of the points that lie off the first tetrahedra.
+double Mesh3D_internal::ExpectSecondInsertions() const {
+    constexpr double shareInserted = 0.33;  // those near them then lie close enough
+    const bool hasSecondPass = Input.DeviationError != 0.0 && Input.MiniAverageDist < 0.0;
+    return hasSecondPass ? shareInserted * m_ShareOff * double(Input.CloudOfPoints.GetPointCount()) : 0.0;
 }
 
 // Of the tetrahedra, and then of the mesh.
 double Mesh3D_internal::EstimateVertexCount(unsigned step) const {
     if (step >= Cleaning) return Output.Mesh.GetVertexCount();
-    if (step >= SecondPass) return Volume->Vertices.size();
+    if (step > SecondPass) return Volume->Vertices.size();
+    if (step == SecondPass) return Volume->Vertices.size() + ExpectSecondInsertions();
     const auto pointCount = double(Input.CloudOfPoints.GetPointCount());
     if (InsertsAllPoints()) return pointCount;
-    if (IsSpacingAutomatic) return pointCount * (0.02 + 0.3 * EstimateShareOff());
-    constexpr double shareWithDeviation = 0.35;  // plain parts get few
-    return m_LeafCount * (Input.DeviationError != 0.0 && Input.MiniAverageDist > 0.0 ? shareWithDeviation : 1.0);
+    if (IsSpacingAutomatic) return pointCount * (0.02 + 0.3 * m_ShareOff);
+    constexpr double shareWithDeviation = 0.7;  // plain parts get few
+    return ExpectSecondInsertions() +
+           m_LeafCount * (Input.DeviationError != 0.0 && Input.MiniAverageDist > 0.0 ? shareWithDeviation : 1.0);
 }
 
 // In microseconds, as measured. The first figure of "time" is for what one thread does alone, and the second one for
@@ -112,9 +119,11 @@ double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
             if (IsSpacingAutomatic) return time(pointCount, 0.5, 0.0) + time(vertexCount, 6.0, 0.0);
             // With a deviation, points of cells are offered twice, unless all others follow.
             return time(m_LeafCount, refines && Input.MiniAverageDist > 0.0 ? 2.5 : 0.5, 0.0) +
-                   time(vertexCount, 6.0, 0.0);
+                   time(vertexCount - ExpectSecondInsertions(), 6.0, 0.0);
         case SecondPass:
-            return refines && Input.MiniAverageDist < 0.0 ? time(pointCount, 0.9, 0.0) : 0.0;
+            return refines && Input.MiniAverageDist < 0.0
+                       ? time(pointCount, 1.5, 0.0) + time(ExpectSecondInsertions(), 8.0, 0.0)
+                       : 0.0;
         case WallsStep:  // before, nobody knows whether there are any
             return time(vertexCount, 0.0, !m_HasWalls ? 2.0 : UsesScanningDirections ? 12.0 : 3.0);
         case Extraction:
@@ -129,7 +138,7 @@ double Mesh3D_internal::EstimateWork(unsigned step, double vertexCount) const {
         case SearchStep:
             return refines ? time(vertexCount, 0.2, 2.7) : 0.0;
         case Refinement:
-            return refines ? ExpectRefinement().GetTimeLeft() : 0.0;
+            return refines ? ExpectRefinement(vertexCount).GetTimeLeft() : 0.0;
         default:
             return UsesScanningDirections ? time(vertexCount, 2.0, 0.0) : 0.0;
     }

@@ -124,15 +124,16 @@ private:
     // ---- For the gauge (Mesh3DGauge.cpp)
     bool InsertsAllPoints() const;
     void LearnFromOctree();
-    double EstimateShareOff() const;
     double EstimateVertexCount(unsigned step) const;
     double EstimateWork(unsigned step, double vertexCount) const;
-    Details::RefinementWork ExpectRefinement() const;
+    Details::RefinementWork ExpectRefinement(double vertexCount) const;
+    double ExpectSecondInsertions() const;
 
     Thermometer m_Progress;
     const bool m_HasProgress;
     // Of the octree and the cloud. Without the octree, or when nobody watches, the first is a guess.
-    double m_LeafCount, m_Thickness = 0.0;
+    double m_LeafCount;
+    double m_ShareOff = 0.0;  // of the points that will lie off the first mesh
     bool m_HasWalls = false;
     std::unique_ptr<VoxBaseMulti> m_OwnOctree;
 };

@@ -186,7 +186,7 @@ void Mesh3D_internal::RefinePoly() {
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // one search is enough
     TriangleSearchOctree search(mesh, StartStep(SearchStep));
     General::ThermProgress shareDone(StartStep(Refinement), 1.0);
-    Details::RefinementWork work = ExpectRefinement();
+    Details::RefinementWork work = ExpectRefinement(mesh.Vertices.size());
     for (int round = 0; round < mostRounds; ++round) {
         if (double(OfferPoints(search, work, shareDone)) <= few) break;
         work.StartNextRound();
