@@ -1,9 +1,12 @@
 // A cloud against a cloud. The distance to the nearest point of the reference would mostly show the gaps between its
 // points. So that point only tells whether the reference is near enough; the deviation is measured to the tangent
 // planes in an octree whose leaves are about twice as large as these gaps.
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <vector>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
@@ -14,7 +17,10 @@
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/partition/ClosestPoint_internal.h"
+#include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -38,6 +44,34 @@ struct Match {
     double Sign = 1.0;
 };
 
+// How far a place must reach to hold points in more than one line: those of a scanner may lie much farther apart than
+// the points on them. 0 where they don't.
+double ReachAcrossLines(const GCloud& cloud) {
+    constexpr std::size_t MostSamples = 200;
+    constexpr unsigned Usual = 16, Most = 512;  // points around a place
+    constexpr double StripWidth = 0.01;         // see FindWidth: a strip ten times as long as wide
+    const Partition::Octree3D::KDTree tree(cloud);
+    const std::size_t step = cloud.GetNumber() / MostSamples + 1;
+    Partition::Octree3D::KNNResultSet around(Most);
+    std::vector<double> reaches;
+    for (std::size_t i = 0; i < cloud.GetNumber(); i += step) {
+        tree.KnnSearch(cloud.GetPoint(i), around, false);
+        const auto& points = around.GetResults();
+        CovarianceAccumulator sums;
+        double reach = 0.0;
+        bool isLine = true;
+        for (std::size_t k = 0; k < points.size() && isLine; ++k) {
+            sums.AddOffset(points[k].Point - points[0].Point, 1.0);
+            if (k + 1 < Usual || !std::has_single_bit(k + 1)) continue;
+            isLine = !(Math::Utility::FindWidth(sums.GetScatterMatrix()) > StripWidth);
+            if (isLine) reach = std::sqrt(points[k].SquareDistance);
+        }
+        reaches.push_back(isLine ? 0.0 : 2.0 * reach);
+    }
+    std::ranges::nth_element(reaches, reaches.begin() + std::ptrdiff_t(reaches.size() / 2));
+    return reaches[reaches.size() / 2];
+}
+
 class CompareCloudInspectStruct {
 public:
     CompareCloudInspectStruct(GCloud& reference, GCloud& result, int mask, const GVector3* direction, double minCosine,
@@ -54,8 +88,10 @@ public:
             const double spacing =
                 Algo::CloudToolbox::ComputeMeanDistance({&reference, Conversion::DontTakeOwnership()});
             constexpr int Flags = GCloud::OctreeFlag::NearCentroid | GCloud::OctreeFlag::DropFarFromCentre;
-            m_Octree.reset(CreateOctree(
-                reference, {.Leaf = 2.0 * spacing, .SecondLevel = 1, .Flags = Flags, .Progress = stages.Next()}));
+            m_Octree.reset(CreateOctree(reference, {.Leaf = std::max(2.0 * spacing, ReachAcrossLines(reference)),
+                                                    .SecondLevel = 1,
+                                                    .Flags = Flags,
+                                                    .Progress = stages.Next()}));
             if (!m_Octree) throw Exception::ImpossibleOperation();
             EstimateNormals(reference, stages.Next());
         }

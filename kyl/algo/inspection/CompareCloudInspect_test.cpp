@@ -111,6 +111,19 @@ TEST(CloudAgainstCloud, ASurfaceEndsAtItsBorder) {
     }
 }
 
+TEST(CloudAgainstCloud, TheLinesOfAScannerMakeASurface) {
+    Points lines, above = PointsOf(InCube(1000, 9.0));
+    for (int i = -5; i <= 5; ++i)
+        for (int k = -100; k <= 100; ++k) lines.emplace_back(2.0 * i, 0.1 * k, 0.2 * i);
+    for (GPointDouble& p : above) p.z = 0.1 * p.x + 0.3;
+    const double upright = 0.3 / std::hypot(1.0, 0.1);
+    for (const GVector3& direction : {GVector3(), GVector3::ZDir}) {
+        Values errors = ValuesOf(*Inspection{.Direction = direction}.Cloud(From(lines).Convert(), From(above)));
+        for (double& value : errors) value = std::abs(std::abs(value) - (direction.IsValid() ? 0.3 : upright));
+        EXPECT_LT(std::ranges::max(errors), 0.01);
+    }
+}
+
 // The points that stand for a surface may lie behind where that is ahead, and ahead where it is behind.
 TEST(CloudAgainstCloud, ForwardOnlyTellsWhetherASlopeIsAheadOrBehind) {
     const PointCloud slope = Slope(1.0);

@@ -347,10 +347,13 @@ private:
             neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());
             const bool isDense = !neighbours.TakeWithin(Square(factor * m_Radius), most);
             if (isDense) neighbours.TakeNearest(enough);
-            if (isDense && !neighbours.HasEnoughInside()) neighbours.TakeNearest(MaximumCount);
-            const auto sums = neighbours.SumUp<Falloff::Sharp>();
-            const bool isArea = isDense || FindWidth(sums.GetScatterMatrix()) > StripWidth;
-            if (!isLast && !(neighbours.IsLargeEnough() && isArea)) continue;
+            auto sums = neighbours.SumUp<Falloff::Sharp>();
+            const auto areArea = [&] { return FindWidth(sums.GetScatterMatrix()) > StripWidth; };
+            if (isDense && !(neighbours.HasEnoughInside() && areArea())) {
+                neighbours.TakeNearest(MaximumCount);
+                sums = neighbours.SumUp<Falloff::Sharp>();
+            }
+            if (!isLast && !(neighbours.IsLargeEnough() && (isDense || areArea()))) continue;
             const FittedPlane plane = FitPlane(sums);
             return m_FollowsNoise ? SeeThroughNoise(neighbours, noise, point, plane) : plane.Normal;
         }

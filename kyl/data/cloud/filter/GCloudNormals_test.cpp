@@ -94,6 +94,8 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
          0.4},
         {"lines of a scanner, far from each other",
          [&](double u, double v) { return plane(std::floor(u * 45.0) / 45.0, v); }, 0.0003, 0.5},
+        {"and forty times as far as their points",
+         [&](double u, double v) { return plane(std::floor(u * 22.0) / 22.0, v); }, 0.0003, 0.5},
     };
     for (const auto& [name, surface, noise, greatestError] : cases) {
         SCOPED_TRACE(name);
