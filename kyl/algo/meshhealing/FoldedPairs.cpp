@@ -8,15 +8,12 @@
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Algo::MeshHealing::Details {
-namespace {
 
 bool LieOnEachOther(const GVector3& a, const GVector3& b) {
     constexpr double SmallestAngle = 1e-3;  // radians
     const double cosine = Dot(a, b);        // times both lengths, as the sine is
     return cosine < 0.0 && Cross(a, b).Length() < -SmallestAngle * cosine;
 }
-
-}  // namespace
 
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh) {
     std::vector<std::array<bool, 3>> isFolded(mesh.Triangles.size());

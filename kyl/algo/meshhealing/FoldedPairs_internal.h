@@ -14,5 +14,7 @@ namespace kyl::Algo::MeshHealing::Details {
 // ways, within a thousandth of a radian. Triangles without area are in no pair. Links run between triangles that are
 // oriented alike.
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh);
+// The same of two neighbours by their normals, whatever the lengths of these.
+bool LieOnEachOther(const GVector3& a, const GVector3& b);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -19,6 +19,7 @@
 #include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
@@ -403,6 +404,8 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealInTwoAttempts(const HealMesh::I
     }
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    Details::MendFolds(healed->Mesh, &onlyForStop);
     return {std::move(*healed), HealMesh::ExitCode::Success};
 }
 

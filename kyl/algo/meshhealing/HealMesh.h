@@ -58,6 +58,9 @@ namespace Experimental {
 // both sides, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills holes nor
 // removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
+// Neighbours that lie on each other are the last to go, where that costs no more than crumbs: as at flat tetrahedra, or
+// at the bottom of slits without width.
+//
 // Of solids that meet, a Boolean may make the union: at once, or where the steps miss it.
 //
 // Where files round places, triangles may cross by a trace. If a part would fail, vertices move out of such crossings,

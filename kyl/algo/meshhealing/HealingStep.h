@@ -16,7 +16,7 @@ enum class HealingStep : std::uint8_t {
     MeshAnalysis = 1,                  // labels chunks and parts anew, see MeshTriangleAnalysis
     MergeSimilarChunks = 2,            // see SuppressDoubleChunk
     MergeCommonBorders = 3,            // welds within 10 t, and closes T-junctions within 100 t, see MergeMeshes
-    SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name
+    SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name; then undoes folds
     SplitTriangleByIntersections = 5,  // makes edges of the lines where the mesh crosses itself, see TrianglesSplit
     SmartMergeChunks = 6,              // unites solids, else drops sheets at non-manifold edges; needs labels
     FillHoles = 7,                     // all that FillHoleVolumic can close, the outline of a sheet too

@@ -16,6 +16,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/algo/meshhealing/SmartMergeChunks.h"
@@ -247,10 +248,11 @@ void RunSuppressDegeneratedTriangles(const StepContext& context, StepResult& res
     ProgressStages stages(progress, {0.9, 0.1});
     const auto [output, code] =
         SuppressDegeneratedTriangles::Compute({mesh, context.Tolerance, true, true, stages.Next()});
-    if (code == SuppressDegeneratedTriangles::ExitCode::NoDegeneratedTriangleWasFound)
-        return Skip(result, "No degenerated triangle");
-    if (!Check(result, code, DegeneratedNames)) return;
-    *mesh = output.Mesh;
+    const bool isClean = code == SuppressDegeneratedTriangles::ExitCode::NoDegeneratedTriangleWasFound;
+    if (!isClean && !Check(result, code, DegeneratedNames)) return;
+    if (!isClean) *mesh = output.Mesh;
+    const bool isMended = MendFolds(*mesh, progress);
+    if (isClean && !isMended) return Skip(result, "No degenerated triangle");
     if (AnalyseAfterwards(context, result, mesh, stages.Next()))
         result.Message = fmt::format("Bad triangles: {}", output.DegeneratedVertices.size() / 3);
 }

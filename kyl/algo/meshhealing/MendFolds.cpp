@@ -1,0 +1,370 @@
+// One small edit undoes most folds that are left, but many others only pass them on, or push the surface through
+// another one. So for each fold all collapses and flips of the edges there are tried on paper. Of those whose new
+// triangles neither cross anything nor lie on a neighbour, the one that sweeps the least volume is made.
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <iterator>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
+using Data::Surface::EdgeBack;
+using Data::Surface::MeshEdit;
+using Data::Surface::Details::BoxTree;
+using Data::Surface::Details::DoCrossDeeply;
+
+namespace {
+
+using Corners = std::array<MeshVertex*, 3>;
+using Triangles = std::vector<Triangle*>;
+using Pair = std::array<Triangle*, 2>;
+
+Corners CornersOf(const Triangle& t) { return {t.Vertex[0], t.Vertex[1], t.Vertex[2]}; }
+std::vector<Corners> CornersOf(const Triangles& triangles) {
+    std::vector<Corners> all;
+    for (const Triangle* const t : triangles) all.push_back(CornersOf(*t));
+    return all;
+}
+std::array<GPointDouble, 3> PlacesOf(const Corners& t) { return {t[0]->Position, t[1]->Position, t[2]->Position}; }
+GVector3 NormalOf(const Corners& t) { return Cross(t[1]->Position - t[0]->Position, t[2]->Position - t[0]->Position); }
+
+int CountCommon(const Corners& a, const Corners& b) {
+    return int(std::ranges::count_if(a, [&](const MeshVertex* v) { return std::ranges::find(b, v) != b.end(); }));
+}
+
+bool Contains(const Triangles& triangles, const Triangle* t) {
+    return std::ranges::find(triangles, t) != triangles.end();
+}
+
+GBBox BoxAround(const Corners& t) {
+    GBBox box;
+    for (const MeshVertex* const v : t) box.Update(v->Position);
+    return box;
+}
+
+// A tetrahedron between the old surface and the new one.
+struct Swept {
+    Swept(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, const GPointDouble& d)
+        : Volume(std::abs(Dot(Cross(b - a, c - a), d - a)) / 6.0) {
+        const double largest = 0.5 * std::max({Cross(b - a, c - a).Length(), Cross(c - a, d - a).Length(),
+                                               Cross(d - a, b - a).Length(), Cross(c - b, d - b).Length()});
+        if (largest > 0.0) Height = 3.0 * Volume / largest;
+    }
+    double Volume, Height = 0.0;
+};
+
+bool AreLinked(const Triangle& a, const Triangle& b) {
+    return std::ranges::find(a.Neighbor, &b) != std::end(a.Neighbor);
+}
+
+enum class Fan { Any, Closed };
+
+// All triangles around a vertex; none where the links are broken, or it has a border and mustn't.
+Triangles FanAround(const Triangle& t, const MeshVertex* v, Fan wanted) {
+    using State = Data::Primitive::TriangleFanCursor::State;
+    Triangles fan;
+    const State state = Data::Primitive::WalkFan(&t, v, [&](Triangle& member, int) { fan.push_back(&member); });
+    return state == State::Inside || (state == State::Border && wanted == Fan::Any) ? fan : Triangles();
+}
+
+// A flip, or the collapse of an edge into one of its ends.
+struct Edit {
+    Triangle* At = nullptr;
+    int Edge = 0;
+    MeshVertex *Lost = nullptr, *Kept = nullptr;  // null for a flip
+    Triangles Parted = {};                        // that have the edge already that a flip makes
+    Triangles Removed = {};
+    std::vector<Corners> Made = {};
+    double Volume = 0.0, Height = 0.0;  // of what lies between the old surface and the new one
+
+    void Add(const Swept& swept) {
+        Volume += swept.Volume;
+        Height = std::max(Height, swept.Height);
+    }
+};
+
+enum class Edits {
+    Final,  // those that leave no fold
+    Any,    // also those that only make it smaller
+};
+
+class Mender {
+public:
+    Mender(GPolyhedron& mesh, Edits allowed)
+        : m_Mesh(mesh),
+          m_Allowed(allowed),
+          m_Depth(Rounding * mesh.GetMaxDimension()),
+          m_MostHeight(MostMoved * mesh.GetMaxDimension()),
+          m_MostInEdit(LargestCrumb * mesh.GetSurface()),
+          m_AreaLeft(MostOfArea * mesh.GetSurface()) {}
+
+    // Makes edits that are far enough from each other. False if there was none to make.
+    bool DoRound(const std::vector<Pair>& pairs) {
+        std::vector<GBBox> places, changed;
+        for (const Pair& pair : pairs) places.push_back(BoxAroundFans(pair));
+        GatherNear(places);
+        for (std::size_t i = 0; i < pairs.size(); ++i) {
+            const auto meets = [&](const GBBox& box) { return box.Intersects(places[i], false); };
+            if (std::ranges::any_of(changed, meets)) continue;
+            const std::optional<Edit> edit = FindBest(pairs[i]);
+            if (!edit) continue;
+            changed.push_back(places[i]);
+            Make(*edit);
+        }
+        return !changed.empty();
+    }
+    bool HasParted() const { return m_HasParted; }  // some vertices have two fans
+
+private:
+    static constexpr double Rounding = 1e-6;      // of the size, as in files: what crosses no deeper only touches
+    static constexpr double MostMoved = 5e-5;     // of the size: between sheets that are farther apart is a gap
+    static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
+    static constexpr double MostOfArea = 5e-3;    // of all edits
+
+    GBBox BoxAroundFans(const Pair& pair) const {
+        GBBox box;
+        for (const Triangle* const t : pair)
+            for (const MeshVertex* const v : t->Vertex)
+                Data::Primitive::WalkFan(
+                    t, v, [&](const Triangle& member, int) { box.Update(BoxAround(CornersOf(member))); });
+        return box;
+    }
+
+    void GatherNear(const std::vector<GBBox>& places) {
+        std::vector<std::uint32_t> indices(places.size());
+        std::iota(indices.begin(), indices.end(), 0u);
+        const BoxTree tree(indices, [&](std::uint32_t i) { return places[i]; });
+        m_Near.clear();
+        for (Triangle* const t : m_Mesh.Triangles) {
+            bool isNear = false;
+            tree.ForEachMeeting(BoxAround(CornersOf(*t)), [&](std::uint32_t) { isNear = true; });
+            if (isNear) m_Near.push_back(t);
+        }
+        indices.resize(m_Near.size());
+        std::iota(indices.begin(), indices.end(), 0u);
+        m_Tree.emplace(indices, [&](std::uint32_t i) { return BoxAround(CornersOf(*m_Near[i])); });
+    }
+
+    std::optional<Edit> FindBest(const Pair& pair) const {
+        std::optional<Edit> best;
+        std::pair<double, double> least;  // the area that would still be folded, and the volume
+        const auto offer = [&](Edit edit) {
+            if (AreaChangeOf(edit) > std::min(m_AreaLeft, m_MostInEdit)) return;
+            const std::vector<Corners> around = FindAround(edit);
+            const std::pair rank(SumFolded(edit.Made, around), edit.Volume);
+            if ((best && rank >= least) || (rank.first > 0.0 && !Shortens(edit, around, rank.first)) ||
+                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit))
+                return;
+            best = std::move(edit);
+            least = rank;
+        };
+        for (Triangle* const t : pair)
+            for (int k = 0; k < 3; ++k) {
+                if (EdgeBack(*t, k) < 0 || Data::Surface::RunsLikeNeighbor(*t, k)) continue;
+                if (std::optional<Edit> flip = ForeseeFlip(*t, k)) offer(std::move(*flip));
+                for (const auto& [lost, kept] : {std::pair(k, NextCorner(k)), std::pair(NextCorner(k), k)}) {
+                    std::optional<Edit> collapse = ForeseeCollapse(*t, k, *t->Vertex[lost], *t->Vertex[kept]);
+                    if (collapse && Data::Surface::MayCollapse(*t, k)) offer(std::move(*collapse));
+                }
+            }
+        return best;
+    }
+
+    // Where sheets lie on each other farther than one edit reaches, it takes several.
+    bool Shortens(const Edit& edit, const std::vector<Corners>& around, double folded) const {
+        constexpr double MostLeft = 0.9;
+        return m_Allowed == Edits::Any && folded <= MostLeft * SumFolded(CornersOf(edit.Removed), around);
+    }
+
+    // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when the quadrangle
+    // around it has got its right diagonal.
+    static bool CompletesFaces(const Edit& edit, const std::vector<Corners>& around) {
+        return std::ranges::all_of(edit.Made, [&](const Corners& t) {
+            const GVector3 normal = NormalOf(t);
+            return std::ranges::any_of(around, [&](const Corners& other) {
+                return CountCommon(t, other) == 2 && LieOnEachOther(normal, -NormalOf(other));
+            });
+        });
+    }
+
+    static std::vector<Corners> FindAround(const Edit& edit) {
+        std::vector<Corners> around;
+        for (const Triangle* const t : edit.Removed)
+            for (const Triangle* const n : t->Neighbor)
+                if (n && !Contains(edit.Removed, n)) around.push_back(CornersOf(*n));
+        for (const Triangle* const t : edit.Parted) around.push_back(CornersOf(*t));
+        return around;
+    }
+
+    // The area in which triangles lie on each other, or on those around them.
+    static double SumFolded(const std::vector<Corners>& triangles, const std::vector<Corners>& around) {
+        double sum = 0.0;
+        for (std::size_t i = 0; i < triangles.size(); ++i) {
+            const GVector3 normal = NormalOf(triangles[i]);
+            const auto add = [&](const Corners& other) {
+                if (CountCommon(triangles[i], other) < 2) return;
+                const GVector3 otherNormal = NormalOf(other);
+                if (LieOnEachOther(normal, otherNormal)) sum += 0.5 * std::min(normal.Length(), otherNormal.Length());
+            };
+            for (const Corners& other : around) add(other);
+            for (std::size_t k = 0; k < i; ++k) add(triangles[k]);
+        }
+        return sum;
+    }
+
+    static std::optional<Edit> ForeseeFlip(Triangle& t, int k) {
+        Triangle& n = *t.Neighbor[k];
+        MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
+        MeshVertex *const c = t.Vertex[PreviousCorner(k)], *const d = n.Vertex[PreviousCorner(EdgeBack(t, k))];
+        Edit edit{.At = &t, .Edge = k, .Removed = {&t, &n}, .Made = {{a, d, c}, {b, c, d}}};
+        const Triangles around = FanAround(t, c, Fan::Any);
+        std::ranges::copy_if(around, std::back_inserter(edit.Parted),
+                             [&](const Triangle* member) { return member->FindVertexIndex(d) >= 0; });
+        const bool arePair = edit.Parted.size() == 2 && AreLinked(*edit.Parted[0], *edit.Parted[1]);
+        if (around.empty() || !(edit.Parted.empty() || arePair)) return {};
+        edit.Add({a->Position, b->Position, c->Position, d->Position});
+        return edit;
+    }
+
+    static std::optional<Edit> ForeseeCollapse(Triangle& t, int k, MeshVertex& lost, MeshVertex& kept) {
+        Edit edit{.At = &t, .Edge = k, .Lost = &lost, .Kept = &kept, .Removed = FanAround(t, &lost, Fan::Closed)};
+        constexpr std::size_t MostTriangles = 100;  // each is compared with all others
+        if (edit.Removed.empty() || edit.Removed.size() > MostTriangles) return {};
+        for (const Triangle* const member : edit.Removed) {
+            if (member->FindVertexIndex(&kept) >= 0) continue;
+            Corners& made = edit.Made.emplace_back(CornersOf(*member));
+            edit.Add({kept.Position, made[0]->Position, made[1]->Position, made[2]->Position});
+            std::ranges::replace(made, &lost, &kept);
+        }
+        return edit;
+    }
+
+    double AreaChangeOf(const Edit& edit) const {
+        double change = 0.0;
+        for (const Triangle* const t : edit.Removed) change += t->GetArea();
+        for (const Corners& t : edit.Made) change -= 0.5 * NormalOf(t).Length();
+        return std::abs(change);
+    }
+
+    // Whether no new triangle crosses another one, or is without height.
+    bool IsClear(const Edit& edit) const {
+        for (std::size_t i = 0; i < edit.Made.size(); ++i) {
+            const Corners& t = edit.Made[i];
+            const std::array places = PlacesOf(t);
+            const double longest = std::max(
+                {(places[1] - places[0]).Length(), (places[2] - places[1]).Length(), (places[0] - places[2]).Length()});
+            if (NormalOf(t).Length() <= m_Depth * longest) return false;
+            const auto crosses = [&](const Corners& other) {
+                const int common = CountCommon(t, other);
+                return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), m_Depth));
+            };
+            if (std::ranges::any_of(std::span(edit.Made).first(i), crosses)) return false;
+            bool isCrossing = false;
+            const GBBox box = BoxAround(t);
+            m_Tree->ForEachWhere([&](const GBBox& other) { return !isCrossing && other.Intersects(box, false); },
+                                 [&](std::uint32_t n) {
+                                     isCrossing |= !Contains(edit.Removed, m_Near[n]) && crosses(CornersOf(*m_Near[n]));
+                                 });
+            if (isCrossing) return false;
+        }
+        return true;
+    }
+
+    void Make(const Edit& edit) {
+        m_AreaLeft -= AreaChangeOf(edit);
+        for (const Triangle* const t : edit.Removed)
+            for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+        if (!edit.Lost) {
+            m_Mesh.FlipEdge(*edit.At, edit.Edge);
+            if (!edit.Parted.empty()) Part(edit);
+            return;
+        }
+        Data::Surface::TrackedMesh tracked(m_Mesh, nullptr);
+        CollapseFan(tracked, edit.Removed, *edit.Lost, *edit.Kept, Data::Surface::CollapseMarks::OfEither);
+    }
+
+    // Two sheets touch in the new edge: each has one of the new triangles, and one of those that were there.
+    void Part(const Edit& edit) {
+        MeshVertex *const c = edit.Made[0][2], *const d = edit.Made[0][1];
+        for (Triangle* const made : edit.Removed) {
+            const int edge = made->GetEdge(c, d);
+            for (Triangle* const old : edit.Parted) {
+                const int oldEdge = old->GetEdge(c, d);
+                if (old->Vertex[oldEdge] != made->Vertex[edge]) Data::Surface::Link(made, edge, old, oldEdge);
+            }
+        }
+        m_HasParted = true;
+    }
+
+    GPolyhedron& m_Mesh;
+    bool m_HasParted = false;
+    Edits m_Allowed;
+    double m_Depth, m_MostHeight, m_MostInEdit, m_AreaLeft;
+    Triangles m_Near;
+    std::optional<BoxTree> m_Tree;  // of m_Near
+};
+
+std::vector<Pair> FindFolds(const GPolyhedron& mesh) {
+    std::vector<Pair> pairs;
+    for (const auto& [first, second] : FindFoldedPairs(mesh))
+        pairs.push_back({mesh.Triangles[first], mesh.Triangles[second]});
+    return pairs;
+}
+
+// Whether no fold is left.
+bool MendBy(Edits allowed, GPolyhedron& mesh, Thermometer* progress) {
+    constexpr int MostRounds = 20;
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    Mender mender(mesh, allowed);
+    std::vector<Pair> folds = FindFolds(mesh);
+    for (int round = 0; round < MostRounds && !folds.empty() && mender.DoRound(folds); ++round) {
+        ThrowIfStopped(progress);
+        folds = FindFolds(mesh);
+    }
+    if (mender.HasParted()) Data::Surface::Details::SeparateFans(mesh, Data::Surface::Details::FanOf::Links);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
+    return folds.empty();
+}
+
+}  // namespace
+
+bool MendFolds(Mesh& mesh, Thermometer* progress) {
+    constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
+    const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
+    if (count == 0 || count > MostPairs) return false;
+    Mesh mended = mesh.Clone();
+    if (!MendBy(Edits::Final, mended.Convert(), progress)) {
+        // A wing that was modelled without thickness mustn't be nibbled at.
+        Mesh shortened = mended.Clone();
+        if (MendBy(Edits::Any, shortened.Convert(), progress)) mended = shortened;
+    }
+    if (FindFoldedPairs(mended.Convert()).size() == count) return false;
+    mesh = mended;
+    return true;
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

@@ -1,0 +1,78 @@
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+using namespace Testing;
+using namespace Testing::Shapes;
+
+Mesh Mended(const GPolyhedron& folded) {
+    EXPECT_FALSE(FindFoldedPairs(folded).empty());
+    Mesh mesh{GPolyhedron(folded)};
+    EXPECT_TRUE(MendFolds(mesh, nullptr));
+    EXPECT_TRUE(FindFoldedPairs(mesh.Convert()).empty());
+    ExpectSolid(mesh);
+    return mesh;
+}
+
+// Its fourth corner lies in the next triangle.
+TEST(MendFolds, RemovesAFlatTetrahedron) {
+    const GPolyhedron cube = GriddedCube(10);
+    Arrays arrays = ToArrays(cube);
+    for (const std::size_t t : {0u, 57u, 300u}) {
+        const auto [a, b, c] = arrays.triangles[t];
+        const auto tip = unsigned(arrays.points.size());
+        const GPointDouble middle = arrays.points[a] + 0.5 * (arrays.points[b] - arrays.points[a]);
+        arrays.points.push_back(middle + 0.1 * (middle - arrays.points[c]));
+        arrays.triangles[t] = {a, b, tip};
+        arrays.triangles.insert(arrays.triangles.end(), {{b, c, tip}, {c, a, tip}});
+    }
+    EXPECT_LT(DistanceBetween(Mended(FromArrays(arrays.points, arrays.triangles)), cube), 1e-9);
+}
+
+TEST(MendFolds, TurnsTheWrongDiagonalAtACorner) {
+    const GPolyhedron cube = GriddedCube(8);
+    int count = 0;
+    for (unsigned t = 0; t < cube.Triangles.size(); ++t)
+        for (int k = 0; k < 3; ++k) {
+            GPolyhedron folded(cube);
+            if (cube.Triangles[t]->Neighbor[k]->TableIndex < t || !folded.FlipEdge(*folded.Triangles[t], k) ||
+                FindFoldedPairs(folded).empty())
+                continue;
+            ++count;
+            EXPECT_LT(DistanceBetween(Mended(folded), cube), 1e-9);
+        }
+    EXPECT_GT(count, 0);
+}
+
+// No single edit reaches from one end of the slit to the other.
+TEST(MendFolds, GivesANarrowSlitABottom) {
+    const GPolyhedron cube = GriddedCube(20, 20.0);
+    const auto isInSlit = [](const GPointDouble& p) {
+        return p.z == 20.0 && std::abs(p.x - 10.0) <= 2.0 && std::abs(p.y - 10.0) <= 1.0;
+    };
+    const auto place = [&](const GPointDouble& p) {
+        return isInSlit(p) ? GPointDouble(p.x, 10.0 + 1e-4 * (p.y - 10.0), p.y == 10.0 ? 19.0 : 20.0) : p;
+    };
+    const GPolyhedron slit = Mapped(cube, place);
+    EXPECT_LT(DistanceFromTo(Mended(slit), slit), 1e-3);
+}
+
+TEST(MendFolds, LeavesAPlateWithoutThickness) {
+    Mesh plate(Mapped(Sphere(3), [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.0); }));
+    ASSERT_FALSE(FindFoldedPairs(plate.Convert()).empty());
+    EXPECT_FALSE(MendFolds(plate, nullptr));
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing::Details
