@@ -111,6 +111,14 @@ TEST(CloudAgainstCloud, ASurfaceEndsAtItsBorder) {
     }
 }
 
+// Where its points are scattered, one place in a thousand is far from all of them.
+TEST(CloudAgainstCloud, ASurfaceHasNoHolesByChance) {
+    Points sheet = PointsOf(InCube(20'000, 10.0)), above = PointsOf(InCube(10'000, 9.0, 2));
+    for (GPointDouble& p : sheet) p.z = 0.0;
+    for (GPointDouble& p : above) p.z = 0.05;
+    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(From(sheet).Convert(), From(above))), Values(10'000, 0.05)));
+}
+
 TEST(CloudAgainstCloud, TheLinesOfAScannerMakeASurface) {
     Points lines, above = PointsOf(InCube(1000, 9.0));
     for (int i = -5; i <= 5; ++i)

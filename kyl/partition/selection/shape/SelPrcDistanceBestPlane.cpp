@@ -17,7 +17,7 @@ namespace {
 
 constexpr double LargestLeaf = 4.1;   // in leaf sides of the octree: larger ones hold strays, which have no plane
 constexpr double UsualLeaf = 1.5;     // in leaf sides, too
-constexpr double NearPoints = 0.7;    // in leaf sides: on a surface, hardly any place is farther from all points
+constexpr double NearPoints = 1.0;    // in leaf sides: on a surface, hardly any place is farther from all points
 constexpr double Widening = 1.05;     // of a leaf, within which its plane holds
 constexpr double Neighborhood = 3.0;  // of a leaf, with those around it
 
