@@ -75,7 +75,11 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
     SubMesh border = RetrieveHoleBorderMesh::Compute({&holes}).Output;
     if (border.GetTriangles().empty()) return {{}, ExitCode::ExceptionOccurred};
 
-    ProgressStages progress(iParam.ProgressBar, {0.2, 0.8});
+    // In microseconds, as measured. Around many holes the tetrahedra take the time; else it is the mesh, whose octree is
+    // made before the search for crossings and again at the end.
+    const double ofHoles = double(border.GetTriangles().size()), ofMesh = mesh.GetTriangleCount();
+    ProgressStages progress(iParam.ProgressBar,
+                            {23.0 * ofHoles, 8.0 * ofHoles + 0.5 * ofMesh, 4.0 * ofHoles, 1.2 * ofMesh});
     GPolyVolum volume(border.ComputeBoundingBox(), BoxFactor);
     PolyVolumeTriangleInserter inserter(volume);
     GPolyCont contour;
@@ -84,13 +88,14 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
     MarkInternalVertices(volume, vertices);
-    MarkFacesCrossingMesh(volume, mesh, contour, iParam.ProgressBar);
+    MarkFacesCrossingMesh(volume, mesh, contour, progress.Next());
     FillHoleVolumic_internal::InOut growing{&volume, &contour};
     const auto growth =
         FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
 
     ThrowIfStopped(iParam.ProgressBar);  // the mesh is as it was
 
+    progress.Next();
     Mesh filled = FindFilledSurface(contour);
     const std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
     if (growth != FillHoleVolumic_internal::ExitCode::Success) return {{}, ExitCode::ExceptionOccurred};

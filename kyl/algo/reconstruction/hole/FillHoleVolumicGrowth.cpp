@@ -186,7 +186,7 @@ void MarkInternalVertices(GPolyVolum& tetrahedrization, const HoleVertices& hole
 }
 
 void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container,
-                           const Thermometer* gauge) {
+                           Thermometer* gauge) {
     std::unordered_set<const Triangle*> refused;
     if (container.triangleMap)
         refused.insert(container.triangleMap->triangles.begin(), container.triangleMap->triangles.end());
@@ -195,8 +195,9 @@ void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPoly
         return FillHoleVolumic_internal_helper::CrossesMesh(Triangle(&a, &b, &c), mesh,
                                                             [&](const Triangle* t) { return refused.contains(t); });
     };
+    General::ThermProgress progress(gauge, double(tetrahedrization.Tetras.size()));
     for (GTetrah* const t : tetrahedrization.Tetras) {
-        ThrowIfStopped(gauge);
+        progress.Progress(1.0, ProgressMode::Increment);
         for (int f = 0; f < 4; ++f) {
             GTetrah* const neighbour = t->Neighbor[f];
             if (neighbour && neighbour->TableIndex > t->TableIndex) continue;  // it has its turn there

@@ -17,7 +17,7 @@ void MarkInternalVertices(Data::Surface::GPolyVolum& tetrahedrization,
                           const PolyVolumeFillHoleHelpers::HoleVertices& holeVertices);
 // Excludes from the surface the faces between the other vertices that cut a triangle, unless that was refused.
 void MarkFacesCrossingMesh(Data::Surface::GPolyVolum& tetrahedrization, Mesh& mesh,
-                           const Data::Surface::GPolyCont& container, const Thermometer* gauge);
+                           const Data::Surface::GPolyCont& container, Thermometer* gauge);
 
 // Extends a contour from the first list of vertices, over those of both lists.
 struct FillHoleVolumic_internal {

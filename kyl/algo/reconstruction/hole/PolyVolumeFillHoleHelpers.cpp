@@ -13,7 +13,6 @@
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction::PolyVolumeFillHoleHelpers {
@@ -51,21 +50,21 @@ Result<SubMesh, ExitCode> RetrieveHoleBorderMesh::Compute(const Input& iParam) {
 
 bool InitFromMesh(PolyVolumeTriangleInserter& inserter, GPolyVolum& tetrahedrization, GPolyCont& container,
                   SubMesh& subMesh, bool sortTables, Thermometer* progress) {
+    General::ThermProgress steps(progress, 2.0 * double(subMesh.GetVertices().size() + subMesh.GetTriangles().size()));
     for (MeshVertex* const v : subMesh.GetVertices()) {
-        ThrowIfStopped(progress);
+        steps.Progress(2.0, ProgressMode::Increment);
         inserter.AddVertex(v);
     }
     // A triangle is much easier to force when its edges are there.
     PolyVolumeEdgeInserter edges(tetrahedrization, true);
     for (const Triangle* const t : subMesh.GetTriangles()) {
-        ThrowIfStopped(progress);
+        steps.Progress(1.0, ProgressMode::Increment);
         for (int k = 0; k < 3; ++k) {
             TetraVertex* const a = inserter.FindVertex(t->Vertex[k]);
             TetraVertex* const b = inserter.FindVertex(t->Vertex[NextCorner(k)]);
             if (a && b && a != b && a->Tetrah && b->Tetrah) edges.InsertSuccesiveEdge({a, b});
         }
     }
-    General::ThermProgress steps(progress, double(subMesh.GetTriangles().size()));
     std::vector<const Triangle*> forced, refused;
     for (const Triangle* const t : subMesh.GetTriangles()) {
         (inserter.InsertTriangle(t) ? forced : refused).push_back(t);
