@@ -75,8 +75,8 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
     SubMesh border = RetrieveHoleBorderMesh::Compute({&holes}).Output;
     if (border.GetTriangles().empty()) return {{}, ExitCode::ExceptionOccurred};
 
-    // In microseconds, as measured. Around many holes the tetrahedra take the time; else it is the mesh, whose octree is
-    // made before the search for crossings and again at the end.
+    // In microseconds, as measured. Around many holes the tetrahedra take the time; else it is the mesh, whose octree
+    // is made before the search for crossings and again at the end.
     const double ofHoles = double(border.GetTriangles().size()), ofMesh = mesh.GetTriangleCount();
     ProgressStages progress(iParam.ProgressBar,
                             {23.0 * ofHoles, 8.0 * ofHoles + 0.5 * ofMesh, 4.0 * ofHoles, 1.2 * ofMesh});

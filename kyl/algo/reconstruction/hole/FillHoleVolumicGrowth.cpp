@@ -185,8 +185,7 @@ void MarkInternalVertices(GPolyVolum& tetrahedrization, const HoleVertices& hole
         for (TetraVertex* const v : *list) v->SetAttribInternal(0);
 }
 
-void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container,
-                           Thermometer* gauge) {
+void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container, Thermometer* gauge) {
     std::unordered_set<const Triangle*> refused;
     if (container.triangleMap)
         refused.insert(container.triangleMap->triangles.begin(), container.triangleMap->triangles.end());

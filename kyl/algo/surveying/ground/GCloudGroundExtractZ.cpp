@@ -28,9 +28,23 @@ using CraterResult = GPolyhedron::CraterResult;
 constexpr int MaxCraterRounds = 1000;  // of filling what craters are left
 constexpr int AveragingPasses = 4;     // no reason known
 
-// What the stages weigh on the gauge.
-constexpr double FillWeight = 15.0, FirstMeshWeight = 25.0, CraterWeight = 150.0, PassesWeight = 100.0,
-                 RefineWeight = 700.0;
+// How long the stages take, for the gauge: in microseconds, as measured.
+struct StageTimes {
+    StageTimes(const GCloud& cloud, double step, Meshing meshing) {
+        const GVector3 extent = cloud.GetUpperPoint() - cloud.GetLowerPoint();
+        const double points = double(cloud.GetNumber()), cells = extent.x * extent.y / (step * step) + 1.0;
+        const double defined = std::min(points, cells);  // nodes at most
+        Fill = 0.25 * points;
+        FirstMesh = 0.3 * defined;
+        Craters = 0.1 * defined;
+        Steep = cells;
+        Passes = AveragingPasses * (0.1 * points + 0.2 * defined);
+        Refinement = meshing == Meshing::RefineMesh ? 60.0 * cells : 0.0;
+    }
+    double Share(double time) const { return time / (Fill + FirstMesh + Craters + Steep + Passes + Refinement); }
+
+    double Fill, FirstMesh, Craters, Steep, Passes, Refinement;
+};
 
 struct Clouds {  // null where one isn't wanted
     GCloud *Grid = nullptr, *Ground = nullptr, *NonGround = nullptr, *Excluded = nullptr;
@@ -46,8 +60,9 @@ public:
           m_AngleDegrees(angleDegrees),
           m_Meshing(meshing),
           m_Progress(progress),
+          m_Times(cloud, step, meshing),
           m_Root(Partition::Octree3D::ConstructVoxOcExplo3D(cloud)),
-          m_FillGauge(Share(FillWeight), progress),
+          m_FillGauge(m_Times.Share(m_Times.Fill), progress),
           m_Grid(&cloud, step, std::abs(90.0 - angleDegrees), progress ? &m_FillGauge : nullptr) {}
 
     short Run(Strategy strategy, const Clouds& clouds) {
@@ -66,11 +81,6 @@ public:
     }
 
 private:
-    double Share(double weight) const {
-        return weight / (FillWeight + FirstMeshWeight + CraterWeight + PassesWeight +
-                         (m_Meshing == Meshing::RefineMesh ? RefineWeight : 0.0));
-    }
-
     bool TakeEnvelope(const Clouds& clouds) {
         Thermometer gauge(1.0, ThermoShare::OfRest, m_Progress);
         if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
@@ -81,12 +91,17 @@ private:
     }
 
     bool FilterNoise(Strategy strategy, Clouds clouds) {
-        if (Thermometer gauge(Share(FirstMeshWeight), m_Progress); !Triangulate(NodePoints::DefiningPoints, &gauge))
+        if (Thermometer gauge(m_Times.Share(m_Times.FirstMesh), m_Progress);
+            !Triangulate(NodePoints::DefiningPoints, &gauge))
             return false;
         if (!FillCraters()) return false;
-        LayOnSteepGround(
-            m_Grid, m_Root,
-            strategy == Strategy::ExtendNoiseElimination ? SteepGround::Anywhere : SteepGround::WhereItClimbs);
+        {
+            Thermometer gauge(m_Times.Share(m_Times.Steep), m_Progress);
+            LayOnSteepGround(
+                m_Grid, m_Root,
+                strategy == Strategy::ExtendNoiseElimination ? SteepGround::Anywhere : SteepGround::WhereItClimbs,
+                &gauge);
+        }
 
         FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
         const double noise = EstimateNoiseLevel(m_Grid, m_Root);
@@ -132,9 +147,9 @@ private:
     }
 
     bool FillCraters() {
-        Thermometer gauge(Share(CraterWeight), m_Progress);
+        Thermometer gauge(m_Times.Share(m_Times.Craters), m_Progress);
         for (int round = 0; round < MaxCraterRounds; ++round) {
-            Thermometer roundGauge(1.0 / MaxCraterRounds, &gauge);
+            Thermometer roundGauge(0.5, ThermoShare::OfRest, &gauge);  // each finds fewer craters
             Craters craters;
             const short found = m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
             if (found == CraterResult::None) break;
@@ -149,7 +164,7 @@ private:
     }
 
     bool Average(Strategy strategy, double noise, const Clouds& clouds) {
-        Thermometer gauge(Share(PassesWeight), m_Progress);
+        Thermometer gauge(m_Times.Share(m_Times.Passes), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
             Thermometer half(0.5 / AveragingPasses, &gauge);
             Classify(pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr, noise, pass > 1);
@@ -188,7 +203,7 @@ private:
         // The noise of exact points is their rounding. To follow that would take several triangles for each of them.
         const double deviation = noise > 0.0 ? std::max(noise, m_Grid.m_Step / 100.0) : m_Grid.m_Step / 10.0;
         using Remesh = Polish::RemeshWithCloudInterpolated;
-        Thermometer gauge(Share(RefineWeight), m_Progress);
+        Thermometer gauge(m_Times.Share(m_Times.Refinement), m_Progress);
         const PointCloud points(&ground, Data::Conversion::DontTakeOwnership{});
         Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
         Remesh::InOut inOut{mesh};
@@ -210,6 +225,7 @@ private:
     const double m_AngleDegrees;
     const Meshing m_Meshing;
     Thermometer* const m_Progress;
+    const StageTimes m_Times;
     const VoxOcExplo3D m_Root;
     Thermometer m_FillGauge;
     SelPrcGroundGrid m_Grid;

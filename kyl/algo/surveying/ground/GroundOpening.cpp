@@ -10,6 +10,7 @@
 #include <functional>
 
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Surveying {
 namespace {
@@ -101,19 +102,24 @@ HeightRaster Open(const HeightRaster& surface, int radius) {
 
 }  // namespace
 
-void RemoveRaised(HeightRaster& surface, double steepestRise) {
+void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progress) {
     double lowest = HeightRaster::Unknown, highest = -HeightRaster::Unknown;
     for (const double height : surface.Heights)
         if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
 
     HeightRaster last = surface;
     const int widest = std::max(surface.ColumnCount, surface.RowCount);
+    std::vector<int> radii;
     for (int radius = 1; radius < widest && steepestRise * radius < highest - lowest;
-         radius = std::max(radius + 1, int(radius * Growth))) {
+         radius = std::max(radius + 1, int(radius * Growth)))
+        radii.push_back(radius);
+    General::ThermProgress steps(progress, double(radii.size()));
+    for (const int radius : radii) {
         HeightRaster opened = Open(last, radius);
         for (std::size_t i = 0; i < surface.Heights.size(); ++i)
             if (last.Heights[i] - opened.Heights[i] > steepestRise * radius) surface.Heights[i] = HeightRaster::Unknown;
         last = std::move(opened);
+        steps.Progress(1.0, ProgressMode::Increment);
     }
 }
 

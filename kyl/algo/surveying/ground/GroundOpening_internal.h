@@ -4,6 +4,8 @@
 #include <limits>
 #include <vector>
 
+#include "kyl/Fwd.h"
+
 namespace kyl::Algo::Surveying {
 
 struct HeightRaster {
@@ -26,7 +28,7 @@ struct HeightRaster {
 
 // Makes unknown what is raised above all around it: by more than the steepest rise of the ground from one cell to the
 // next, times the number of cells from its edge to its middle. A slope isn't, however steep, since it goes on upwards.
-void RemoveRaised(HeightRaster& surface, double steepestRise);
+void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progress = nullptr);
 
 // Spans what is unknown smoothly. Without any height, all stay unknown.
 void FillGaps(HeightRaster& surface);

@@ -103,11 +103,11 @@ private:
 
 }  // namespace
 
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, SteepGround where) {
+void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, SteepGround where, Thermometer* progress) {
     SelPrcLowestPoints lowest(grid);
     lowest.Walk(root);
     HeightRaster ground = std::move(lowest.m_Heights);
-    RemoveRaised(ground, 0.5 * SteepestRise(grid));
+    RemoveRaised(ground, 0.5 * SteepestRise(grid), progress);
     grid.m_IsSteep =
         where == SteepGround::Anywhere ? std::vector<bool>(grid.m_Nodes.size(), true) : BankSearch(grid, ground).Find();
     if (grid.m_IsSteep.empty()) return;

@@ -12,7 +12,7 @@ enum class SteepGround {
 
 // Marks the cells of steep ground, and lays their nodes on the lowest points that aren't raised above those around
 // (GroundOpening_internal.h). Where there are none, the nodes span the gap, and aren't defined.
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, SteepGround where);
+void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, SteepGround where, Thermometer* progress);
 
 // After ComputeThresholdHeights, for the marked cells: only what lies near the surface through the nodes is ground.
 // Half a step away from where it is known, it may have risen by half of what it rises across the cell, and of what the
