@@ -223,8 +223,11 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
         return points.Convert().IsPointCloseTo(reach, centre) != 0;
     };
-    const MeshHealing::Details::RedoRules rules{
-        .Reach = reach, .IsHeldToReach = true, .MayGoFarther = isOnCloud, .ProgressBar = settings.ProgressBar};
+    const MeshHealing::Details::RedoRules rules{.Reach = reach,
+                                                .IsHeldToReach = true,
+                                                .MayGoFarther = isOnCloud,
+                                                .ProgressBar = settings.ProgressBar,
+                                                .FurtherRounds = 0.33};  // noise makes harm likely
     Settings own = settings;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         own.ProgressBar = progress;
