@@ -1,6 +1,7 @@
 #include "kyl/partition/triangle/SliverTree_internal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -17,6 +18,8 @@ SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell
     std::vector<Piece> pieces;
     pieces.reserve(triangles.size());
     for (const Triangle* const t : triangles) pieces.push_back(PieceOf(*t, cell, std::uint32_t(pieces.size())));
+    const std::size_t leaves = std::bit_ceil((pieces.size() + Run::LeafSize - 1) / Run::LeafSize);
+    m_Boxes.resize(2 * leaves - 1);
     Build(Root(), pieces);
 }
 
@@ -79,7 +82,6 @@ SliverTree::Box SliverTree::BoxAround(std::span<const Piece> pieces) {
 }
 
 void SliverTree::Build(const Run& run, std::span<Piece> pieces) {
-    if (m_Boxes.size() <= run.Place) m_Boxes.resize(run.Place + 1);
     m_Boxes[run.Place] = BoxAround(pieces);
     if (run.IsLeaf()) {
         for (std::size_t i = 0; i < pieces.size(); ++i) m_Order[run.First + i] = pieces[i].Number;

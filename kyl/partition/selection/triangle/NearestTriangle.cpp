@@ -5,7 +5,7 @@
 // asked for early, and all at once.
 //
 // Where thousands of slivers meet in a vertex, a cell holds hundreds of them. There a SliverTree finds the few that the
-// procedure has to look at. It judges them in the order of the cell, so the result is the same.
+// procedure has to look at. It judges them in the order of the cell, and so as if there were no tree yet.
 #include "kyl/partition/selection/triangle/NearestTriangle_internal.h"
 
 #include <algorithm>
@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 #include "kyl/partition/triangle/SliverTree_internal.h"
@@ -30,6 +31,7 @@
 namespace kyl::Partition::Octree3D {
 namespace {
 
+using Algo::Projection::Details::FootAt;
 using Selection::SelectedComp;
 using Selection::SelPrcTriPnt3;
 
@@ -160,12 +162,9 @@ private:
         return std::min(m_Procedure.m_SqDist, std::max(around, m_Procedure.m_SqStopDist));
     }
 
-    // Those that the procedure may take, in their order; or all, until the leaf has a SliverTree. Kept out of the way
-    // of the usual search.
+    // Those that the procedure may take, in their order. A triangle that comes nearest in another cell is left to that
+    // one: a SliverTree doesn't know it here. Kept out of the way of the usual search.
     [[gnu::noinline]] std::span<Triangle* const> FindNearest(const VoxOctree3D& leaf, const Cell<3>& cell) {
-        const std::span triangles = TriangleTree::TrianglesOf(leaf);
-        const SliverTree* const slivers = SliverTree::Of(leaf, cell);
-        if (!slivers) return triangles;
         struct Candidate {
             std::uint32_t Number;
             double SquareDistance;
@@ -174,18 +173,30 @@ private:
         std::pmr::monotonic_buffer_resource memory(room, sizeof room);
         std::pmr::vector<Candidate> candidates(&memory);
         candidates.reserve(16);
+        const std::span triangles = TriangleTree::TrianglesOf(leaf);
         const SelPrcTriPnt3& p = m_Procedure;
         double limit = SquareReach(m_Best.m_Score);
-        slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::uint32_t i) {
-            signed char where = 0;
+        const auto consider = [&](std::uint32_t i) {
+            const Triangle& t = *triangles[i];
+            signed char where = Triangle::Location::Nowhere;
             GVector3 normal;
-            const double square = triangles[i]->SquareDistPtTri(p.m_Center, where, normal, limit);
-            if (square <= limit && (!p.m_HasDirection || Selection::IsFacing(normal, p.m_Direction, p.m_MinCos))) {
-                candidates.push_back({i, square});
-                limit = std::min(limit, SquareReach(square));
-            }
-            return std::sqrt(limit);
-        });
+            const double square = t.SquareDistPtTri(p.m_Center, where, normal, limit);
+            if (!(square <= limit) || (p.m_HasDirection && !Selection::IsFacing(normal, p.m_Direction, p.m_MinCos)))
+                return;
+            constexpr double Rounding = 1e-8;
+            const double margin = Rounding * (cell.Quarter + std::sqrt(square));
+            if (!Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(FootAt(t, where, p.m_Center))) return;
+            candidates.push_back({i, square});
+            limit = std::min(limit, SquareReach(square));
+        };
+        if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
+            slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::uint32_t i) {
+                consider(i);
+                return std::sqrt(limit);
+            });
+        } else {
+            for (std::uint32_t i = 0; i < triangles.size(); ++i) consider(i);
+        }
         std::erase_if(candidates, [limit](const Candidate& c) { return c.SquareDistance > limit; });
         std::ranges::sort(candidates, {}, &Candidate::Number);
         m_Nearest.clear();
