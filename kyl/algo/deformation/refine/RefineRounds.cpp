@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <unordered_set>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -98,8 +99,12 @@ private:
 
     std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
         if (!m_In.MoveNonCoveredVertices) m_Steps.UnselectFar(cloud, m_Distance);
-        for (std::uint32_t i = 0; i < m_Stays.size(); ++i)
-            if (m_Stays[i]) m_Steps.Unselect(m_Mesh.GetVertex(i));
+        m_Staying.clear();
+        for (std::uint32_t i = 0; i < m_Stays.size(); ++i) {
+            if (!m_Stays[i]) continue;
+            m_Staying.insert(&m_Mesh.GetVertex(i));
+            m_Steps.Unselect(m_Mesh.GetVertex(i));
+        }
         Advance();
         return Round(cloud, 0, grows);
     }
@@ -186,16 +191,22 @@ private:
                                  /*lowAngle=*/61.0, /*highAngle=*/60.0);
     }
 
+    // Edges between vertices that stay do so, too.
     void Reorganize() {
-        Polish::ReorganizeAlgo<decltype(m_Mesh.GetTriangles())>::Compute(
+        std::vector<Triangle*> triangles;
+        for (Triangle* const t : m_Mesh.Convert().Triangles)
+            if (std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return m_Staying.contains(v); }) < 2)
+                triangles.push_back(t);
+        Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>::Compute(
             {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
-            {m_Mesh.GetTriangles()});
+            {triangles});
     }
 
     Mesh& m_Mesh;
     const Mesh& m_Initial;
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
+    std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
     Steps& m_Steps;
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one

@@ -222,7 +222,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
     FailingSteps(Mesh& mesh, int result) : Target(mesh), Result(result) {}
     void Begin() override { Calls += "begin "; }
     void UnselectFar(const GCloud&, double) override { Calls += "unselect "; }
-    void Unselect(MeshVertex&) override {}
+    void Unselect(MeshVertex& v) override { v.SetAttribSelect(0); }
     void Fit(const GCloud&, double, GCloud* borderCloud, bool, Thermometer*) override {
         Calls += borderCloud ? "fit-beyond " : "fit ";
         if (borderCloud) *borderCloud = Ball(10).Convert();
@@ -251,6 +251,21 @@ TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh)
         RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
         EXPECT_EQ(steps.Calls, "begin unselect fit-beyond begin unselect fit split end");
         EXPECT_EQ(mesh.GetTriangleCount(), 18u);
+    }
+}
+
+TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
+    const PointCloud cloud = Ball(10);
+    const Deformation::Refinement::Settings settings(
+        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .AvoidLateSmoothing = true});
+    const Mesh sheared(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(u + 0.8 * v, v, 0.0); }));
+    for (const bool stay : {false, true}) {
+        Mesh mesh = sheared.Clone();
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        FailingSteps steps(mesh, GPolyhedron::ToleranceMeshDone);
+        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, std::vector<bool>(mesh.GetVertexCount(), stay),
+                  steps);
+        EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), stay);
     }
 }
 
