@@ -15,6 +15,7 @@
 namespace kyl::Algo::Deformation {
 namespace {
 
+using Data::Surface::GPolyhedron;
 using enum SubdivideMesh::ExitCode;
 namespace Shapes = Testing::Shapes;
 
@@ -55,6 +56,16 @@ TEST(SubdivideMesh, LeavesNoLongEdgeAndKeepsCreases) {
             }
         }
     }
+}
+
+TEST(SubdivideMesh, CoarseBodiesKeepTheirShape) {
+    for (const GPolyhedron& original :
+         {Shapes::Cylinder(1.0, 2.0, 12, 1), Shapes::Sphere(1), Shapes::Torus(1, 0.3, 12, 6)})
+        for (const double size : {0.5, 0.05}) {
+            Mesh mesh{GPolyhedron(original)};
+            EXPECT_EQ(Subdivide(mesh, {size}), Success);
+            EXPECT_LT(Testing::DistanceBetween(mesh, original), 0.2 * size);
+        }
 }
 
 double LongestEdge(const Mesh& mesh) {

@@ -43,6 +43,9 @@ constexpr double RightAngle = 1e-6;  // its cosine, with room for rounding
 constexpr double Sliver = 0.02;      // height by longest edge, below which a triangle isn't well shaped
 // Of the square lengths of a new edge and the split one. The median on a triangle's longest side has 3/4 at most.
 constexpr double ClearlyShorter = 0.8;
+// Of a new vertex above the triangles that make way, by the maximum length. Where coarse triangles bend more, a wider
+// region would cut the corner off the body.
+constexpr double MostHeight = 0.2;
 // Sound meshes need some three passes for each halving of their edges. From here on every split must make progress.
 constexpr std::uint32_t PatientPasses = 48;
 
@@ -81,6 +84,7 @@ struct Verdict {
     bool TurnsOver = false;         // one of them faces away from the one that is split
     double Flattest = 1.0;          // the least of height by longest edge
     double LongestNewSquare = 0.0;  // among the edges from the new vertex that may be split in their turn
+    double Height = 0.0;            // of the new vertex, above the planes of those that make way
 };
 
 // One side of the edge that is split, and the triangles there that make way.
@@ -136,6 +140,9 @@ struct Side {
                     std::max(verdict.LongestNewSquare, (end->Position - v.Position).SquareLength());
         };
         const auto& border = Region.Records;
+        for (const auto& record : border)
+            if (const Triangle* const t = record.InnerTriangle)
+                verdict.Height = std::max(verdict.Height, std::abs(Dot(t->GetNormal(1), v.Position - t->Corner(0))));
         if (std::ranges::all_of(border, [](const auto& record) { return record.Kind == 1; })) {  // mostly: a plain fan
             for (std::size_t i = 1; i < border.size(); ++i) judge(border[i - 1].Vertex, border[i].Vertex, &v);
             return;
@@ -296,7 +303,8 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
         if (isLastResort) v->Position = (from + to) * 0.5;
         const Verdict verdict = split.Prepare(plan, *v, m_CosineLimit);
         if (!verdict.IsPossible) continue;
-        const bool isSound = isLastResort || (!verdict.TurnsOver && verdict.Flattest > FlatHeight);
+        const bool keepsShape = plan == Plan::Bisection || verdict.Height <= MostHeight * std::sqrt(m_SquareMaximum);
+        const bool isSound = isLastResort || (keepsShape && !verdict.TurnsOver && verdict.Flattest > FlatHeight);
         const bool usesUpArea = verdict.Flattest >= Sliver && m_Pass <= PatientPasses;
         if (!isSound || !(usesUpArea || verdict.LongestNewSquare <= progressBelow)) continue;
 
