@@ -155,9 +155,27 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermom
     }
 }
 
-// False when an operator fails.
+// Whether many edges are still far longer than wanted, after all of them have been halved.
+bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
+    constexpr double FarLonger = 2.0, Many = 0.1;
+    std::size_t count = 0, longCount = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        if (splits.UseSelection && !t->IsSelected()) continue;
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+            if (!t->Neighbor[k] || (splits.UseSharpEdges && IsBetweenStaying(a, b))) continue;
+            ++count;
+            const double limit = FarLonger * FarLonger * SquaredLimit(splits, a, b, SplitAbove);
+            longCount += (b->Position - a->Position).SquareLength() > limit;
+        }
+    }
+    return double(longCount) > Many * double(count);
+}
+
+// False when an operator fails. A mesh of slivers loses most of them at once, and only long edges are left. Relaxation
+// would carry vertices around the rims of the surface there: so it waits, if the mesh has fewer triangles than told.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             Thermometer* gauge) {
+             std::uint32_t waitBelow, Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto limitedTo = [&](double limit) {
         return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit,
@@ -172,9 +190,12 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
         return code == decltype(code)::Success;
     };
     Remesh::InOut inOut{mesh};
-    return succeeds(RemeshSplitEdge::Compute(limitedTo(length * SplitAbove), inOut)) &&
-           succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) &&
-           succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)) &&
+    const EdgeLengthInput splits = limitedTo(length * SplitAbove);
+    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut)) ||
+        !succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) ||
+        !succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
+        return false;
+    return (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
            succeeds(RemeshRelocateVertex::Compute(
                {iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference, RelaxationsPerIteration,
                 /*AvoidCrossings=*/false, stages.Next()},
@@ -252,7 +273,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
         Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
-        if (Iterate(mesh, iParam, length, reference, &iteration)) continue;
+        const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
+        if (Iterate(mesh, iParam, length, reference, waitBelow, &iteration)) continue;
         DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
         return ExitCode::BadTopology;
     }

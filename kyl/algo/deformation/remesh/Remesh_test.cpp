@@ -123,6 +123,13 @@ TEST(Remesh, CoarsePartsKeepTheirVolume) {
     }
 }
 
+TEST(Remesh, MakesSliversEvenThatMeetInAVertex) {
+    const Mesh drum = Shapes::Cylinder(100.0, 40.0, 1500, 1);
+    const Mesh mesh = Remeshed(drum, {.IsProjectionNeeded = true, .TargetEdgeLength = 7.0});
+    EXPECT_LT(mesh.GetTriangleCount(), drum.GetTriangleCount() * 0.6);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 4.5, 9.8), 0.95);
+}
+
 TEST(Remesh, ChangesBordersOnlyWhenAsked) {
     const Mesh sheet = Shapes::Sheet(8, 8, [](double x, double y) { return 0.3 * x + 0.7 * y; });
     for (const double length : {0.5, 2.5}) {
