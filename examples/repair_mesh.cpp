@@ -241,14 +241,18 @@ private:
     std::map<Ends, int> m_Counts;
 };
 
+// Where a triangle hangs into a hole, only a patch that partly lies on it can close that.
+enum class Patches { StandFree, MayTouch };
+
 // Unless it would take more than an area. What is made of a hole that can't be closed goes again.
-bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, BorderEdges& edges,
+bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Patches patches, BorderEdges& edges,
           Thermometer* progress) {
     using Algo::Reconstruction::FillHole;
     if (LeastAreaWithin(hole) > mostArea) return false;
     const std::uint32_t count = mesh.GetTriangleCount();
-    const bool isFilled = FillHole::Compute({.StopIfIntersection = true, .ProgressBar = progress}, {&mesh, &hole}) ==
-                          FillHole::ExitCode::Success;
+    const bool standsFree = patches == Patches::StandFree;
+    const bool isFilled = FillHole::Compute({.StopIfIntersection = standsFree, .ProgressBar = progress},
+                                            {&mesh, &hole}) == FillHole::ExitCode::Success;
     std::vector<unsigned> added;
     double area = 0.0;
     bool isClear = true;
@@ -257,14 +261,14 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Bor
         area += mesh.GetTriangle(i).GetArea();
         isClear &= edges.Add(mesh.GetTriangle(i));
     }
-    if (isFilled && isClear && area <= mostArea) return true;
+    if (isFilled && (isClear || !standsFree) && area <= mostArea) return true;
     for (const unsigned i : added) edges.Remove(mesh.GetTriangle(i));
     mesh.DeleteTriangles(added);
     return false;
 }
 
 // A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet.
-void FillHoles(Mesh& mesh, ProgressLine& line) {
+void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches) {
     constexpr double MostOfPiece = 0.4;  // a cube without a face lacks a fifth, and half a ball half
     JoinVertices(mesh);
     std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
@@ -279,9 +283,10 @@ void FillHoles(Mesh& mesh, ProgressLine& line) {
     int filled = 0;
     for (std::size_t i = 0; i < holes.size(); ++i) {
         Thermometer share(1.0 / double(holes.size()), line.Gauge());
-        filled += Fill(mesh, holes[i], mostAreas[i], edges, &share);
+        filled += Fill(mesh, holes[i], mostAreas[i], patches, edges, &share);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
+    if (patches == Patches::MayTouch && filled > 0) Heal(mesh, line);  // drops what lies there twice
     MakeManifold(mesh);
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
@@ -349,7 +354,10 @@ int main(int argc, char** argv) try {
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
     const std::size_t open = defects.Open;
-    Try("Filling", FillHoles, mesh, defects);
+    for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
+        const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
+        if (defects.Open > 0) Try("Filling", fill, mesh, defects);
+    }
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
     if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", CutCrossings, mesh, defects);
