@@ -9,8 +9,8 @@
 // instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
 // neighbours are turned over. Spikes are told by angles: a vertex is none where sharp edges meet that run on beyond its
 // neighbours, as in a corner of a machined part, nor where the surface would bend nearly as much without it. The tip of
-// a thin wedge may count as one. None goes where the surface would come to cross itself behind it. A pass may miss one
-// vertex for each that it removes.
+// a thin wedge may count as one, unless its rim runs on. None goes where the surface would come to cross itself behind
+// it. A pass may miss one vertex for each that it removes.
 #pragma once
 
 #include <cstdint>

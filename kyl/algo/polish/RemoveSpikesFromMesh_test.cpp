@@ -73,6 +73,13 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
     }
 }
 
+TEST(RemoveSpikesFromMesh, SparesTheTipOfAThinEar) {
+    Mesh ear = Shapes::Mapped(Shapes::Globe(40), [](const GPointDouble& p) {
+        return GPointDouble(p.x, 0.1 * p.y, p.z > 0.0 ? 3.0 * p.z : p.z);
+    });
+    EXPECT_EQ(Clean(ear, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes, 0u);
+}
+
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {
     for (const bool moves : {false, true}) {
         Mesh mesh(Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? 5.0 : 0.0; }));

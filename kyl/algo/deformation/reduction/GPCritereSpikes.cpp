@@ -96,6 +96,17 @@ double BendAt(const MeshVertex& v, const Triangle& t) {
     return Dot(n.Corner(PreviousCorner(back)) - v.Position, t.GetNormal(0)) < 0.0 ? angle : -angle;
 }
 
+// Whether the edge from v to w belongs to the rim of a thin ear: as sharp, it goes on beyond w in about the same
+// direction.
+bool IsOnRim(const MeshVertex& v, const MeshVertex& w) {
+    constexpr double LeastBend = 2.0, LeastCosine = 0.7;  // in tangled scans, folds turn back at once
+    const GVector3 direction = (w.Position - v.Position).Normalized();
+    return std::ranges::any_of(Record(w).Fan, [&](const Triangle* t) {
+        const GVector3 next = t->Vertex[NextCorner(t->FindVertexIndex(&w))]->Position - w.Position;
+        return BendAt(w, *t) > LeastBend && Dot(next, direction) > LeastCosine * next.Length();
+    });
+}
+
 // Whether most of the bends at its edges go on beyond its neighbours.
 bool IsOnSharpEdges(const MeshVertex& v) {
     constexpr double LeastBend = 0.5;    // less is roughness
@@ -106,8 +117,8 @@ bool IsOnSharpEdges(const MeshVertex& v) {
     for (const Triangle* const t : Record(v).Fan) {
         const double bend = BendAt(v, *t);
         if (bend == 0.0) continue;
-        if (std::abs(bend) > MostBend) return false;
         const MeshVertex& w = *t->Vertex[NextCorner(t->FindVertexIndex(&v))];
+        if (bend < -MostBend || (bend > MostBend && !IsOnRim(v, w))) return false;
         double beyond = 0.0;
         for (const Triangle* const u : Record(w).Fan)
             if (u != t->Neighbor[t->FindVertexIndex(&v)])  // which has the edge back to the spike
