@@ -54,10 +54,14 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     if (!iParam.MeshA.IsClosed()) return {{}, ExitCode::MeshANotClosed};
     if (!iParam.MeshB.IsClosed()) return {{}, ExitCode::MeshBNotClosed};
 
+    Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
+    ProgressStages progress(&whole, {1, 7});
+    progress.Next();
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
-    const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), iParam.ProgressBar, operation.Mode);
+    const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
+    whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())

@@ -20,6 +20,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
@@ -393,15 +394,19 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
 
 // Again, with vertices moved out of crossings, where a part has failed.
 Result<HealMesh::Output, HealMesh::ExitCode> HealInTwoAttempts(const HealMesh::Input& iParam) {
-    std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
+    // Where neighbours lie on each other, parts often fail.
+    const double furtherWork = iParam.ProgressBar && Details::MayHaveFolds(iParam.Mesh->Convert()) ? 0.4 : 0.1;
+    Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
+    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork});
+    std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, progress.Next());
     if (!healed || healed->FailedPartCount > 0) {
         Mesh moved = iParam.Mesh->Clone();
-        Thermometer onlyForStop(0.0, iParam.ProgressBar);
-        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, &onlyForStop)) {
-            std::optional<HealMesh::Output> again = Heal(moved, iParam.Tolerance, &onlyForStop);
+        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next())) {
+            std::optional<HealMesh::Output> again = Heal(moved, iParam.Tolerance, progress.Next());
             if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
         }
     }
+    whole.ProgressUntilMaxi();  // also without a second attempt
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
     Thermometer onlyForStop(0.0, iParam.ProgressBar);

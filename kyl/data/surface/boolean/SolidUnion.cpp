@@ -512,7 +512,8 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
     constexpr double MostNoise = 2e-7;       // of the size: floats are good to 6e-8, and two faces may part by more
     constexpr double LeastTrace = 1e-12;     // above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
-    ProgressStages stages(progress, {5, 2, 3});
+    ProgressStages stages(progress, {2, 4, 0.5, 2, 2, 1});
+    stages.Next();  // the surfaces
     const GVector3 origin = OriginIn(a);
     ClosedSurface surfaceOfA(a, origin);
     const ClosedSurface surfaceOfB(b, origin);
@@ -543,7 +544,9 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
                           Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
                           HasCarriedData(a) || HasCarriedData(b));
+        ThrowIfStopped(stages.Next());
         result.Crossings = assembly.TidyUp(leastTrace);
+        ThrowIfStopped(stages.Next());
         result.Pieces = assembly.BuildMeshes(wish);
     }
     return result;
