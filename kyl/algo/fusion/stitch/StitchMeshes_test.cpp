@@ -12,11 +12,10 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
-#include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
@@ -92,22 +91,19 @@ TEST(StitchMeshes, ABorderIsNotBentTowardsASurfaceThatFacesAway) {
 
 TEST(StitchMeshes, BothKeepTheirTextureAlongTheSeam) {
     Mesh base = FirstSquare(), other = Square(14, 31, {12, 0, 0}, Turn);
-    for (Mesh* const mesh : {&base, &other})
-        for (Triangle* const t : mesh->GetTriangles()) {
-            auto* const uv = new Data::ExtraData::TriangleUVCoords;
-            for (std::uint16_t k = 0; k < 3; ++k) uv->SetCoords(k, {t->Corner(k).x, t->Corner(k).y});
-            t->ExtraData.AddExtraData(*uv);
-        }
+    DrapeTexture(base);
+    DrapeTexture(other);
     base = Stitched(base, other, Options(0, 0.3));
-    double textured = 0.0;
-    for (Triangle* const t : base.GetTriangles()) {
-        const auto* const uv = Data::Surface::TextureCoordinatesOf(*t);
-        if (!uv) continue;
-        textured += t->GetArea();
-        for (std::uint16_t k = 0; k < 3; ++k)
-            ASSERT_LT(std::hypot(uv->GetCoords(k).x - t->Corner(k).x, uv->GetCoords(k).y - t->Corner(k).y), 0.02);
+    EXPECT_LT(FarthestTextureShift(base), 0.02);
+
+    const GPolyhedron strip = Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(2 * u, 20 * v, 0); });
+    for (const int bits : {1, 2, 3}) {  // which move and flip at the seam
+        base = Shapes::Moved(strip, {}), other = Shapes::Moved(strip, {1.9, 0, 0});
+        DrapeTexture(base);
+        DrapeTexture(other);
+        base = Stitched(base, other, Options(bits, 0.02));
+        EXPECT_LT(FarthestTextureShift(base), 0.02) << bits;
     }
-    EXPECT_NEAR(textured, base.ComputeSurface(), 1e-9);
 }
 
 TEST(StitchMeshes, JoinsTurnedSheetsUnderEveryOption) {

@@ -10,6 +10,7 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SubMesh.h"
@@ -118,6 +119,7 @@ void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, co
             return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
         });
     };
+    const ScopeBase carried = Data::Surface::KeepCarriedData(base.Convert());  // vertices slide far on long triangles
     Thermometer onlyForStop(0.0, options.ProgressBar);
     MeshHealing::Details::RedoWithoutHarm(
         base, {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = &onlyForStop},

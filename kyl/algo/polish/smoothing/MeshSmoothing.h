@@ -33,7 +33,8 @@ public:
         // Gives back the volume that an iteration has taken away. It pushes to one side only, that on which more was
         // lost: the ridges of a solid are kept, and its grooves fill.
         bool KeepDetails = false;
-        // Their vertices move along them, and at the end their thinnest ears go, see RemoveFlattenedTriangles.h.
+        // Their vertices move along them, and at the end their thinnest ears go, see RemoveFlattenedTriangles.h. That
+        // rounds the corners of a sheet, whatever the MaxDistance: it doesn't hold them as long as they slide on it.
         bool SmoothFreeBorders = false;
         // How far an iteration may leave a vertex; negative for no limit. What the last refinement adds isn't held to
         // it. No place of a triangle ends farther than 1.5 times that from the surface, nor the other way round; with
