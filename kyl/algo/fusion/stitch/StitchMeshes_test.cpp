@@ -12,6 +12,8 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
+#include "kyl/algo/segmentation/mesh/MeshSeparateWithBoundingBox.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Progress.h"
@@ -229,6 +231,23 @@ GPolyhedron Clipped(const GPolyhedron& mesh, double x, double side) {
 }
 
 // A cut passes corners of the bore by a thousandth of the tolerance, and the sewing leaves a hole beside it.
+TEST(StitchMeshes, ASeamBesideACornerHasNoFolds) {
+    constexpr double Far = 10.0, Corner = 2.2;
+    const Mesh part = Shapes::Mapped(Shapes::Box({2.0, 0.5, 0.4}), [](const GPointDouble& p) {
+        return GPointDouble(p.x + 0.4 * p.y - 0.2 * p.z, p.y, p.z);
+    });
+    const auto between = [&](double from, double to) {
+        using Segmentation::MeshSeparateWithBoundingBox;
+        return MeshSeparateWithBoundingBox::Compute({part, GBBox({from, -Far, -Far}, {to, Far, Far})})
+            .Output.InsideMesh;
+    };
+    for (const double distance : {0.0003, 0.0005}) {
+        const Mesh whole = Stitched(between(-Far, Corner - distance), between(Corner - 0.1, Far), {0.004});
+        ExpectSolid(whole);
+        EXPECT_NEAR(whole.ComputeVolume(), 0.4, 1e-3);
+    }
+}
+
 TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 4.0, 12), {5, 5, 8});
     const Mesh part =
