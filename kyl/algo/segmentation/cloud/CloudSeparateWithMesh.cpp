@@ -3,6 +3,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/ApplySelectionProcedure.h"
+#include "kyl/data/cloud/split/GCloudSplitEData_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
@@ -40,16 +41,18 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
     if (!tree || mesh.Triangles.size() == 0) return {{}, ExitCode::InvalidInput};
 
     CloudSeparateWithMesh::Output parts;
+    const GCloud& cloud = iParam.InputCloud.Convert();
+    GCloud* const inside = iParam.FillInsideCloud ? &parts.InsideCloud.Convert() : nullptr;
+    GCloud* const outside = iParam.FillOutsideCloud ? &parts.OutsideCloud.Convert() : nullptr;
     const auto separate = [&](auto band) {
-        return iParam.InputCloud.Convert().ApplySelectionProcedure(
-            band, iParam.FillInsideCloud ? &parts.InsideCloud.Convert() : nullptr,
-            iParam.FillOutsideCloud ? &parts.OutsideCloud.Convert() : nullptr, iParam.ProgressBar,
-            GCloud::AutoCompactOption::Both);
+        return cloud.ApplySelectionProcedure(band, inside, outside, iParam.ProgressBar,
+                                             GCloud::AutoCompactOption::None);
     };
     const int result = iParam.IgnoreEdgeProjection
                            ? separate(BandOverFaces(*tree, iParam.MinDistance, iParam.MaxDistance))
                            : separate(SelPrcPntDistPoly(*tree, iParam.MinDistance, iParam.MaxDistance));
     if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
+    Data::Cloud::FinishDrawnSelection(cloud, inside, outside);
     return {std::move(parts), ExitCode::Success};
 }
 

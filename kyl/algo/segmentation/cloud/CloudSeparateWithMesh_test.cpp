@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Shapes.h"
@@ -84,6 +86,25 @@ TEST(CloudSeparateWithMesh, FeetOnFreeEdgesAndVerticesMayBeLeftOut) {
         EXPECT_EQ(PointsOf(parts.InsideCloud), fillsInside ? overFace : Points());
         EXPECT_EQ(PointsOf(parts.OutsideCloud), others);
     }
+}
+
+TEST(CloudSeparateWithMesh, HiddenPointsAreOutsideAndStayHidden) {
+    PointCloud cloud = InCube(4000, 4.0);
+    const Mesh cube(Shapes::Cube(4.0, {-2, -2, -2}));
+    const auto isHidden = [](const GPointDouble& p) { return p.x > 0.3; };
+    const auto isInside = [&](const GPointDouble& p) { return FromCube(p) <= 0.0 && !isHidden(p); };
+    const Multiline right{{0.3, -9, 0}, {9, -9, 0}, {9, 9, 0}, {0.3, 9, 0}, {0.3, -9, 0}};
+    GCloud& whole = cloud.Convert();
+    whole.InitSplitEData(0x00FF0000);
+    unsigned short part = 0;
+    ASSERT_EQ(whole.FastBoxClean(right.Convert(), GVector3::ZDir, nullptr, nullptr, part, GCloud::SplitInside, {},
+                                 nullptr, nullptr, nullptr, nullptr, nullptr),
+              GCloud::BoxCleanResult::SomeInside);
+
+    const auto parts = CloudSeparateWithMesh::Compute({cloud, cube, -1e17, 0.0, true, true}).Output;
+    EXPECT_EQ(PointsOf(parts.InsideCloud), PointsOf(cloud, isInside));
+    EXPECT_EQ(PointsOf(parts.OutsideCloud), PointsOf(cloud, std::not_fn(isInside)));
+    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataEltsNumber(part), PointsOf(cloud, isHidden).size());
 }
 
 TEST(CloudSeparateWithMesh, ChecksItsInput) {
