@@ -3,6 +3,7 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -56,6 +57,9 @@ struct Request {
     double Reach() const { return std::abs(Offset) + DistMax; }
 };
 
+// The time that an octree takes for a triangle, in that of the search for a point.
+constexpr double OctreeShare = 0.3;
+
 // The octree of a mesh; or, if it has none and needs none of its own, one for the time being.
 class BorrowedOctree {
 public:
@@ -106,7 +110,9 @@ GComp* CloudAgainstFeature(const GFeature& feature, const GCloud& cloud, const R
 // The copy is the mesh itself when that is to get the values, else null.
 GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> copy, const GCloud& cloud,
                         const Request& request) {
-    ProgressStages progress(request.Progress, {3, 7});
+    const bool hasOctree = mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);
+    ProgressStages progress(request.Progress,
+                            {hasOctree ? 0.0 : OctreeShare * mesh.Triangles.size(), cloud.GetNumber() + 1.0});
     MakeFurtherClouds(cloud, request);
     auto inspected = std::make_unique<GCloud>(cloud);
     const BorrowedOctree octree(mesh, request.Direction, progress.Next());
@@ -254,13 +260,31 @@ double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const 
                      std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles))});
 }
 
+constexpr double Slack = 2.0;  // for edges that are left as they are
+
+bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
+    return std::ranges::any_of(mesh.Triangles,
+                               [&](const Primitive::Triangle* t) { return t->LongestEdge() > Slack * longest; });
+}
+
 // Null when the vertices are close enough, or show all the same.
 std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething) {
-    constexpr double Slack = 2.0, DontCut = 0.0;
-    const bool isCoarse = longest > 0.0 && std::ranges::any_of(mesh.Triangles, [&](const Primitive::Triangle* t) {
-                              return t->LongestEdge() > Slack * longest;
-                          });
+    constexpr double DontCut = 0.0;
+    const bool isCoarse = longest > 0.0 && HasLongerEdges(mesh, longest);
     return isCoarse && hidesSomething(Slack * longest) ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
+}
+
+// How long the first look takes, the second on shorter edges, if one is likely, and what remains to be done for the
+// vertices of a reference: in points to be searched for.
+std::array<double, 3> EstimateStages(const GPolyhedron* model, const GComp& compared, bool isOnReference,
+                                     bool mayRefine) {
+    const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
+    const auto* const mesh = dynamic_cast<const GPolyhedron*>(&compared);
+    const double points = cloud ? cloud->GetNumber() : mesh ? mesh->Triangles.size() : 1.0;
+    const double triangles = model ? model->Triangles.size() : 0.0;
+    const bool isCoarse = mayRefine && HasLongerEdges(*model, model->GetMaxDimension() / (cloud ? 100.0 : 40.0));
+    return {points + OctreeShare * triangles + 1.0, isCoarse ? 2.0 * points : 0.0,
+            isOnReference ? 0.15 * points + 0.2 * triangles : 0.0};
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
@@ -308,8 +332,8 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const GComp& reference = Oriented(*Comp1, holder);
         const auto* const model = dynamic_cast<const GPolyhedron*>(&reference);
         const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
-        constexpr double SecondLook = 0.3;  // few need one: so the gauge is about as far off without as with it
-        ProgressStages progress(iThermo, {1.0, mayRefine ? SecondLook : 0.0});
+        const auto [first, second, rest] = EstimateStages(model, *Comp2, iMode == CompareMode_OnReference, mayRefine);
+        ProgressStages progress(iThermo, {first, second, rest});
         bool hidesDeviations = false;
         MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
@@ -329,6 +353,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                 result.reset(Inspect(*finer, *Comp2, request));
             }
         }
+        progress.Next();
         if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown);
     } catch (...) {
         HandleException();
