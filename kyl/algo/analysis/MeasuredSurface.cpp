@@ -8,11 +8,15 @@
 #include <atomic>
 #include <cmath>
 #include <limits>
+#include <ranges>
+#include <span>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
 
@@ -45,6 +49,37 @@ double Quantile(std::vector<double>& values, double share) {
 
 // One of each block of points, in no rhythm that the lines of a scanner could have, too.
 std::size_t ChosenOf(std::size_t block, std::size_t size) { return (block * 0x9E3779B97F4A7C15 >> 32) % size; }
+
+// A scan of the whole may lie beside the far denser one of a detail. Then one foot in so many leaves places out.
+void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vector<GPointDouble>& places,
+                            std::vector<std::size_t>& samples) {
+    constexpr double MostCells = 12.0, Sides = 6.0;      // along each axis; of a body
+    constexpr std::size_t MostStrays = 8, FarFewer = 4;  // feet in a cell, and than in others
+    constexpr std::size_t InEachCell = 8;
+    Data::Primitive::GBBox box;
+    for (const std::size_t foot : feet) box.Update(places[foot]);
+    const double cells = std::clamp(std::floor(std::sqrt(double(feet.size() / FeetPerSample) / Sides)), 1.0, MostCells);
+    const double size = box.GetMaxDimension(), scale = size > 0.0 ? 0.999 * cells / size : 0.0;
+    const auto cellOf = [&](std::size_t foot) {
+        const GVector3 at = (places[foot] - box.GetLowerPt()) * scale;
+        return std::size_t((std::floor(at.x) * cells + std::floor(at.y)) * cells + std::floor(at.z));
+    };
+    const Collection::PackedLists<std::size_t> feetOfCells(std::size_t(cells * cells * cells), [&](const auto& add) {
+        for (const std::size_t foot : feet) add(cellOf(foot), foot);
+    });
+    std::vector<std::size_t> sampleCounts(feetOfCells.size());
+    for (const std::size_t sample : samples) ++sampleCounts[cellOf(sample)];
+    const auto isUsed = [&](std::size_t cell) { return !feetOfCells[cell].empty(); };
+    const auto usedCells =
+        std::size_t(std::ranges::count_if(std::views::iota(std::size_t(0), feetOfCells.size()), isUsed));
+    const std::size_t fewest = std::clamp(feet.size() / usedCells / FarFewer, std::size_t(1), MostStrays);
+    for (std::size_t cell = 0; cell < feetOfCells.size(); ++cell) {
+        const std::span<const std::size_t> inside = feetOfCells[cell];
+        if (inside.size() < fewest) continue;
+        for (std::size_t i = sampleCounts[cell]; i < InEachCell; ++i)
+            samples.push_back(inside[i * inside.size() / InEachCell]);
+    }
+}
 
 std::vector<GVector3> VertexNormalsOf(const GPolyhedron& mesh) {
     std::vector<GVector3> normals(mesh.Vertices.size());
@@ -95,15 +130,19 @@ void MeasuredSurface::Finish() {
 
     const std::size_t count =
         std::clamp(feet.size() / FeetPerSample, std::min(feet.size(), FewestSamples), MostSamples);
-    const auto footOf = [&](std::size_t sample) { return feet[sample * feet.size() / count]; };
-    std::vector<double> measured(count);
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, count, 16),
-                               [&](std::size_t i) { measured[i] = MeasureGap(footOf(i)); });
+    std::vector<std::size_t> samples;
+    for (std::size_t i = 0; i < count; ++i) samples.push_back(feet[i * feet.size() / count]);
+    AddSamplesToThinPlaces(feet, m_Places, samples);
+    std::vector<double> measured(samples.size());
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, samples.size(), 16),
+                               [&](std::size_t i) { measured[i] = MeasureGap(samples[i]); });
     std::vector<GPointDouble> places;
     std::vector<double> gaps;
-    for (std::size_t i = 0; i < count; ++i) {
+    std::vector<bool> isThin;
+    for (std::size_t i = 0; i < samples.size(); ++i) {
         if (!(measured[i] > 0.0)) continue;
-        places.push_back(m_Places[footOf(i)]);
+        isThin.push_back(i >= count);
+        places.push_back(m_Places[samples[i]]);
         gaps.push_back(measured[i]);
     }
     if (gaps.empty()) return;
@@ -113,12 +152,16 @@ void MeasuredSurface::Finish() {
     m_Samples = KDTree(places);
     KNNResultSet near(SamplesAround);
     std::vector<double> around;
-    for (const GPointDouble& place : places) {
-        m_Samples.KnnSearch(place, near, false);
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const auto isAlike = [&](const KNNResult& other) { return isThin[other.Index] == isThin[i]; };
+        m_Samples.KnnSearch(places[i], near, false, isAlike);
         around.clear();
         for (const KNNResult& sample : near.GetResults()) around.push_back(gaps[sample.Index]);
         m_Gaps.push_back(Quantile(around, 0.5));
     }
+
+    const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
+    if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
 }
 
@@ -164,7 +207,7 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
 
 // The widest near by: where a dense and a sparse scan meet, samples of the dense one are nearer.
 double MeasuredSurface::GapAt(const GPointDouble& place) const {
-    thread_local KNNResultSet near(3);
+    thread_local KNNResultSet near(6);
     m_Samples.KnnSearch(place, near, false);
     double gap = 0.0;
     for (const KNNResult& sample : near.GetResults()) gap = std::max(gap, m_Gaps[sample.Index]);
@@ -203,7 +246,7 @@ bool MeasuredSurface::FindNear(const GPointDouble& place, double reach, const Fi
 // of them, or on half.
 bool MeasuredSurface::FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace,
                                     Feet& found) const {
-    constexpr double Wider = 1.4;
+    constexpr double Wider = 1.8;
     constexpr double OneSided = 0.75;  // the mean of the directions: 0.64 for a half circle
     found.SquareRadius = Square(Wider * reach);
     m_Tree.RadiusSearch(place, found, false, isOnFace);

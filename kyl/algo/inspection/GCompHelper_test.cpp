@@ -224,6 +224,16 @@ TEST(CompareInspect, VerticesHaveValuesWhereThePartWasScanned) {
     }
 }
 
+// A scan of the whole sheet, and one of its left half with a hundred times as many points.
+TEST(CompareInspect, ADetailedScanLeavesNoGapsBesideIt) {
+    PointCloud scan = From(Testing::Grid(41, 41, 1, 0.5, {0.0, 0.0, 0.2}));
+    for (const GPointDouble& p : Testing::Grid(200, 400, 1, 0.05, {0.0, 0.0, 0.2})) scan.AddPoint(p);
+    const GPolyhedron model = Shapes::Mapped(Shapes::Sheet(80, 80), [](const GPointDouble& p) { return p * 0.25; });
+    const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(shown->Vertices.size(), 0.2)));
+}
+
 // Its faces end before the edges of the model, where no points fall.
 TEST(CompareInspect, APartThatIsTooSmallLeavesNoEdgesWithoutValues) {
     const GPolyhedron model = Shapes::GriddedCube(20, 10.0);
