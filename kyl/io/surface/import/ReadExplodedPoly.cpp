@@ -32,7 +32,7 @@ using MeshTable = GPolyhedron::MeshTable;
 namespace {
 
 constexpr double NoReduction = -1.0;
-constexpr double ShareOfLoading = 0.7;  // of the time; the rest is for what follows it
+constexpr double ShareOfLoading = 0.55;  // of the time; the rest is for what follows it
 
 // A thousandth of the model's size, which a sample of its triangles gives.
 double FindDeviation(const KylString& path, void* memory, MeshImportFormat format, unsigned flags,
@@ -87,7 +87,7 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     const bool isReduced = deviation >= 0.0;
     const double accuracy = parameters.Accuracy > 0.0 ? parameters.Accuracy : Details::AccuracyWithin(*loaded.Mesh);
     {
-        Thermometer stitching(0.3, &finishing);
+        Thermometer stitching(0.1, &finishing);
         Stitch(loaded, accuracy, loaded.IsReduced, report, progress ? &stitching : nullptr);
     }
     ThrowIfStopped(progress);
@@ -95,6 +95,7 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     std::unique_ptr<GPolyhedron> mesh = std::move(loaded.Mesh);
     if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
     if (!(parameters.Flags & SkipOrientation)) {
+        const Thermometer orienting(0.6, &finishing);
         if (!loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
         ThrowIfStopped(progress);
         if (parameters.Format < MeshImportFormat::GlArrays) FaceOutwards(*mesh, loaded.IsOnePiece);
