@@ -83,6 +83,17 @@ bool OverlapsNeighborOf(const Triangle& t, unsigned skipped, const Triangle& oth
     return false;
 }
 
+// Whether a triangle only touches a plane, with that corner: the others lie on one side of it, far beyond rounding.
+bool LeavesPlane(const Triangle& t, int corner, const GVector3& normal) {
+    constexpr double LeastSquareSine = 1e-8;
+    const GVector3 p = t.Corner(NextCorner(corner)) - t.Corner(corner),
+                   q = t.Corner(PreviousCorner(corner)) - t.Corner(corner);
+    const double heightOfP = Dot(normal, p), heightOfQ = Dot(normal, q);
+    return heightOfP * heightOfQ > 0.0 &&
+           std::min(heightOfP * heightOfP, heightOfQ * heightOfQ) >
+               LeastSquareSine * normal.SquareLength() * std::max(p.SquareLength(), q.SquareLength());
+}
+
 double ValueOf(const Triangle& t, int edge, const BorderLinks* borders) {
     const Record& record = *Record::Of(&t);
     const Triangle* const n = t.Neighbor[edge];
@@ -153,9 +164,7 @@ public:
           r1(*Record::Of(&t1)),
           r2(*Record::Of(&t2)),
           a(*t1.Vertex[e2]),
-          b(*t2.Vertex[j2]),
-          m_Old1(t1),
-          m_Old2(t2) {}
+          b(*t2.Vertex[j2]) {}
 
     // True when the flip is done; else nothing is changed.
     bool Try(bool mayWorsen, int depth, double parallelTolerance, const GVector3* direction) {
@@ -171,6 +180,7 @@ public:
                                              Straightness(x.EdgeDir[i], y.EdgeDir[k], depth));
         };
         Before = r1.EdgeValues[e] + pair(r1, e1, r2, j2) + pair(r1, e2, r2, j1);
+        m_Old1.emplace(t1), m_Old2.emplace(t2);
         Rewire(diagonal, normal1, normal2);
         After = r1.EdgeValues[e1] + pair(r1, e2, r2, j) + pair(r1, e, r2, j2);
 
@@ -193,8 +203,8 @@ public:
                 record->IsSettled = outer.IsSettled;
             }
         }
-        m_Old1.Restore();
-        m_Old2.Restore();
+        m_Old1->Restore();
+        m_Old2->Restore();
         TakeBorders(e1, j1);
         LinkVertices();
     }
@@ -237,8 +247,8 @@ private:
 
         r1.Normal = normal1;
         r2.Normal = normal2;
-        r1.EdgeDir[e] = m_Old2.Info.EdgeDir[j1];
-        r2.EdgeDir[j] = m_Old1.Info.EdgeDir[e1];
+        r1.EdgeDir[e] = m_Old2->Info.EdgeDir[j1];
+        r2.EdgeDir[j] = m_Old1->Info.EdgeDir[e1];
         r1.EdgeDir[e1] = diagonal;
         r2.EdgeDir[j1] = -diagonal;
         // From the edges that stay where they are, a border is only followed as far as these two triangles go: the next
@@ -292,7 +302,7 @@ private:
 
     Record &r1, &r2;
     MeshVertex &a, &b;
-    const Saved m_Old1, m_Old2;
+    std::optional<const Saved> m_Old1, m_Old2;  // half of all trials end before they need them
     Outer m_Outer[4];
     int m_OuterCount = 0;
 };
@@ -375,6 +385,10 @@ bool IsConfigurationValid(const Triangle& a, const Triangle& b, unsigned edgeA, 
 
 bool IntersectionTriTriWithSameVertex(const Triangle& a, const Triangle& b, unsigned cornerA, unsigned cornerB) {
     const int i = int(cornerA), k = int(cornerB);
+    const GVector3 normalA = a.GetNormal(0), normalB = b.GetNormal(0);
+    const bool haveArea = std::min(normalA.SquareLength(), normalB.SquareLength()) > Math::Utility::ZERO_DBLE;
+    if (haveArea && (LeavesPlane(b, k, normalA) || LeavesPlane(a, i, normalB))) return false;
+
     const auto& shared = a.Corner(i);
     // Where the line from the shared corner through p meets the opposite edge of t: along the line, and along the edge.
     const auto meet = [&shared](const Math::Algebra::GPointDouble& p, const Triangle& t, int corner) {

@@ -185,36 +185,34 @@ SharpEdges::SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angl
 void SharpEdges::Update(const GPolyhedron& mesh) {
     if (!m_MustStandOut) return;
     m_Ends.assign(mesh.Vertices.size(), 0);
+    std::vector<std::pair<const Triangle*, int>> bent;
     for (const Triangle* const t : mesh.Triangles) {
         for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
             if (t->Neighbor[k] && (t->Neighbor[k]->TableIndex < t->TableIndex || !(CosineAt(*t, k) < m_Cosine)))
                 continue;
+            if (iS3_ReorgInfoTri::Of(t->Neighbor[k])) bent.emplace_back(t, k);
             for (const int corner : {k, NextCorner(k)}) {
                 std::uint8_t& ends = m_Ends[t->Vertex[corner]->TableIndex];
                 ends = std::uint8_t(std::min(ends + 1, 2));
             }
         }
     }
-    CloseGaps(mesh);
+    CloseGaps(mesh, bent);
 }
 
 // A dent at the rim of a bottle hides a few of its edges. If only these were smoothed, the rim would fray. So from each
 // end of a row the edges are followed that bend enough and lead straightest on, to the end of another.
-void SharpEdges::CloseGaps(const GPolyhedron& mesh) {
+void SharpEdges::CloseGaps(const GPolyhedron& mesh, std::span<const std::pair<const Triangle*, int>> bent) {
     constexpr int MostSteps = 16;
     constexpr double LeastCosine = 0.5;  // of the angle to the way from the start, and between two edges
-    std::vector<std::uint32_t> rows(mesh.Vertices.size());  // of sharp edges, at each vertex
-    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> edges;
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
-            const Triangle* const across = t->Neighbor[k];
-            if (!across || across->TableIndex < t->TableIndex || !iS3_ReorgInfoTri::Of(across)) continue;
-            const double cosine = CosineAt(*t, k);
-            if (!(cosine < m_Cosine) || cosine < FoldCosine || !StandsOut(*t, k)) continue;
-            edges.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
-            for (const int corner : {k, NextCorner(k)}) ++rows[t->Vertex[corner]->TableIndex];
-        }
     m_InGaps.clear();
+    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> edges;
+    for (const auto& [t, k] : bent)
+        if (!(CosineAt(*t, k) < FoldCosine) && StandsOut(*t, k))
+            edges.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
+    if (edges.empty()) return;
+    std::vector<std::uint32_t> rows(mesh.Vertices.size());  // of sharp edges, at each vertex
+    for (const auto& [a, b] : edges) ++rows[a->TableIndex], ++rows[b->TableIndex];
     const auto follow = [&](const MeshVertex* from, const MeshVertex* end) {
         std::vector<Ends> path;
         for (int step = 0; step < MostSteps; ++step) {

@@ -8,6 +8,7 @@
 #include <deque>
 #include <optional>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -38,7 +39,8 @@ public:
 private:
     using Ends = std::pair<std::uint32_t, std::uint32_t>;  // the lower index first
     bool StandsOut(const Triangle& t, int edge) const;
-    void CloseGaps(const GPolyhedron& mesh);
+    // Among these edges: a triangle with its edge, which bend enough.
+    void CloseGaps(const GPolyhedron& mesh, std::span<const std::pair<const Triangle*, int>> bent);
 
     double m_Cosine = FoldCosine;
     bool m_MustStandOut = false;
