@@ -95,6 +95,27 @@ TEST(RemeshedResults, ASphereGetsEvenTriangles) {
     check(BallOfPoints().Convert(), {}, 0, 0.03);
 }
 
+TEST(RemeshedResults, WallsThinnerThanAnEdgeStayClosedAndApart) {
+    for (const GPolyhedron& solid : {Shapes::Box({10, 10, 0.5}), Shapes::Cylinder(5.0, 0.3)}) {
+        Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0});
+        ASSERT_TRUE(remesher.Solve(solid));
+        const Mesh mesh(remesher.ExtractMesh(nullptr));
+        ExpectSolid(mesh);
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(mesh.Convert().GetVolume() / solid.GetVolume(), 1.0, 0.2);
+    }
+}
+
+TEST(RemeshedResults, AHoleOfOneTriangleIsFilledIfWanted) {
+    const GPolyhedron pierced = Shapes::Without(
+        Shapes::Sphere(2), [isGone = false](const GPointDouble&) mutable { return !std::exchange(isGone, true); });
+    for (const bool fill : {true, false}) {
+        Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 0.2, .FillHoles = fill});
+        ASSERT_TRUE(remesher.Solve(pierced));
+        EXPECT_EQ(CountFreeEdges(Mesh(remesher.ExtractMesh(nullptr))) == 0, fill);
+    }
+}
+
 TEST(RemeshedResults, SmoothingLeavesFreeBordersWhereTheyAre) {
     const auto areaAfter = [](int smoothing) {
         IAlgorithm::Options options{.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0};

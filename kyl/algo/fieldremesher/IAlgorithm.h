@@ -8,7 +8,11 @@
 //         result.reset(remesher->ExtractMesh(nullptr));
 //
 // Two fields are solved over the input. The orientation field gives the direction of the edges at each place, and the
-// position field a lattice on which the new vertices lie. The result isn't promised to be closed, nor manifold.
+// position field a lattice on which the new vertices lie.
+//
+// Triangles on a closed mesh are closed, too, and face the same way, also where walls are thinner than an edge. Where
+// the input has details much smaller than that, they may touch or cross each other. Quadrilaterals, and any network on
+// a cloud, may be open, non-manifold or crossing at such places and at sharp edges.
 //
 // The order of calls is: Preprocess, SetCurveConstraints if wanted, Compute, and then any extractions, any number of
 // times. Before a successful Preprocess, all others give false or null and change nothing. So does an operation that is
@@ -112,9 +116,10 @@ public:
     // used, and exceptions reach the caller.
     virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
 
-    // The network as a mesh, less any triangles without area and flaps of two that lie back to back. Null unless it has
-    // triangles: so also with the default PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle
-    // doesn't hold. Textures, colours and extra data of an input mesh are taken over.
+    // The network as a mesh, less any triangles without area and flaps of two that lie back to back. On a mesh, much
+    // too short edges are collapsed, and walls that cross are moved apart a little. Null unless it has triangles: so
+    // also with the default PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle doesn't hold.
+    // Textures, colours and extra data of an input mesh are taken over.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

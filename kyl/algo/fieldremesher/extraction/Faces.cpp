@@ -133,6 +133,8 @@ public:
 
     NetworkGraph Build(float scale, const BVH* bvh, const FaceOptions& options);
 
+    void TakeFaces(const MatrixXu& faces);  // instead of walking around them
+
 private:
     void WalkFaces();
     void FillHoles();
@@ -161,6 +163,22 @@ private:
     std::vector<VectorXu> m_Fans;
     std::map<std::size_t, std::uint32_t> m_CountOfDegree;
 };
+
+void FaceBuilder::TakeFaces(const MatrixXu& faces) {
+    m_Mesh.F = faces;
+    m_CountOfDegree[faces.rows()] = std::uint32_t(faces.cols());
+    const VectorXu opposites = build_directed_edges(faces, m_Mesh.O, {}, true).edgeToOpposite;
+    m_Links.assign(m_Mesh.O.size(), {});
+    m_Edges = m_Links;
+    for (std::uint32_t e = 0; e < faces.size(); ++e) {
+        const std::uint32_t a = faces.from(e), b = faces.to(e);
+        m_Edges[a].push_back({b});
+        m_Edges[b].push_back({a});
+        if (opposites[e] != INVALID) continue;
+        m_Links[a].push_back({b, TaggedLink::used});
+        m_Links[b].push_back({a});
+    }
+}
 
 void FaceBuilder::WalkFaces() {
     const LoggedStep step("Step 7: Extracting faces .. ");
@@ -265,7 +283,7 @@ void FaceBuilder::ComputeFaceNormals() {
 }
 
 NetworkGraph FaceBuilder::Build(float scale, const BVH* bvh, const FaceOptions& options) {
-    WalkFaces();
+    if (m_Mesh.F.empty()) WalkFaces();
     if (options.fillHoles) FillHoles();
     LogStatistics();
     if (m_Mesh.F.rows() == 4 && options.pureQuad) SubdivideIntoQuads();
@@ -286,9 +304,11 @@ NetworkGraph FaceBuilder::Build(float scale, const BVH* bvh, const FaceOptions& 
 }  // namespace
 
 NetworkGraph extract_faces(LatticeGraph graph, int positionalSymmetry, float scale, const BVH* bvh,
-                           const FaceOptions& options) {
+                           const FaceOptions& options, const MatrixXu& knownFaces) {
     if (positionalSymmetry != 3 && positionalSymmetry != 4) throw std::runtime_error("Unsupported symmetry!");
-    return FaceBuilder(std::move(graph), positionalSymmetry).Build(scale, bvh, options);
+    FaceBuilder builder(std::move(graph), positionalSymmetry);
+    if (!knownFaces.empty()) builder.TakeFaces(knownFaces);
+    return builder.Build(scale, bvh, options);
 }
 
 NetworkGraph run_extraction(const MultiResolutionHierarchy& hierarchy, const BVH* bvh, const VertexSet& creases,
@@ -296,8 +316,17 @@ NetworkGraph run_extraction(const MultiResolutionHierarchy& hierarchy, const BVH
                             IProgressBar* progressBar) {
     const Timer timer;
     if (progressBar) progressBar->StartPhase("Extraction...", 2);
-    NetworkGraph mesh = extract_faces(extract_graph(hierarchy, creases, graphOptions, SinkOf(progressBar)),
-                                      graphOptions.positionalSymmetry, hierarchy.scale, bvh, faceOptions);
+    const bool hasTriangles = graphOptions.positionalSymmetry == 3 && !hierarchy.F.empty();
+    GraphOptions options = graphOptions;
+    options.snapAndRemoveEdges &= !hasTriangles;
+    LatticeGraph graph = extract_graph(hierarchy, creases, options, SinkOf(progressBar));
+    MatrixXu faces;
+    if (hasTriangles) {
+        faces = triangles_of_input(graph, hierarchy);
+        place_on_input(graph, hierarchy);
+    }
+    NetworkGraph mesh =
+        extract_faces(std::move(graph), graphOptions.positionalSymmetry, hierarchy.scale, bvh, faceOptions, faces);
     solverLog("Extraction is done. (total time: {})", format_duration(timer.value()));
     return mesh;
 }

@@ -44,10 +44,18 @@ NetworkGraph run_extraction(const MultiResolutionHierarchy& hierarchy, const BVH
                             const GraphOptions& graphOptions, const FaceOptions& faceOptions,
                             IProgressBar* progressBar);
 
-// Meshes of the graph with up to eight corners become faces, counter-clockwise around the normals. Vertices that no
-// face uses are left out.
+// Meshes of the graph with up to eight corners become faces, counter-clockwise around the normals; unless the faces are
+// known. Vertices that no face uses are left out.
 NetworkGraph extract_faces(LatticeGraph graph, int positionalSymmetry, float scale, const BVH* bvh,
-                           const FaceOptions& options);
+                           const FaceOptions& options, const MatrixXu& knownFaces = {});
+
+// For a graph that hasn't been snapped, over an input with triangles: those whose corners have become three vertices.
+// As neighbours stay neighbours, the result is closed where the input is, also at sharp edges and on thin walls, where
+// the links around a vertex can't be told apart by their directions.
+MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
+// Lattice points lie in tangent planes, which leave the surface at sharp edges, and may reach through a thin wall. Puts
+// each vertex, but those of the creases, on the nearest of its own triangles.
+void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
 
 // ---- Its steps
 

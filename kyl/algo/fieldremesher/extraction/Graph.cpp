@@ -41,6 +41,11 @@ public:
         assign_vertices();
         if (m_Options.removeSpurious) remove_spurious_vertices();
         assign_positions(creases);
+        m_Graph.vertexOfInput.resize(m_Hierarchy.size());
+        ForEachIndex(m_Hierarchy.size(), [&](std::uint32_t i) {
+            const std::uint32_t v = VertexOf(i);
+            m_Graph.vertexOfInput[i] = v == INVALID || m_Graph.adjacency[v].empty() ? INVALID : v;
+        });
         return std::move(m_Graph);
     }
 

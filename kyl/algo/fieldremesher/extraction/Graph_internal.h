@@ -28,6 +28,8 @@ struct LatticeGraph {
     MatrixXf positions;
     MatrixXf normals;
     VertexSet creases;  // the vertices on creases and on constraints
+    // Which vertex each one of the input has become. Not kept up to date while triangles are snapped.
+    VectorXu vertexOfInput = {};
 };
 
 struct GraphOptions {
