@@ -54,7 +54,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
         Candidate& candidate = candidates[v->TableIndex];
         candidate = {.Cost = CostOf(*v), .TieBreak = double(v->TableIndex), .Vertex = v};
         byIndex.push_back(&candidate);
-        if (GPCritere::RecordOf(*v)->State != GPCritereData::Fixed && !isOnSeam[v->TableIndex])
+        if (GPCritere::RecordOf(*v)->State == GPCritereData::Candidate && !isOnSeam[v->TableIndex])
             queue.Insert(&candidate);
     }
 
@@ -103,7 +103,8 @@ void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     const SearchDuringEdit octree(edit, *this);
     leaveIfStopped();
     std::optional<GPCritere::Scope> records;
-    if (!GPCritere::RecordOf(*Vertices[0])) records.emplace(*this, 0.0);  // else they are the caller's
+    if (!GPCritere::RecordOf(*Vertices[0]))
+        records.emplace(*this, 0.0);  // else they are the caller's, who may have rejected some
     RemoveFlattest(*this, count, octree.Get(), progress);
 }
 

@@ -9,11 +9,13 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/deformation/reduction/GPCritere_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
@@ -22,6 +24,8 @@
 namespace kyl::Algo::Deformation {
 
 using Data::Primitive::NextCorner;
+using Data::Surface::GPCritere;
+using Data::Surface::GPCritereData;
 using Data::Surface::MeshEdit;
 using ExitCode = MeshQuickReduce::ExitCode;
 
@@ -37,7 +41,18 @@ bool IsSharp(const Triangle& t, int edge, int) {
     return Dot(t.GetNormal(1), std::as_const(*t.Neighbor[edge]).GetNormal(1)) < SharpCosine;
 }
 
-// Edges at vertices that stay aren't flipped.
+void DecimateOthers(GPolyhedron& mesh, int count, const std::unordered_set<const MeshVertex*>& staying,
+                    General::ThermProgress& progress) {
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // the records see vertices fixed beside turned triangles
+    const GPCritere::Scope records(mesh, 0.0);
+    for (const MeshVertex* const v : mesh.Vertices) {
+        GPCritereData& record = *GPCritere::RecordOf(*v);
+        if (record.State == GPCritereData::Candidate && staying.contains(v)) record.State = GPCritereData::Rejected;
+    }
+    mesh.Decimate(count, &progress);
+}
+
+// Vertices that stay aren't removed, nor edges at them flipped.
 void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const std::vector<bool>& stays,
                     Thermometer* gauge) {
     std::unordered_set<const MeshVertex*> staying;  // their indices change with each removal
@@ -54,7 +69,10 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
         const double vertices = double(mesh.Vertices.size());
         const double count = std::clamp(vertices - wanted, 0.0, std::floor(vertices * ShareOfCycle));
         progress.RecalculateRatio(std::min(left * count, vertices) * (left == 1 ? 2.0 : 1.0));
-        mesh.Decimate(int(count), &progress);
+        if (staying.empty())
+            mesh.Decimate(int(count), &progress);
+        else
+            DecimateOthers(mesh, int(count), staying, progress);
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
@@ -78,7 +96,6 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     const MeshHealing::Details::RedoRules rules{.Reach = MostMoved * mesh.ComputeMaxDimension(),
                                                 .IsHeldToReach = true,
                                                 .KeepsSurface = true,
-                                                .IsHeldOnce = true,
                                                 .ProgressBar = iParam.ProgressBar};
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};

@@ -116,14 +116,16 @@ TEST(MeshQuickReduce, NoTriangleSpansABore) {
 }
 
 TEST(MeshQuickReduce, ManySmallStepsDoNotAddUp) {
-    const GPolyhedron lump = Shapes::Mapped(Shapes::Sphere(4), [](const GPointDouble& p) {
-        const double r = 1.0 + 0.2 * std::sin(4 * p.x) * std::sin(4 * p.y + 1) * std::sin(4 * p.z + 2);
-        return GPointDouble(r * p.x, r * p.y, r * p.z);
-    });
-    Mesh mesh{GPolyhedron(lump)};
-    EXPECT_EQ(Reduce(mesh, 40).ExitCode, ExitCode::Success);
-    EXPECT_LT(mesh.GetVertexCount(), 220u);
-    EXPECT_LT(DistanceBetween(mesh, lump), 0.025 * lump.GetMaxDimension());
+    for (const double waves : {4.0, 6.0}) {
+        const GPolyhedron lump = Shapes::Mapped(Shapes::Sphere(3), [waves](const GPointDouble& p) {
+            const double r = 1.0 + 0.2 * std::sin(waves * p.x) * std::sin(waves * p.y + 1) * std::sin(waves * p.z + 2);
+            return GPointDouble(r * p.x, r * p.y, r * p.z);
+        });
+        Mesh mesh{GPolyhedron(lump)};
+        EXPECT_EQ(Reduce(mesh, 40).ExitCode, ExitCode::Success);
+        EXPECT_LT(mesh.GetVertexCount(), 450u);
+        EXPECT_LT(DistanceBetween(mesh, lump), 0.025 * lump.GetMaxDimension());
+    }
 }
 
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
