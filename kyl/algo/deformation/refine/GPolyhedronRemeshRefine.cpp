@@ -275,7 +275,8 @@ std::unique_ptr<GPolyhedron> RefineWithoutHarm(const GPolyhedron& source, const 
     const RedoRules rules{.Reach = MostSunk * settings.TargetLength,
                           .IsHeldToReach = !cloud,
                           .KeepsSurface = !cloud,
-                          .ProgressBar = settings.Progress};
+                          .ProgressBar = settings.Progress,
+                          .JudgingTime = 0.05};
     std::unique_ptr<GPolyhedron> refined;
     int rounds = 0;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
