@@ -54,7 +54,7 @@ NetworkGraph extract_faces(LatticeGraph graph, int positionalSymmetry, float sca
 // the links around a vertex can't be told apart by their directions.
 MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
 // Lattice points lie in tangent planes, which leave the surface at sharp edges, and may reach through a thin wall. Puts
-// each vertex, but those of the creases, on the nearest of its own triangles.
+// the vertices that are far outside on the nearest of their own triangles, but for those of the creases.
 void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
 
 // ---- Its steps

@@ -87,8 +87,10 @@ void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarc
             if (distance < distances[v]) nearest[v] = place, distances[v] = distance;
         }
     }
-    for (const std::uint32_t v : graph.creases) nearest[v] = graph.positions[v];
-    graph.positions = std::move(nearest);
+    constexpr float MostOutside = 0.1f;  // in edges: so a bent surface keeps its volume
+    const float limit = MostOutside * hierarchy.scale;
+    for (std::uint32_t v = 0; v < nearest.size(); ++v)
+        if (distances[v] > limit * limit && !graph.creases.contains(v)) graph.positions[v] = nearest[v];
 }
 
 }  // namespace kyl::Algo::FieldRemesher
