@@ -133,6 +133,40 @@ struct Candidate {
     }
 };
 
+// Rules out nearly all of the thousands of triangles that may share a corner with one.
+class EdgePlanes {
+public:
+    EdgePlanes(const Triangle& t, double margin) : m_Triangle(t), m_Margin(margin) {
+        const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
+        for (int k = 0; k < 3; ++k) m_Outwards[k] = Cross(t.Corner(NextCorner(k)) - t.Corner(k), normal).Normalized();
+    }
+    // Whether another triangle lies clearly beyond one of the edges, but for one corner in common.
+    bool HasBeyond(const Triangle& other) {
+        for (int i = 0; i < 3; ++i, m_Edge = NextCorner(m_Edge))
+            if (IsBeyond(other, m_Edge)) return true;
+        return false;
+    }
+
+private:
+    bool IsBeyond(const Triangle& other, int edge) const {
+        const MeshVertex *const start = m_Triangle.Vertex[edge], *const end = m_Triangle.Vertex[NextCorner(edge)];
+        int common = 0;
+        for (const MeshVertex* const v : other.Vertex) {
+            if (v == start || v == end) {
+                if (++common > 1) return false;
+            } else if (!(Dot(v->Position - start->Position, m_Outwards[edge]) > m_Margin)) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+    const Triangle& m_Triangle;
+    double m_Margin;
+    GVector3 m_Outwards[3];
+    int m_Edge = 0;  // the next triangle mostly lies on the same side as the last one
+};
+
 // Whether they share a segment, whose ends are given then.
 bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
@@ -404,8 +438,9 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     const double clear = 10.0 * accuracy;  // triangles this far apart don't touch, whatever rounding does
     return std::ranges::any_of(std::span(triangles).first(count), [&](const Triangle* tested) {
         const Candidate candidate(*tested);
+        EdgePlanes planes(*tested, 100.0 * clear);
         const auto meets = [&](const Triangle* t) {
-            if (t == tested || candidate.IsApartFrom(*t, accuracy) ||
+            if (t == tested || planes.HasBeyond(*t) || candidate.IsApartFrom(*t, accuracy) ||
                 Details::ArePartedInTheMiddle(*tested, *t, clear) || Details::AreFarApart(*tested, *t, clear))
                 return false;
             GPointDouble ends[2];
