@@ -14,6 +14,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Fusion {
 
@@ -95,6 +96,7 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);
+    if (iParam.ProgressBar) iParam.ProgressBar->ProgressUntilMaxi();  // also where some phases had nothing to do
     return code;
 }
 

@@ -230,7 +230,6 @@ GPolyhedron Clipped(const GPolyhedron& mesh, double x, double side) {
     return Shapes::FromArrays(arrays.points, arrays.triangles);
 }
 
-// A cut passes corners of the bore by a thousandth of the tolerance, and the sewing leaves a hole beside it.
 TEST(StitchMeshes, ASeamBesideACornerHasNoFolds) {
     constexpr double Far = 10.0, Corner = 2.2;
     const Mesh part = Shapes::Mapped(Shapes::Box({2.0, 0.5, 0.4}), [](const GPointDouble& p) {
@@ -248,6 +247,7 @@ TEST(StitchMeshes, ASeamBesideACornerHasNoFolds) {
     }
 }
 
+// A cut passes corners of the bore by a thousandth of the tolerance, and the sewing leaves a hole beside it.
 TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 4.0, 12), {5, 5, 8});
     const Mesh part =
@@ -269,10 +269,14 @@ TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
             SCOPED_TRACE(std::to_string(overlap) + " " + std::to_string(x));
             const auto isRight = [&](const GPointDouble& p) { return p.x > x; };
             const auto isLeft = [&](const GPointDouble& p) { return p.x <= x - overlap; };
-            const Mesh whole = Stitched(Shapes::Without(part.Convert(), isRight),
-                                        Shapes::Without(part.Convert(), isLeft), Options(0, 0.1));
+            Thermometer gauge;
+            StitchMeshes::Input input = Options(0, 0.1);
+            input.ProgressBar = &gauge;
+            const Mesh whole =
+                Stitched(Shapes::Without(part.Convert(), isRight), Shapes::Without(part.Convert(), isLeft), input);
             ExpectSolid(whole, 0);
             EXPECT_EQ(whole.GetTriangleCount(), part.GetTriangleCount());
+            EXPECT_EQ(gauge.GetPosition(), 1.0);
         }
 }
 
