@@ -5,8 +5,11 @@
 #include <algorithm>
 #include <bitset>
 
+#include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
@@ -362,6 +365,27 @@ TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     ASSERT_EQ(code, ExitCode::Success);
     ExpectSound(output.Meshes[0]);
     EXPECT_EQ(CountPinchedVertices(output.Meshes[0]), 1u);
+}
+
+TEST(MeshBoolean, TexturesBendWhereTheyDid) {  // at the diagonals of all faces
+    Mesh cube(Shapes::Cube());
+    DrapeTexture(cube);
+    for (Triangle* const t : cube.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k) {
+            const GPointDouble& p = t->Corner(k);
+            Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, {p.x + 2.0 * p.y, p.x * p.y + p.y * p.z + p.z * p.x});
+        }
+    const auto [output, code] = MeshCutOut::Compute({cube, Mesh(Shapes::Cube(1.0, {0.4, 0.3, 0.2}))});
+    ASSERT_EQ(code, ExitCode::Success);
+    for (const Triangle* const t : output.Meshes[0].GetTriangles()) {
+        const GPointDouble centre =
+            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const Triangle* const below = Projection::ProjectPointOnMesh::Compute({cube, centre}).Output.ProjectionTriangle;
+        const auto shown = Data::Surface::TextureAt(*t, centre), before = Data::Surface::TextureAt(*below, centre);
+        ASSERT_TRUE(shown && before);
+        EXPECT_NEAR(shown->x, before->x, 1e-6);
+        EXPECT_NEAR(shown->y, before->y, 1e-6);
+    }
 }
 
 TEST(MeshBoolean, GivesTheSameOnAnyNumberOfThreads) {

@@ -4,9 +4,15 @@
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
 #include <tuple>
 #include <utility>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/math/Point2D.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -158,7 +164,7 @@ private:
                 farthest = std::max(farthest, std::abs(Dot(to - from, normal)));
                 const GVector3 after = Cross(S.Places[p] - to, S.Places[q] - to);
                 return farthest <= most && Dot(normal, after) > MostTilt * after.Length() &&
-                       SlimnessOf(to, S.Places[p], S.Places[q]) >= slimmest;
+                       SlimnessOf(to, S.Places[p], S.Places[q]) >= slimmest && ContinuesTexture(h / 3, target, to);
             });
             if (isFree)
                 targets.emplace_back(farthest > flatness ? farthest : 0.0, Along(target).SquareLength(), target);
@@ -170,6 +176,22 @@ private:
             return true;
         }
         return false;
+    }
+
+    // Whether a triangle may reach to the end of an edge: the texture there is its own, going on beyond it.
+    bool ContinuesTexture(std::uint32_t t, std::uint32_t edge, const GPointDouble& end) const {
+        if (S.Origins.empty()) return true;
+        const Triangle* const own = S.Origins[t];
+        const std::array there{S.Origins[edge / 3], S.Origins[S.Twins[edge] / 3]};
+        if (!own || std::ranges::count(there, own) > 0) return true;
+        const auto place = TextureAt(*own, end);
+        return !place || std::ranges::any_of(there, [&](const Triangle* other) {
+            constexpr double Invisible = 1e-3;  // of the image: about a pixel
+            const auto otherPlace = other ? TextureAt(*other, end) : std::nullopt;
+            if (!otherPlace || other->Owner != own->Owner || other->Texture != own->Texture) return false;
+            const auto apart = *otherPlace - *place;
+            return Dot(apart, apart) < Invisible * Invisible;
+        });
     }
 
     // Whether the ends of an edge have no other common neighbours than its two triangles.

@@ -36,7 +36,7 @@ struct LinkedTriangles {
     // Two vertices share one edge at most; where they had more, the surface comes apart along them.
     void PartDoubledEdges();
     // Joins new places to neighbours where that moves the surface by no more than the flatness, or by the accuracy if
-    // it is as thin there.
+    // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay.
     void RemoveIdlePoints(double accuracy, double flatness);
 
     // How many pairs of triangles pass through each other by more than the margin. One of each pair has a corner at one
