@@ -172,7 +172,8 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
     constexpr double Saturated = 1.15;  // at a straight border, a tenth more is covered
     constexpr double Growth = 1.2;      // of the radius from try to try
     constexpr double MostGrowth = 100.0;
-    constexpr std::size_t Crowd = 5000;  // of feet, which take long
+    constexpr unsigned Crowd = 5000;      // of feet, which take long
+    constexpr unsigned Pile = 2 * Crowd;  // in one step: all points beyond a corner of the model have their feet there
     constexpr double GoldenAngle = 2.399963229728653;
     constexpr unsigned Neighbors = 4;
     const GPointDouble& middle = m_Places[foot];
@@ -185,9 +186,10 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
     const double start = 0.5 * std::sqrt(nearest.GetResults().back().SquareDistance);
     std::vector<std::array<double, 2>> feet;
     for (double radius = start; radius < MostGrowth * start && feet.size() < Crowd; radius *= Growth) {
-        Feet around((Disc + More) * radius);
+        Feet around((Disc + More) * radius, Pile);
         m_Tree.RadiusSearch(middle, around, true,
                             [&](const KNNResult& other) { return Dot(m_Feet[other.Index].Normal, up) > SameFace; });
+        if (around.Results.size() == Pile) return 0.0;
         feet.clear();
         for (const KNNResult& other : around.Results)
             feet.push_back({Dot(other.Point - middle, along), Dot(other.Point - middle, across)});
@@ -259,12 +261,13 @@ bool MeasuredSurface::FindAllAround(const GPointDouble& place, double reach, con
 // missing as far as the part deviates.
 bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& normal, double reach,
                                      const Filter& isOnFace, Feet& found) const {
-    constexpr double Bent = 0.9;      // the greatest cosine between two faces
-    constexpr double Diagonal = 1.5;  // to a corner of a face
+    constexpr double Bent = 0.9;       // the greatest cosine between two faces
+    constexpr double Diagonal = 1.5;   // to a corner of a face
+    constexpr double Farthest = 10.0;  // times the reach: a search among still more feet would take long
     const auto tells = [&](const KNNResult& foot) {
         return foot.SquareDistance < Square(reach + Diagonal * m_Feet[foot.Index].Distance);
     };
-    found.SquareRadius = Square(reach + Diagonal * m_Farthest);
+    found.SquareRadius = Square(reach + std::min(Diagonal * m_Farthest, Farthest * reach));
     m_Tree.RadiusSearch(place, found, false, [&](const KNNResult& foot) { return tells(foot) && isOnFace(foot); });
     if (found.Results.empty()) return false;
 
