@@ -72,6 +72,7 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
                                                     .ProgressBar = progress.Next(),
                                                     .StopIfFolding = !iParam.MayFold},
                                                    {ioParam.Mesh, &hole});
+    Thermometer* const rest = progress.Next();  // also begun where nothing is left to do, to end full
     if (planar == ExitCode::Success || hole.IsEmpty()) return planar;  // closed, even if smoothing broke off
     hole = before.Restore();
 
@@ -80,7 +81,7 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
                                    .ForceFilling = true,
                                    .StopIfIntersection = iParam.StopIfIntersection,
                                    .Tension = iParam.Tension,
-                                   .ProgressBar = progress.Next(),
+                                   .ProgressBar = rest,
                                    .StopIfFolding = !iParam.MayFold},
                                   {ioParam.Mesh, &hole});
 }

@@ -396,8 +396,12 @@ TEST(FillHole, PartsThatTouchGetAPatchEachInOnePlace) {
     Mesh mesh = Shapes::Together(vase.Mesh.Convert(), Shapes::Mapped(vase.Mesh.Convert(), [](const GPointDouble& p) {
                                      return GPointDouble(p.x, p.y, -p.z);
                                  }));
-    for (MeshHole& hole : MeshHole::AllOf(mesh))
-        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    for (MeshHole& hole : MeshHole::AllOf(mesh)) {
+        General::Thermometer gauge;
+        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &gauge}, {&mesh, &hole}),
+                  ExitCode::Success);
+        EXPECT_EQ(gauge.GetPosition(), 1.0);
+    }
     EXPECT_TRUE(mesh.IsClosed());
 }
 
