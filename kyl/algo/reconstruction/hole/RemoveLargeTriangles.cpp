@@ -61,6 +61,7 @@ enum class Limit { Length, Ratio };
 
 template <class Input>
 void RemoveAbove(double limit, Limit kind, const Input& iParam, Mesh& mesh) {
+    const Thermometer whole(1.0, iParam.ProgressBar);  // ends full, also where little is to be done
     ProgressStages progress(iParam.ProgressBar, {1, 1});
     General::ThermProgress steps(progress.Next(), mesh.GetTriangleCount());
     const Squares squares = MeasureLongestSides(mesh);
@@ -79,6 +80,7 @@ void RemoveAbove(double limit, Limit kind, const Input& iParam, Mesh& mesh) {
 }
 
 void WidenHoles(const RemoveLargeTrianglesOnHoleBorder::Input& iParam, Mesh& mesh) {
+    const Thermometer whole(1.0, iParam.ProgressBar);  // ends full, also where little is to be done
     for (unsigned i = 0; i < iParam.NumberOfIteration; ++i) {
         Thermometer share(1.0 / iParam.NumberOfIteration, iParam.ProgressBar);
         std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, iParam.ProgressBar ? &share : nullptr);

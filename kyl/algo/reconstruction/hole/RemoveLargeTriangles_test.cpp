@@ -6,6 +6,7 @@
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
@@ -25,9 +26,12 @@ auto Apply(Mesh& mesh, const typename Algorithm::Input& input) {
 }
 
 template <class Algorithm>
-std::uint32_t CountRemoved(Mesh mesh, const typename Algorithm::Input& input) {
+std::uint32_t CountRemoved(Mesh mesh, typename Algorithm::Input input) {
     const std::uint32_t before = mesh.GetTriangleCount();
+    Thermometer gauge;
+    input.ProgressBar = &gauge;
     EXPECT_EQ(Apply<Algorithm>(mesh, input), Algorithm::ExitCode::Success);
+    EXPECT_EQ(gauge.GetPosition(), 1.0);
     ExpectSound(mesh);
     EXPECT_EQ(CountPinchedVertices(mesh), 0u);
     return before - mesh.GetTriangleCount();
