@@ -19,6 +19,12 @@ bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 bool HasHash(std::string_view line) { return line.find('#') != line.npos; }
 
+// No text has a null byte between others. But some programs end a line with one, or fill up the file.
+bool HasNullInside(std::string_view line) {
+    const std::size_t first = line.find_first_not_of('\0'), null = line.find('\0', first);
+    return first != line.npos && null != line.npos && line.find_first_not_of('\0', null) != line.npos;
+}
+
 char FirstAfterBlanks(std::string_view line) {  // 0 when there is none
     const std::size_t i = line.find_first_not_of(' ');
     return i == line.npos ? '\0' : line[i];
@@ -146,13 +152,18 @@ std::optional<double> ParseNumberField(std::string_view field) {
 // ---- Layout
 
 AsciiLayout AsciiLayout::Detect(const FilePath& path) {
-    constexpr int SampleSize = 999;  // lines
+    constexpr int SampleSize = 999;             // lines
+    constexpr std::size_t MostToDoubt = 4'096;  // bytes, which show whether it is a text at all
     LineReader lines(path, nullptr);
     lines.RequireOpen();
     AsciiLayout layout;
     ColumnStatistics statistics;
     std::string_view line;
+    std::size_t toDoubt = MostToDoubt;
     for (int examined = 0; examined < SampleSize && lines.Next(line);) {
+        const std::string_view doubtful = line.substr(0, toDoubt);
+        if (HasNullInside(doubtful)) return {};
+        toDoubt -= doubtful.size();
         if (lines.GetLineNumber() == 1 && (IsLetter(FirstAfterBlanks(line)) || HasHash(line))) {
             StripeHeader header;
             header.Read(line);

@@ -66,6 +66,15 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
 }
 
+TEST_F(Ascii, ABinaryFileIsNoText) {
+    using namespace std::string_literals;
+    EXPECT_THROW(Detect("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\1\0\n1 2 3\n4 5 6\n"s), E_UnknownFormat);
+    const std::string nulls(5000, '\0');
+    ExpectPoints(Detect("1 2 3\n4 5 6\n" + nulls), {{1, 2, 3}, {4, 5, 6}});
+    ExpectPoints(Detect("1 2 3" + nulls), {{1, 2, 3}});
+    ExpectPoints(Detect("1 2 3\n\0004 5 6\n\0"s), {{1, 2, 3}, {4, 5, 6}});
+}
+
 TEST_F(Ascii, PointsAmongOtherText) {
     const std::string longLine = "4" + std::string(300, ' ') + "5 6\n";
     const std::string text = "# made 2020 12 31\r\n(1e0; +2.0, .3e1)\r\n7 8\n\n" + longLine + "-1-2 0 0";
@@ -183,6 +192,10 @@ TEST_F(Ascii, BigFilesShowProgressAndCanBeStopped) {
     GCloud cloud;
     EXPECT_THROW(cloud.LoadCloudAscii(m_Path, &stopped, 0, nullptr, 0), Exception::E_Escape);
     EXPECT_NEAR(double(cloud.GetNumber()), 5500.0, 500.0);
+
+    General::Thermometer small;
+    GCloud().LoadCloudAscii(FileWith("1 2 3\n"), &small, 0, nullptr, 0);
+    EXPECT_EQ(small.GetPosition(), 1.0);
 }
 
 // With a maximum, even one that isn't reached, points are stored one by one.

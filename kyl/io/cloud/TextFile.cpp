@@ -17,14 +17,13 @@ using namespace Exception::EFileError;
 
 // ---- Reading
 
-General::Thermometer* GaugeForText(std::int64_t fileSize, General::Thermometer* progress) {
-    return fileSize >= 1'000'000 ? progress : nullptr;
-}
+TextProgress::TextProgress(std::int64_t fileSize, General::Thermometer* gauge)
+    : m_Size(double(fileSize)),
+      m_GaugeForEnd(fileSize < 1'000'000 ? gauge : nullptr),
+      m_Steps(m_GaugeForEnd ? nullptr : gauge, m_Size) {}
 
 LineReader::LineReader(const FilePath& path, General::Thermometer* progress)
-    : m_Path(path),
-      m_File(path),
-      m_Progress(GaugeForText(m_File.GetFileSize(), progress), double(m_File.GetFileSize())) {}
+    : m_Path(path), m_File(path), m_Progress(m_File.GetFileSize(), progress) {}
 
 void LineReader::RequireOpen() const {
     if (!IsOpen()) throw E_ImpossibleToOpenFile(m_Path.ToUtf8());
@@ -35,8 +34,7 @@ bool LineReader::Next(std::string_view& line) {
     const bool isRead = m_File.TakeLine(line);
     if (m_File.HasErrors()) throw E_FileError(m_Path.ToUtf8());
     if (isRead) ++m_LineNumber;
-    if (!isRead || m_LineNumber % LinesPerReport == 0)
-        m_Progress.Progress(double(m_File.GetPosition()), ProgressMode::Position);
+    if (!isRead || m_LineNumber % LinesPerReport == 0) m_Progress.MoveTo(double(m_File.GetPosition()));
     return isRead;
 }
 

@@ -26,11 +26,24 @@ namespace kyl::IO::Cloud {
 
 // ---- Reading
 
-General::Thermometer* GaugeForText(std::int64_t fileSize, General::Thermometer* progress);  // null for small files
+// The place in a file, as a gauge shows it. Of a small one, that is only the end, and no stop is heeded.
+class TextProgress {
+public:
+    TextProgress(std::int64_t fileSize, General::Thermometer* gauge);
+    void MoveTo(double position) {  // throws E_Escape
+        m_Steps.Progress(position, ProgressMode::Position);
+        if (m_GaugeForEnd && position >= m_Size) m_GaugeForEnd->ProgressUntilMaxi();
+    }
+
+private:
+    double m_Size;
+    General::Thermometer* m_GaugeForEnd;  // null for large files
+    General::ThermProgress m_Steps;
+};
 
 class LineReader {
 public:
-    LineReader(const FilePath& path, General::Thermometer* progress);  // small files report none
+    LineReader(const FilePath& path, General::Thermometer* progress);
     bool IsOpen() const { return m_File.IsOpen(); }
     void RequireOpen() const;  // throws E_ImpossibleToOpenFile
 
@@ -43,7 +56,7 @@ public:
 private:
     FilePath m_Path;
     FileBytes m_File;
-    General::ThermProgress m_Progress;
+    TextProgress m_Progress;
     std::uint32_t m_LineNumber = 0;
 };
 
@@ -58,10 +71,8 @@ class ParsedLines {
 public:
     using Parse = std::function<void(std::string_view line, Parsed& parsed)>;
 
-    ParsedLines(const FilePath& path, General::Thermometer* progress, Parse parse)  // small files report no progress
-        : m_File(path),
-          m_Progress(GaugeForText(m_File.GetFileSize(), progress), double(m_File.GetFileSize())),
-          m_Parse(std::move(parse)) {}
+    ParsedLines(const FilePath& path, General::Thermometer* progress, Parse parse)
+        : m_File(path), m_Progress(m_File.GetFileSize(), progress), m_Parse(std::move(parse)) {}
     bool IsOpen() const { return m_File.IsOpen(); }
     std::string_view LookAtFirstLine() { return m_File.LookAtFirstLine(); }  // before anything is parsed
 
@@ -85,13 +96,12 @@ private:
     void Report() {
         const std::string_view piece = m_File.Get(m_Piece), last = m_File.Get(m_File.GetCount() - 1);
         const double inPiece = double(piece.size()) * double(m_Line) / double(m_Counts[m_Piece]);
-        m_Progress.Progress(double(m_File.GetPosition() - (last.end() - piece.begin())) + inPiece,
-                            ProgressMode::Position);
+        m_Progress.MoveTo(double(m_File.GetPosition() - (last.end() - piece.begin())) + inPiece);
     }
     bool NextPieces() {
         m_Piece = m_Line = 0;
         m_Counts = {};
-        m_Progress.Progress(double(m_File.GetPosition()), ProgressMode::Position);
+        m_Progress.MoveTo(double(m_File.GetPosition()));
         if (!m_File.NextLines()) return false;
         m_File.ForEach([this](std::size_t piece, std::string_view text) {
             m_Rests[piece] = text;
@@ -112,7 +122,7 @@ private:
     }
 
     FilePieces m_File;
-    General::ThermProgress m_Progress;
+    TextProgress m_Progress;
     Parse m_Parse;
     std::array<std::vector<Parsed>, FilePieces::MostAtOnce> m_Parsed;
     std::array<std::size_t, FilePieces::MostAtOnce> m_Counts{};    // of lines
