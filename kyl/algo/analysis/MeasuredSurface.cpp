@@ -115,7 +115,7 @@ void MeasuredSurface::Add(const PointOnMesh& foot, double value) {
     Keep(m_Feet.size() - 1, foot, value);
 }
 
-void MeasuredSurface::Finish() {
+void MeasuredSurface::Finish(Thermometer* progress) {
     std::vector<std::size_t> feet;
     std::vector<double> distances;
     for (std::size_t i = 0; i < m_Places.size(); ++i) {
@@ -134,8 +134,9 @@ void MeasuredSurface::Finish() {
     for (std::size_t i = 0; i < count; ++i) samples.push_back(feet[i * feet.size() / count]);
     AddSamplesToThinPlaces(feet, m_Places, samples);
     std::vector<double> measured(samples.size());
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, samples.size(), 16),
-                               [&](std::size_t i) { measured[i] = MeasureGap(samples[i]); });
+    TBBHelper::ParallelForEach(
+        Indices<std::size_t>(0, samples.size(), 16), [&](std::size_t i) { measured[i] = MeasureGap(samples[i]); },
+        progress);
     std::vector<GPointDouble> places;
     std::vector<double> gaps;
     std::vector<bool> isThin;
@@ -292,7 +293,7 @@ std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const 
     return weights > 0.0 ? std::optional(values / weights) : std::nullopt;
 }
 
-void MeasuredSurface::Complete(GPolyhedron& mesh) const {
+void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {
     if (!IsKnown()) return;
     constexpr double OwnReach = 1.3 * Reach;  // at the border of a mesh, feet lie on one side only
     const std::vector<GVector3> normals = VertexNormalsOf(mesh);
@@ -309,19 +310,21 @@ void MeasuredSurface::Complete(GPolyhedron& mesh) const {
         return range;
     };
     const ValueRange range =
-        TBBHelper::ParallelReduce(Indices(0, mesh.Vertices.size()), ValueRange(), complete, ValueRange::Join).OrZero();
+        TBBHelper::ParallelReduce(Indices(0, mesh.Vertices.size()), ValueRange(), complete, ValueRange::Join, progress)
+            .OrZero();
     mesh.SetGradientRange(range.Min, range.Max);
 }
 
-bool MeasuredSurface::HasHiddenGaps(const GPolyhedron& mesh, double longestEdge) const {
+bool MeasuredSurface::HasHiddenGaps(const GPolyhedron& mesh, double longestEdge, Thermometer* progress) const {
     constexpr double Wide = 2.0 * Reach;  // chance leaves no such gaps
     std::atomic<bool> hasGaps = false;
-    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles, 64), [&](const Triangle* t) {
+    const auto look = [&](const Triangle* t) {
         const auto hasValue = [](const MeshVertex* v) { return v->Colour.HasValue(); };
         if (hasGaps || !(t->LongestEdge() > longestEdge) || std::ranges::none_of(t->Vertex, hasValue)) return;
         const GPointDouble middle = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
         if (FeetAround(middle, t->GetNormal(1), {2, Wide, SameFace}).Results.empty()) hasGaps = true;
-    });
+    };
+    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles, 64), look, progress);
     return hasGaps;
 }
 

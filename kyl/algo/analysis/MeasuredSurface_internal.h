@@ -2,7 +2,8 @@
 // place between them counts as measured, too, when a foot lies no farther away than the feet leave gaps. The gaps are
 // those around the place, as a scan is sparse where the scanner was far away, and its lines may lie far apart.
 //
-// First the feet come, from any number of threads; after Finish, any number may ask.
+// First the feet come, from any number of threads; after Finish, any number may ask. What takes a gauge throws E_Escape
+// when a stop is requested.
 #pragma once
 
 #include <cstddef>
@@ -20,15 +21,16 @@ public:
     void Expect(std::size_t count);  // so many points: their indices are below
     void Set(std::size_t index, const Data::Primitive::PointOnMesh& foot, double value);
     void Add(const Data::Primitive::PointOnMesh& foot, double value);  // for points without an index, by one thread
-    void Finish();
+    void Finish(General::Thermometer* progress);
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
     double GetSpacing() const { return m_Spacing; }   // of most of the points
 
     // Gives the vertices that were measured a value if they have none, and takes it from the others.
-    void Complete(Data::Surface::GPolyhedron& mesh) const;
+    void Complete(Data::Surface::GPolyhedron& mesh, General::Thermometer* progress) const;
     // Whether some triangle with edges above a length has values at corners, though its middle wasn't measured.
-    bool HasHiddenGaps(const Data::Surface::GPolyhedron& mesh, double longestEdge) const;
+    bool HasHiddenGaps(const Data::Surface::GPolyhedron& mesh, double longestEdge,
+                       General::Thermometer* progress) const;
 
 private:
     using Feet = Partition::Octree3D::RadiusResultSet;

@@ -25,6 +25,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data {
 
@@ -274,17 +275,17 @@ std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double lo
     return isCoarse && hidesSomething(Slack * longest) ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
 }
 
-// How long the first look takes, the second on shorter edges, if one is likely, and what remains to be done for the
-// vertices of a reference: in points to be searched for.
-std::array<double, 3> EstimateStages(const GPolyhedron* model, const GComp& compared, bool isOnReference,
+// How long the first look takes, the search for gaps between its feet, the second look on shorter edges, if one is
+// likely, and what remains to be done for the vertices of a reference: in points to be searched for.
+std::array<double, 4> EstimateStages(const GPolyhedron* model, const GComp& compared, bool isOnReference,
                                      bool mayRefine) {
     const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
     const auto* const mesh = dynamic_cast<const GPolyhedron*>(&compared);
     const double points = cloud ? cloud->GetNumber() : mesh ? mesh->Triangles.size() : 1.0;
     const double triangles = model ? model->Triangles.size() : 0.0;
     const bool isCoarse = mayRefine && HasLongerEdges(*model, model->GetMaxDimension() / (cloud ? 100.0 : 40.0));
-    return {points + OctreeShare * triangles + 1.0, isCoarse ? 2.0 * points : 0.0,
-            isOnReference ? 0.15 * points + 0.2 * triangles : 0.0};
+    return {points + OctreeShare * triangles + 1.0, isOnReference ? 0.2 * std::min(points, 1e6) : 0.0,
+            isCoarse ? 2.0 * points : 0.0, isOnReference ? 0.05 * points + 0.2 * triangles : 0.0};
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
@@ -332,19 +333,22 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const GComp& reference = Oriented(*Comp1, holder);
         const auto* const model = dynamic_cast<const GPolyhedron*>(&reference);
         const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
-        const auto [first, second, rest] = EstimateStages(model, *Comp2, iMode == CompareMode_OnReference, mayRefine);
-        ProgressStages progress(iThermo, {first, second, rest});
+        const auto [first, gaps, second, rest] =
+            EstimateStages(model, *Comp2, iMode == CompareMode_OnReference, mayRefine);
+        ProgressStages progress(iThermo, {first, gaps, second, rest});
         bool hidesDeviations = false;
         MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
                         shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
         if (iMode == CompareMode_OnReference) request.Surface = &surface;
         result.reset(Inspect(reference, *Comp2, request));
-        if (result) surface.Finish();
+        Thermometer* const forGaps = progress.Next();
+        if (result) surface.Finish(forGaps);
         request.Progress = progress.Next();  // also without a second look, so that the gauge comes to its end
         if (result && mayRefine) {
             const auto hidesSomething = [&](double longestEdge) {
-                return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge);
+                Thermometer look(0.1, request.Progress);
+                return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge, &look);
             };
             if (const auto finer =
                     WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2, surface), hidesSomething)) {
@@ -353,8 +357,8 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                 result.reset(Inspect(*finer, *Comp2, request));
             }
         }
-        progress.Next();
-        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown);
+        Thermometer* const forVertices = progress.Next();
+        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown, forVertices);
     } catch (...) {
         HandleException();
         result.reset();

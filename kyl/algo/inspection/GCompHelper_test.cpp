@@ -86,7 +86,6 @@ TEST(CloudAgainstMesh, Options) {
         AreNear(ValuesOf(*Inspection{.DistMax = 2.0, .Mask = ProjMask_UseScores}.Cloud(sheet, scored)), {1.5, None}));
 }
 
-// A point in a wall is nearest to its far side, which the scanner can't have seen.
 TEST(CloudAgainstMesh, TheGaugeComesToItsEnd) {
     GPolyhedron sheet = Shapes::Sheet(20, 20);
     PointCloud scan;
@@ -100,6 +99,20 @@ TEST(CloudAgainstMesh, TheGaugeComesToItsEnd) {
     }
 }
 
+TEST(CompareInspect, AStopIsHeededToTheEnd) {
+    const GPolyhedron sheet = Shapes::Sheet(20, 20);
+    PointCloud scan;
+    for (int i = 1; i < 60; ++i)
+        for (int j = 1; j < 60; ++j) scan.AddPoint({i / 3.0, j / 3.0, 0.1});
+    for (const double moment : {0.7, 0.8, 0.9}) {
+        Thermometer gauge("", [&](double fraction, const auto&) {
+            if (fraction >= moment) gauge.RequestStop();
+        });
+        EXPECT_FALSE(Inspection{.Progress = &gauge}.Run(sheet, scan.Convert(), CompareMode_OnReference)) << moment;
+    }
+}
+
+// A point in a wall is nearest to its far side, which the scanner can't have seen.
 TEST(CloudAgainstMesh, AngleLimits) {
     const GPolyhedron cube = Shapes::Cube();
     PointCloud scanned = From({{0.5, 0.5, 0.25}}), withNormals = From({{0.5, 0.5, 0.25}});
