@@ -34,15 +34,25 @@ int RunGuide() {
 #include "snippets/docs/guide.md.8"
     EXPECT_TRUE(click.m_ProjPoint);
     EXPECT_FALSE(caught.empty());
+    std::vector<Data::Primitive::Triangle*> hidden{&shown.GetTriangle(0), &shown.GetTriangle(1)};
+    unsigned short hiddenPart = 0;
+    shown.Convert().InitSplitEData(0x808080);
+    shown.Convert().PopulateToSplitEDataFromSelectedTri(&hidden, hiddenPart, 0, {}, nullptr, nullptr, nullptr);
+    const unsigned visibleCount = shown.Convert().GetSplitEDataVisibleEltsNumber();
+#include "snippets/docs/guide.md.9"
+    EXPECT_EQ(visibleCount, shown.GetTriangleCount() - 2);
+    EXPECT_EQ(visibleCount, shown.Convert().GetSplitEDataVisibleEltsNumber());
+    EXPECT_EQ(shown.Convert().GetSplitEDataColorFromTriangleIndex(0), 0x0FFFFFFFu);
+    shown.Convert().RemoveSplitEData();
     PointCloud behind = cloud.Clone();
     behind.Translate(3.0 * camera.GetDirection());
     cloud.AddCloud(behind);
-#include "snippets/docs/guide.md.9"
+#include "snippets/docs/guide.md.10"
     EXPECT_GT(points.InsideCloud.GetPointCount(), 100u);
     EXPECT_EQ(points.InsideCloud.GetPointCount() + cloud.GetPointCount(), 20'000u);
     for (const GPointDouble& p : CloudRange(points.InsideCloud, Component::Coordinate()))
         EXPECT_NEAR(p.z, std::sin(p.x), reach);  // none lies behind
-#include "snippets/docs/guide.md.10"
+#include "snippets/docs/guide.md.11"
     return 0;
 }
 
