@@ -4,9 +4,12 @@
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
+#include <cmath>
 
 #include "kyl/data/extradata/ReduceExtraData.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -209,11 +212,45 @@ bool KeepsSeams(const Triangle& t, const MeshVertex* a, const MeshVertex* b, boo
     return SlidesAlongSeams(t, atA, atB, squareLimit) && (!movesB || SlidesAlongSeams(t, atB, atA, squareLimit));
 }
 
+// Whether the texture at a stays there by no more than a limit, when a goes to b. The triangle that then covers its
+// place stretches the texture between its corners, which may not be how it lay.
+bool KeepsTexturePlace(const TriangleList& around, const MeshVertex* a, const MeshVertex* b, double squareLimit) {
+    const auto at = [](const Triangle& t, int corner) {
+        return Data::Surface::TextureCoordinatesOf(t)->GetCoords(static_cast<unsigned short>(corner));
+    };
+    const Triangle* cover = nullptr;
+    std::array<double, 3> weights{};
+    for (const Triangle* const t : around) {
+        const int k = t->FindVertexIndex(a);
+        if (k < 0 || t->FindVertexIndex(b) >= 0 || !Data::Surface::TextureCoordinatesOf(*t)) continue;
+        const std::array<double, 3> found = Data::Surface::WeightsAt(
+            {b->Position, t->Corner(NextCorner(k)), t->Corner(PreviousCorner(k))}, a->Position);
+        if (cover && std::ranges::min(found) <= std::ranges::min(weights)) continue;
+        cover = t;
+        weights = found;
+    }
+    if (!cover) return true;
+    const int k = cover->FindVertexIndex(a);
+    const auto former = at(*cover, k), next = at(*cover, NextCorner(k)), previous = at(*cover, PreviousCorner(k));
+    const auto beside = std::ranges::find_if(around, [&](const Triangle* t) {
+        const int there = t->FindVertexIndex(a);
+        return there >= 0 && t->FindVertexIndex(b) >= 0 && Data::Surface::TextureCoordinatesOf(*t) &&
+               t->Texture == cover->Texture && at(*t, there) == former;
+    });
+    if (beside == around.end()) return true;  // a seam lies between
+    const auto atB = at(**beside, (*beside)->FindVertexIndex(b));
+    const auto shift = weights[0] * atB + weights[1] * next + weights[2] * previous - former;
+    const double area =
+        Cross(cover->Corner(NextCorner(k)) - b->Position, cover->Corner(PreviousCorner(k)) - b->Position).Length();
+    constexpr double Rounding = 1e-12;  // of coordinates that are kept as floats, squared
+    return Dot(shift, shift) * area <= squareLimit * std::abs(Cross(next - atB, previous - atB)) + Rounding * area;
+}
+
 }  // namespace
 
 bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestination, const GPointDouble& iFinalPosition,
                   Triangle& iTriangle, TriangleList& ioConcernedTriangles, bool isFromReduce,
-                  double squareLimitOfSeams) {
+                  double squareLimitOfTexture) {
     KYL_TRACE(ioVertexToSuppress, ioVertexDestination, iFinalPosition, iTriangle, ioConcernedTriangles, isFromReduce);
     MeshVertex *const a = ioVertexToSuppress, *const b = ioVertexDestination;
     TriangleList& around = ioConcernedTriangles;
@@ -224,7 +261,10 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     const bool moves = (iFinalPosition - b->Position).SquareLength() != 0.0;
     const auto isTextured = [](const Triangle* t) { return Data::Surface::TextureCoordinatesOf(*t) != nullptr; };
     const bool hasTexture = std::ranges::any_of(around, isTextured);  // files may have textures on a part of the mesh
-    if (hasTexture && !KeepsSeams(iTriangle, a, b, moves, squareLimitOfSeams)) return false;
+    if (hasTexture && !KeepsSeams(iTriangle, a, b, moves, squareLimitOfTexture)) return false;
+    if (hasTexture && std::isfinite(squareLimitOfTexture) && !moves &&
+        !KeepsTexturePlace(around, a, b, squareLimitOfTexture))
+        return false;
 
     // Where b stays, so do the triangles that only b has: they may be thousands. Else other fans of b move along.
     GPolyhedron& mesh = *iTriangle.Owner;

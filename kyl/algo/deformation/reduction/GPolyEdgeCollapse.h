@@ -146,11 +146,11 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& queue, EdgeTable& table, MeshVertex
 
 // Leaves the triangles that stay in the list, and a without a triangle, for the caller to delete. The search octree is
 // kept in step, and so is what the mesh carries. False, and nothing has changed, when EdgeCollapseFillInformation
-// refuses, or when the seam of a texture would be moved, by more than a limit where its vertices slide along it.
-// isFromReduce: the elements have records, whose AssignedPoints become their Points; edge records around b that are out
-// of date are marked invalid.
+// refuses, or when the seam of a texture would be moved, by more than a limit where its vertices slide along it. Where
+// b stays, the rest of the texture may shift by no more than that limit, either. isFromReduce: the elements have
+// records, whose AssignedPoints become their Points; edge records around b that are out of date are marked invalid.
 bool EdgeCollapse(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t, TriangleList& around,
-                  bool isFromReduce, double squareLimitOfSeams = std::numeric_limits<double>::infinity());
+                  bool isFromReduce, double squareLimitOfTexture = std::numeric_limits<double>::infinity());
 // After a collapse along a hole of three edges: links the two triangles that have come together at b.
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around);
 void TransferAbsorbedPoints(const MeshVertex* from, const MeshVertex* to);  // also the place of "from" itself

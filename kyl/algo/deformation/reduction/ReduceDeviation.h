@@ -7,7 +7,8 @@
 // triangle turns by more than 45 degrees, and the topology stays; but on free edges a hole thinner than the deviation
 // may close, and a triangle that hangs by a corner may go. Vertices that no triangle uses are deleted. Afterwards the
 // selected vertices are those that were free to go. Textures follow, and where one is cut or ends, that line stays
-// within the deviation, too; colours and values have only the vertices that are left, and don't keep any from going.
+// within the deviation, too. Elsewhere a texture shifts by some three deviations at most, unless vertices may move.
+// Colours and values have only the vertices that are left, and don't keep any from going.
 //
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they lie
 // farther, or triangles come to cross each other, as in thin walls, the work is done again with less freedom there, up

@@ -381,6 +381,26 @@ TEST(ReduceDeviation, KeepsTheTextureInItsPlace) {
     EXPECT_LT(Testing::FarthestTextureShift(mesh), 0.01);
 }
 
+TEST(ReduceDeviation, KeepsThePerspectiveOfAPhotograph) {  // on a flat wall
+    Mesh mesh = Shapes::Sheet(12, 12);
+    Testing::DrapeTexture(mesh);
+    const auto imageOf = [](const GPointDouble& p) {
+        return Math::Algebra::Point2D{p.x, p.y} * (1.0 / (1.0 + 0.1 * p.x));
+    };
+    for (Triangle* const t : mesh.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k)
+            Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, imageOf(t->Corner(k)));
+    ReduceDeviation::InOut inOut{mesh};
+    EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
+    EXPECT_LT(mesh.GetTriangleCount(), 200u);
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const GPointDouble centre =
+            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const auto shift = Data::Surface::TextureAt(*t, centre).value() - imageOf(centre);
+        EXPECT_LT(std::hypot(shift.x, shift.y), 0.4);
+    }
+}
+
 // Like a window in a painted wall, whose corners lie in a plane with it.
 TEST(ReduceDeviation, KeepsWhatATextureLeavesFree) {
     for (const bool flips : {false, true}) {

@@ -289,8 +289,8 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
-    const double ofSeams = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
-    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofSeams)) return false;
+    const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture)) return false;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
