@@ -193,6 +193,7 @@ void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surfac
     const std::vector<GPointDouble> before = PlacesOf(mesh);
     PutOnSurface(mesh, first, surface, useSharpEdges, nullptr);
     TakeBackFolds(mesh, before);
+    mesh.UpdateNormals();
 }
 
 ExitCode RemeshRelocateVertex::Compute(const Input& iParam, InOut& ioParam) {

@@ -275,6 +275,16 @@ TEST(RemeshSplitEdge, HalvesEachLongEdgeOnce) {
     EXPECT_EQ(Apply<RemeshSplitEdge>(mesh, {0.0}), int(RemeshSplitEdge::ExitCode::InvalidEdgeLength));
 }
 
+TEST(PutNewVerticesOnSurface, LeavesAllWithNormals) {
+    Mesh ball(Shapes::Sphere(3)), mesh(Shapes::Sphere(1));
+    ball.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const std::uint32_t first = mesh.GetVertexCount();
+    ASSERT_TRUE(SplitEdgesOf({}, {.SquaredEdgeLength = 0.01}, mesh));
+    PutNewVerticesOnSurface(mesh, first, ball, /*useSharpEdges=*/false);
+    for (const MeshVertex* const v : mesh.GetVertices())
+        EXPECT_GT(Dot(v->GetCompressedNormal(), v->Position - GPointDouble()), 0.9);
+}
+
 TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {
     const Mesh square = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0.5, 0.5, 0}},
                                            {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
