@@ -177,6 +177,7 @@ private:
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
+        if (result == GPolyhedron::ToleranceMeshRebuilt) m_Staying.clear();  // new vertices may lie at their addresses
         left |= beyondBorders;
         Advance();
         return true;
