@@ -97,11 +97,14 @@ void UnfoldByFlips(GPolyhedron& mesh) {
 void EvenOut(Mesh& mesh, double scale, Thermometer* progress) {
     using namespace Deformation::RemeshInternal;
     constexpr double ShortestEdge = 0.4;  // in lengths of the others: beside the singularities of the fields
+    const auto throwIfHalfDone = [](auto code) {
+        if (code == decltype(code)::UnexpectedError) throw Exception::ImpossibleOperation();
+    };
     Deformation::Remesh::InOut inOut{mesh};
-    RemeshCollapseEdge::Compute({.SquaredEdgeLength = std::pow(ShortestEdge * scale, 2)}, inOut);
+    throwIfHalfDone(RemeshCollapseEdge::Compute({.SquaredEdgeLength = std::pow(ShortestEdge * scale, 2)}, inOut));
     ThrowIfStopped(progress);
     mesh.Convert().SetAttribFreeEdge();
-    RemeshFlipEdge::Compute({}, inOut);
+    throwIfHalfDone(RemeshFlipEdge::Compute({}, inOut));
     UnfoldByFlips(mesh.Convert());
     ThrowIfStopped(progress);
 }
