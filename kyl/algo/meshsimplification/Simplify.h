@@ -66,8 +66,8 @@ struct Settings {
     std::vector<std::array<std::uint32_t, 2>> heldEdges = {};
     std::vector<bool> lockedVertices = {};  // one for each point, or none: edges that touch these aren't collapsed
     // One for each point, or none: a colour, with parts from 0 to 1. Vertices keep to the lines where colours end or
-    // bend, a little as if they were creases.
-    std::vector<std::array<float, 3>> colors = {};
+    // bend, a little as if they were creases. They stay the caller's.
+    std::span<const std::array<float, 3>> colors = {};
     QuadricSettings quadricSettings = {};
 };
 

@@ -78,6 +78,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
     constexpr double MostSuddenError = 0.02;
     const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
 
+    const std::vector<std::array<float, 3>> colors = ColorsOf(mesh);
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
@@ -95,7 +96,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
          .heldEdges = Data::Surface::SeamsToKeep(mesh),
          .lockedVertices = stays,
-         .colors = ColorsOf(mesh),
+         .colors = colors,
          .quadricSettings = {.maxSuddenError = sudden}},
         Simplifier::Progress(report));
 }

@@ -257,7 +257,7 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { mesh.UpdateNormals(); });
     });
     using namespace MeshHealing::Details;
-    const double takingBack = (MayHaveFolds(mesh.Convert()) ? LongerWithFolds : 1.0) * TakingBackTime;
+    const double takingBack = (in.Thermo && MayHaveFolds(mesh.Convert()) ? LongerWithFolds : 1.0) * TakingBackTime;
     ProgressStages stages(in.Thermo, {AttachingTime + in.Intensity * GetIterationTime(in), takingBack});
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
