@@ -14,6 +14,7 @@
 
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -116,14 +117,19 @@ bool IsScaleNeeded(const ComponentTable& components, const BestFitSettings& sett
 struct ExpectedTimes {
     double Scale = 0.0, Octrees = 0.0, Fit = 0.0;
 };
-ExpectedTimes ExpectTimes(const ComponentTable& components) {
+ExpectedTimes ExpectTimes(const ComponentTable& components, int mode) {
     constexpr double mostSamples = 50'000.0;  // that a component of any size gives
+    constexpr double withinMesh = 10'000.0;   // a hundredth of its size apart
     ExpectedTimes times;
-    for (const GComp* const c : components) {
-        const auto* const cloud = dynamic_cast<const GCloud*>(c);
-        const double count = cloud ? cloud->GetNumber() : 0.0;
+    for (std::size_t i = 0; i < components.size(); ++i) {
+        const GComp& component = *components[i];
+        double count = 0.0;
+        if (const auto* const cloud = dynamic_cast<const GCloud*>(&component)) count = cloud->GetNumber();
+        if (const auto* const line = dynamic_cast<const GMultiLine*>(&component)) count = line->GetPointCount();
+        if (IsSampledMesh(components, i, mode))
+            count = static_cast<const GPolyhedron&>(component).Vertices.size() + withinMesh;
         times.Scale += 0.3 * count;
-        times.Octrees += TimeToPrepare(*c);
+        times.Octrees += TimeToPrepare(component);
         times.Fit += 4.0 * std::min(count, mostSamples);
     }
     return times;
@@ -264,7 +270,7 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     }
 
     const bool needsScale = !arePrepared && IsScaleNeeded(components, settings);
-    const ExpectedTimes times = ExpectTimes(components);
+    const ExpectedTimes times = ExpectTimes(components, settings.m_Mode);
     ProgressStages progress(settings.m_pThermometer,
                             {needsScale ? times.Scale : 0.0, arePrepared ? 0.0 : times.Octrees, times.Fit});
     const Releaser releaser(components);

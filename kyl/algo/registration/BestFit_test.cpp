@@ -9,6 +9,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/table/TableSimple.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/GaugeJudge.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Polylines.h"
@@ -473,6 +474,12 @@ TEST(BestFit, StandsHardInput) {
         ASSERT_TRUE(code == Code::Success || code == Code::PairingFailed);
         for (const Matrix3x4& matrix : output.Matrices) ExpectNear(matrix * c.origin, c.origin, 1e-3 * c.size);
     });
+}
+
+TEST(BestFit, TheGaugeMovesWhileMeshesAreFitted) {
+    const Components components{HillsMesh(), Moved(HillsMesh(30), Nudge(1.0, {0.05, 0.03, 0.04}))};
+    GaugeJudge judge([&](Thermometer* gauge) { BestFit::Compute({.Components = components, .Thermometer = gauge}); });
+    judge.ExpectEven();
 }
 
 // ---- The tables' form
