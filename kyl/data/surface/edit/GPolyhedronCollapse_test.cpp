@@ -77,6 +77,24 @@ TEST(CollapseEdge, LeavesNoLinkToWhatIsGoneInAnyTangle) {
     }
 }
 
+// They come about where three triangles meet, and an edge there is flipped.
+TEST(CollapseEdge, TrianglesBackToBackLeaveNoSlit) {
+    Shapes::Arrays arrays = Shapes::ToArrays(Shapes::Sphere(0));
+    const auto [a, b, c] = arrays.triangles[0];
+    const auto middle = unsigned(arrays.points.size());
+    arrays.points.push_back(arrays.points[a] + (arrays.points[b] - arrays.points[a]) * 0.4);
+    arrays.triangles[0] = {a, b, middle};
+    arrays.triangles.insert(arrays.triangles.end(), {{b, c, middle}, {c, a, middle}});
+    GPolyhedron mesh = Shapes::FromArrays(arrays.points, arrays.triangles);
+    MeshVertex* const tip = mesh.Vertices[middle];
+    ASSERT_TRUE(mesh.FlipEdge(*tip->TriUsing, tip->TriUsing->FindVertexIndex(tip)));
+    Triangle* const t = tip->TriUsing;
+    const int kept = t->FindVertexIndex(tip);
+    EXPECT_EQ(mesh.CollapseEdge_Private(t, Primitive::NextCorner(kept), kept, 0, nullptr), GPolyhedron::Collapsed);
+    EXPECT_EQ(CountFreeEdges(mesh), 0u);
+    ExpectSound(mesh);
+}
+
 TEST(CollapseVertexToBestNeighbour, FollowsCreasesAndBorders) {
     const auto roof = [](double x, double) { return -std::abs(x - 2.0); };
     GPolyhedron mesh = Shapes::Sheet(4, 4, roof);

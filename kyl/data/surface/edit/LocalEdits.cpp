@@ -8,6 +8,7 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <new>
@@ -660,12 +661,32 @@ void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     t2.SetAttribEdge(next2, 0);
 }
 
+namespace {
+
+// As EdgeBack, also where the neighbour was joined to the triangle when another one vanished: then theirs are two edges
+// that are about to become one. So it is where triangles with the same corners lie back to back.
+int EdgeBackOfWing(const Triangle& t, int k, const MeshVertex& lost, const MeshVertex& kept) {
+    const int back = EdgeBack(t, k);
+    const Triangle* const n = t.Neighbor[k];
+    if (back >= 0 || !n) return back;
+    const auto endsOf = [&](const Triangle& of, int edge) {
+        const auto after = [&](const MeshVertex* v) { return v == &lost ? &kept : v; };
+        return std::minmax({after(of.Vertex[edge]), after(of.Vertex[NextCorner(edge)])}, std::less<>());
+    };
+    for (const int j : {0, 1, 2})
+        if (n->Neighbor[j] == &t && endsOf(*n, j) == endsOf(t, k)) return j;
+    return -1;
+}
+
+}  // namespace
+
 void JoinWings(Triangle& t, const MeshVertex& lost, const MeshVertex& kept, CollapseMarks marks) {
     const int collapsed = t.GetEdge(&lost, &kept);
     assert(collapsed >= 0);
     int lostEdge = NextCorner(collapsed), keptEdge = PreviousCorner(collapsed);
     if (t.Vertex[lostEdge] == &kept) std::swap(lostEdge, keptEdge);
-    const int edges[] = {lostEdge, keptEdge}, backs[] = {EdgeBack(t, lostEdge), EdgeBack(t, keptEdge)};
+    const int edges[] = {lostEdge, keptEdge};
+    const int backs[] = {EdgeBackOfWing(t, lostEdge, lost, kept), EdgeBackOfWing(t, keptEdge, lost, kept)};
     Triangle* wings[2] = {};
     for (const int i : {0, 1})
         if (backs[i] >= 0) wings[i] = t.Neighbor[edges[i]];
