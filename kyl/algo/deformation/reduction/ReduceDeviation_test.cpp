@@ -401,6 +401,21 @@ TEST(ReduceDeviation, KeepsThePerspectiveOfAPhotograph) {  // on a flat wall
     }
 }
 
+TEST(ReduceDeviation, FlipsNoEdgeWhereATextureBends) {
+    Mesh mesh = Shapes::Sheet(12, 12);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Position.x += 0.8 * v->Position.y;
+    Testing::DrapeTexture(mesh);
+    for (Triangle* const t : mesh.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k) {
+            const GPointDouble& p = t->Corner(k);
+            Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, {p.x + 0.1 * p.y * p.y, p.y + 0.1 * p.x * p.x});
+        }
+    const auto before = Testing::CornersOf(mesh);
+    ReduceDeviation::InOut inOut{mesh};
+    EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.01, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
+    EXPECT_EQ(Testing::CornersOf(mesh), before);
+}
+
 // Like a window in a painted wall, whose corners lie in a plane with it.
 TEST(ReduceDeviation, KeepsWhatATextureLeavesFree) {
     for (const bool flips : {false, true}) {

@@ -17,6 +17,8 @@
 #include <exception>
 #include <span>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -380,6 +382,29 @@ void UpdateAllEdgeInfo(MeshVertex* kept, const TriangleList& around, EdgeQueue& 
 
 // ---- Afterwards ----
 
+namespace {
+
+// Whether the texture of two neighbours shifts by no more than a limit when their edge is flipped. It does where the
+// texture bends there: most where the old edge and the new one cross.
+bool KeepsTexturePlace(const Triangle& t1, const Triangle& t2, double squareLimit) {
+    const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
+    const int back = edge < 3 ? EdgeBack(t1, edge) : -1;
+    const auto* const coordinates = Data::Surface::TextureCoordinatesOf(t2);
+    if (back < 0 || !coordinates || Data::Surface::IsSeam(t1, edge)) return true;
+    const int across = PreviousCorner(back);
+    const auto continued = Data::Surface::TextureAt(t1, t2.Corner(across));
+    if (!continued) return true;
+    const double area1 = t1.GetArea(), area2 = t2.GetArea();
+    const auto bend = *continued - coordinates->GetCoords(static_cast<unsigned short>(across));
+    const auto shift = bend * (area1 / (area1 + area2));
+    const auto at = [&](int k) { return coordinates->GetCoords(static_cast<unsigned short>(k)); };
+    constexpr double Rounding = 1e-12;  // of coordinates that are kept as floats, squared
+    return Dot(shift, shift) * 2.0 * area2 <=
+           squareLimit * std::abs(Cross(at(1) - at(0), at(2) - at(0))) + Rounding * area2;
+}
+
+}  // namespace
+
 void Reduce_Internal::ReMeshLocally() {
     KYL_TRACE();
     if (!m_Input.RemeshLocally) return;
@@ -396,7 +421,7 @@ void Reduce_Internal::ReMeshLocally() {
             return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param);
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
             return false;
-        return FlipDeviationCriterion(t1, t2, flipped, param);
+        return KeepsTexturePlace(t1, t2, limit) && FlipDeviationCriterion(t1, t2, flipped, param);
     };
     const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
 
