@@ -101,7 +101,14 @@ void MeasuredSurface::Expect(std::size_t count) {
 
 void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value) {
     m_Places[i] = foot.Foot;
-    m_Feet[i] = {foot.Face->GetNormal(1), float(value), float(foot.Way.Length())};
+    // What has its foot on an edge, and not straight below, lies beside the face, as a table does. It tells nothing of
+    // how far the part is from that.
+    constexpr double Straight = 0.999;
+    const GVector3 normal = foot.Face->GetNormal(1);
+    const double distance = foot.Way.Length();
+    const bool isBeside =
+        foot.Where != Triangle::Location::Inside && std::abs(Dot(foot.Way, normal)) < Straight * distance;
+    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance)};
 }
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {

@@ -38,7 +38,8 @@ private:
 
     struct Foot {
         GVector3 Normal;
-        float Value, Distance;  // of the point
+        float Value;     // of the point
+        float Distance;  // of the point from the face, or 0 when it lies beside that
     };
 
     struct Search {
