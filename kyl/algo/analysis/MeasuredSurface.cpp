@@ -108,7 +108,7 @@ void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value)
     const double distance = foot.Way.Length();
     const bool isBeside =
         foot.Where != Triangle::Location::Inside && std::abs(Dot(foot.Way, normal)) < Straight * distance;
-    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance)};
+    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance), isBeside};
 }
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
@@ -184,6 +184,7 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
     constexpr unsigned Pile = 2 * Crowd;  // in one step: all points beyond a corner of the model have their feet there
     constexpr double GoldenAngle = 2.399963229728653;
     constexpr unsigned Neighbors = 4;
+    if (m_Feet[foot].IsBeside) return 0.0;  // these only make a line
     const GPointDouble& middle = m_Places[foot];
     const GVector3& up = m_Feet[foot].Normal;
     KNNResultSet nearest(Neighbors);

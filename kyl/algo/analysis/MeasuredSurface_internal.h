@@ -40,6 +40,7 @@ private:
         GVector3 Normal;
         float Value;     // of the point
         float Distance;  // of the point from the face, or 0 when it lies beside that
+        bool IsBeside;
     };
 
     struct Search {

@@ -260,6 +260,19 @@ TEST(CompareInspect, APartThatIsTooSmallLeavesNoEdgesWithoutValues) {
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(shown->Vertices.size(), -1.0)));
 }
 
+// All its points have their feet on the lower edges.
+TEST(CompareInspect, ATableTellsNothingOfTheWallsOfAPart) {
+    const GPolyhedron model = Shapes::Box({20.0, 20.0, 5.0}, 20);
+    PointCloud scan = From(Testing::Grid(41, 41, 1, 0.5, {0.0, 0.0, 5.1}));
+    for (const GPointDouble& p : Testing::Grid(121, 121, 1, 0.5, {-20.0, -20.0, -3.0})) {
+        if (std::max(std::abs(p.x - 10.0), std::abs(p.y - 10.0)) > 10.0) scan.AddPoint(p);
+    }
+    const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    const auto isAmidWall = [](const auto* v) { return v->Position.z > 2.0 && v->Position.z < 4.0; };
+    for (const auto* const v : shown->Vertices) ASSERT_FALSE(isAmidWall(v) && v->Colour.HasValue());
+}
+
 TEST(CompareInspect, AModelThatWasScannedEvenlyKeepsItsTriangles) {
     const GPolyhedron square = Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {9, 9, 0}}, {{0, 1, 2}, {1, 3, 2}});
     const PointCloud scan = From(Testing::Grid(10, 10, 1, 1.0, {0.0, 0.0, 0.5}));
