@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdint>
 #include <iterator>
 #include <limits>
@@ -40,6 +41,19 @@ GBBox BoxAround(const Triangle& t) {
     GBBox box;
     for (const MeshVertex* const v : t.Vertex) box.Update(v->Position);
     return box;
+}
+
+// The two sides of a thin plate may come to lie on each other, though neither goes far. So what has lost much of its
+// volume is held to a part of its thickness.
+std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh) {
+    constexpr double LeastLeft = 2.0 / 3.0, OfThickness = 0.25;
+    const double volume = std::abs(former.GetVolume());  // 0 for open ones
+    if (!(std::abs(mesh.GetVolume()) < LeastLeft * volume)) return {};
+    const double thickness = 2.0 * volume / former.GetSurface(), reach = OfThickness * thickness;
+    std::vector<GBBox> places;
+    for (const GPointDouble& p : HarmJudge(former, reach).FindLostPlaces(mesh))
+        places.push_back(Widened({p, p}, reach));
+    return places;
 }
 
 // The vertices of the former mesh that mustn't be touched. Where harm comes back beside some of them, more are added in
@@ -200,8 +214,9 @@ RedoResult RedoWithoutHarm(
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
         Thermometer* const findingLost = stages.Next();
+        const auto tips = rules.KeepsTips ? HarmJudge::Tips::Count : HarmJudge::Tips::MayGo;
         if (keepsSurface)
-            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
+            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost, tips))
                 places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
         if (isClear) return places;
@@ -219,6 +234,7 @@ RedoResult RedoWithoutHarm(
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
         std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0, gauge.StartJudging());
+        if (harmful.empty() && rules.KeepsVolume) harmful = FindLostVolume(former, *mesh);
         if (harmful.empty()) return RedoResult::Harmless;
         if (round == MostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former);

@@ -332,6 +332,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
                                           .KeepsSurface = true,
                                           .IsHeldOnce = true,
+                                          .KeepsVolume = true,
                                           .ProgressBar = iParam.ProgressBar,
                                           .FurtherRounds = 0.33};
     const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);

@@ -227,6 +227,12 @@ TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
     EXPECT_EQ(Data::Surface::Details::HarmJudge(plate.Convert(), 0.0).FindHarm(mesh.Convert()).Folds, 0u);
 }
 
+TEST(Remesh, TheSidesOfAThinPlateDoNotMeet) {
+    const Mesh plate = Shapes::Together(Shapes::Box({10.0, 10.0, 0.6}),
+                                        Shapes::Moved(Shapes::Cylinder(0.5, 0.6, 8, 2), {14.0, 5.0, 0.0}));
+    EXPECT_GT(Remeshed(plate, {.TargetEdgeLength = 2.0}).ComputeVolume(), 0.9 * plate.ComputeVolume());
+}
+
 TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
     // Six vertices around a needle that is twice as long as the edges are to be.
     const Mesh splinter =
