@@ -18,7 +18,7 @@ double GetProcessorTime() {
     return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
 }
 
-constexpr int Tries = 3;
+constexpr int Tries = 5;  // on a machine that does other work, too
 
 }  // namespace
 

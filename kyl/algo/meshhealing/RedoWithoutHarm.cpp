@@ -214,9 +214,8 @@ RedoResult RedoWithoutHarm(
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
         Thermometer* const findingLost = stages.Next();
-        const auto tips = rules.KeepsTips ? HarmJudge::Tips::Count : HarmJudge::Tips::MayGo;
         if (keepsSurface)
-            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost, tips))
+            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
                 places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
         if (isClear) return places;

@@ -16,7 +16,6 @@ struct RedoRules {
     bool KeepsSurface =
         false;                // what was farther than the reach from the new surface is harm, too: flaps that are gone
     bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
-    bool KeepsTips = false;   // with KeepsSurface, single vertices count, too
     // A closed mesh mustn't lose a third of it, as thin plates may within the reach.
     bool KeepsVolume = false;
     Thermometer* ProgressBar = nullptr;  // is led to its end

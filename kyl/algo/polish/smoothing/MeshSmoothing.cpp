@@ -282,7 +282,6 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
                                                 .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
                                                 .KeepsSurface = HasReach(in) && !in.OriginalMesh,
-                                                .KeepsTips = true,
                                                 .ProgressBar = in.Thermo,
                                                 .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
     Input ofRound = in;

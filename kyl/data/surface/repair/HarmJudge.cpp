@@ -377,12 +377,10 @@ struct Gap {
     double Area;
 };
 
-using Tips = HarmJudge::Tips;
-
 // Each triangle is probed at its centre, and larger ones at more places, as if the mesh had twice as many in all.
 class Probes {
 public:
-    Probes(const MeshShape& shape, Tips tips) : m_Shape(shape), m_Tips(tips) {
+    explicit Probes(const MeshShape& shape) : m_Shape(shape) {
         double area = 0.0;
         for (std::uint32_t t = 0; t < shape.Corners.size(); ++t) area += AreaOf(CornersOf(shape, t));
         m_PerPlace = area / (100.0 + double(shape.Corners.size()));
@@ -405,21 +403,17 @@ public:
             b += NearerToCenter * (1.0 / 3.0 - b), c += NearerToCenter * (1.0 / 3.0 - c);
             if (!visit(t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count)) return;
         }
-        if (m_Tips == Tips::MayGo) return;
-        for (const GPointDouble& corner : t)
-            if (!visit(corner, 0.0)) return;
     }
 
 private:
     const MeshShape& m_Shape;
-    Tips m_Tips;
     double m_PerPlace;
 };
 
 std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles, const Surface& other, double reach,
-                          Thermometer* progress = nullptr, Tips tips = Tips::MayGo) {
+                          Thermometer* progress = nullptr) {
     if (triangles.empty()) return {};
-    const Probes probes(shape, tips);
+    const Probes probes(shape);
     // Operations that move vertices keep their triangles in order, so most are near the one with the same number.
     std::vector<char> isDoubtful(triangles.size());
     ParallelForEach(Indices(triangles), [&](std::size_t i) {
@@ -454,10 +448,10 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
 
 // Where the former mesh is farther than the reach from the new one.
 std::vector<Gap> FindLost(const MeshShape& before, const MeshShape& after, double reach,
-                          Thermometer* progress = nullptr, Tips tips = Tips::MayGo) {
+                          Thermometer* progress = nullptr) {
     const TriangleList gone = FindOthers(SortByPlaces(before, after), SortByPlaces(after, before));
     if (gone.empty()) return {};
-    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach, progress, tips);
+    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach, progress);
 }
 
 double SumAreas(const std::vector<Gap>& gaps) {
@@ -603,9 +597,9 @@ double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
     return SumAreas(FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance())));
 }
 
-std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, Thermometer* progress, Tips tips) const {
+std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, Thermometer* progress) const {
     std::vector<GPointDouble> places;
-    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance()), progress, tips))
+    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance()), progress))
         places.push_back(gap.Place);
     return places;
 }

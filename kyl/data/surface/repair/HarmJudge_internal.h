@@ -54,11 +54,8 @@ public:
 
     Harm FindHarm(const GPolyhedron& after) const;
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
-    // Samples of the former surface there. With a tip that is gone, next to nothing of the surface may be: so it only
-    // counts where vertices are looked at, too.
-    enum class Tips : std::uint8_t { MayGo, Count };
-    std::vector<GPointDouble> FindLostPlaces(const GPolyhedron& after, Thermometer* progress = nullptr,
-                                             Tips tips = Tips::MayGo) const;
+    std::vector<GPointDouble> FindLostPlaces(
+        const GPolyhedron& after, Thermometer* progress = nullptr) const;  // samples of the former surface there
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.

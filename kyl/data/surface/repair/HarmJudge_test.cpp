@@ -97,17 +97,6 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         }
 }
 
-TEST(HarmJudge, FindsATipThatIsGoneWhereTipsCount) {
-    const auto withTip = [](double height) {
-        return Shapes::Sheet(4, 4, [height](double x, double y) { return x == 2 && y == 2 ? height : 0.0; });
-    };
-    const HarmJudge judge(withTip(1.0), 0.2);
-    EXPECT_TRUE(judge.FindLostPlaces(withTip(0.75)).empty());
-    const auto places = judge.FindLostPlaces(withTip(0.75), nullptr, HarmJudge::Tips::Count);
-    ASSERT_FALSE(places.empty());
-    for (const GPointDouble& p : places) EXPECT_EQ(p, GPointDouble(2.0, 2.0, 1.0));
-}
-
 // With vertices of its own there, so that no edge has more than two triangles by its links.
 TEST(HarmJudge, FindsASheetMovedOntoAnEdgeOfAnother) {
     const auto withWall = [](double x) {
