@@ -97,7 +97,10 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
                                                 .IsHeldToReach = true,
                                                 .KeepsSurface = true,
                                                 .ProgressBar = iParam.ProgressBar};
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
+    // Some coarse meshes can't be held to the surface. A result that is farther away is better than none.
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce) &&
+        !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce))
+        return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }
 
