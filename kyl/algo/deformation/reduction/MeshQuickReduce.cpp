@@ -35,6 +35,7 @@ constexpr double ShareOfCycle = 0.3;   // of the vertices, at most
 constexpr unsigned FlipPasses = 5;     // at most, behind each round of collapses
 constexpr unsigned NeighborLevel = 2;  // of the flips, see ReorganizeAlgo
 constexpr double MostMoved = 0.02;     // of the mesh's size, by all steps together: twice what one may do
+constexpr std::uint32_t FarMore = 20;  // times as many vertices
 
 bool IsSharp(const Triangle& t, int edge, int) {
     constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
@@ -97,9 +98,12 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
                                                 .IsHeldToReach = true,
                                                 .KeepsSurface = true,
                                                 .ProgressBar = iParam.ProgressBar};
-    // Some coarse meshes can't be held to the surface. A result that is farther away is better than none.
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce) &&
-        !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce))
+    // Some coarse meshes can't be held to the surface, or only by leaving most of the vertices. Then one that is
+    // farther away is better.
+    const bool isHeld = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
+    const bool isFine = mesh.GetVertexCount() / FarMore > wanted && mesh.GetVertexCount() > before / FarMore;
+    if ((!isHeld || isFine) &&
+        !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce) && !isHeld)
         return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }
