@@ -1,11 +1,14 @@
 // Small clouds from points, and back.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <random>
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/line/Multiline.h"
 
 namespace kyl::Testing::Clouds {
 
@@ -27,6 +30,19 @@ inline Data::Cloud::PointCloud InCube(int count, double reach, unsigned seed = 1
     Data::Cloud::PointCloud cloud;
     for (int i = 0; i < count; ++i) cloud.AddPoint({next(random), next(random), next(random)});
     return cloud;
+}
+
+// Hides those of a cloud near the origin that lie beyond an x, and gives the number of their part.
+inline unsigned short HideBeyond(double x, Data::Cloud::PointCloud& cloud) {
+    using Data::Cloud::GCloud;
+    constexpr double Far = 9.0;
+    const Data::Line::Multiline right{{x, -Far, 0}, {Far, -Far, 0}, {Far, Far, 0}, {x, Far, 0}, {x, -Far, 0}};
+    unsigned short part = 0;
+    cloud.Convert().InitSplitEData(0x00FF0000);
+    EXPECT_EQ(cloud.Convert().FastBoxClean(right.Convert(), Math::Algebra::GVector3::ZDir, nullptr, nullptr, part,
+                                           GCloud::SplitInside, {}, nullptr, nullptr, nullptr, nullptr, nullptr),
+              GCloud::BoxCleanResult::SomeInside);
+    return part;
 }
 
 // In their order.

@@ -259,7 +259,9 @@ bool MeasuredSurface::FindAllAround(const GPointDouble& place, double reach, con
                                     Feet& found) const {
     constexpr double Wider = 1.8;
     constexpr double OneSided = 0.75;  // the mean of the directions: 0.64 for a half circle
+    constexpr unsigned Enough = 64;    // to tell the sides, also where fewer do for what is near
     found.SquareRadius = Square(Wider * reach);
+    found.MaximumCount = std::max(found.MaximumCount, Enough);
     m_Tree.RadiusSearch(place, found, false, isOnFace);
     GVector3 sum;
     for (const KNNResult& foot : found.Results) sum += (m_Places[foot.Index] - place).Normalized();

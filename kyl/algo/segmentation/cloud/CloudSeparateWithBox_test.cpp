@@ -104,13 +104,7 @@ TEST(CloudSeparateWithBox, HiddenPointsAreOutsideAndStayHidden) {
     const auto isInside = [&](const GPointDouble& p) {
         return std::max(std::abs(p.x), std::abs(p.y)) <= 1.0 && !isHidden(p);
     };
-    const Multiline right{{0.3, -9, 0}, {9, -9, 0}, {9, 9, 0}, {0.3, 9, 0}, {0.3, -9, 0}};
-    GCloud& whole = cloud.Convert();
-    whole.InitSplitEData(0x00FF0000);
-    unsigned short part = 0;
-    ASSERT_EQ(whole.FastBoxClean(right.Convert(), GVector3::ZDir, nullptr, nullptr, part, GCloud::SplitInside, {},
-                                 nullptr, nullptr, nullptr, nullptr, nullptr),
-              GCloud::BoxCleanResult::SomeInside);
+    const unsigned short part = HideBeyond(0.3, cloud);
 
     const auto [parts, exitCode] = CloudSeparateWithBox::Compute({BothInsideAndOutside, cloud, Square(), {0, 0, 1}});
     ASSERT_EQ(exitCode, ExitCode::Success);

@@ -93,13 +93,7 @@ TEST(CloudSeparateWithMesh, HiddenPointsAreOutsideAndStayHidden) {
     const Mesh cube(Shapes::Cube(4.0, {-2, -2, -2}));
     const auto isHidden = [](const GPointDouble& p) { return p.x > 0.3; };
     const auto isInside = [&](const GPointDouble& p) { return FromCube(p) <= 0.0 && !isHidden(p); };
-    const Multiline right{{0.3, -9, 0}, {9, -9, 0}, {9, 9, 0}, {0.3, 9, 0}, {0.3, -9, 0}};
-    GCloud& whole = cloud.Convert();
-    whole.InitSplitEData(0x00FF0000);
-    unsigned short part = 0;
-    ASSERT_EQ(whole.FastBoxClean(right.Convert(), GVector3::ZDir, nullptr, nullptr, part, GCloud::SplitInside, {},
-                                 nullptr, nullptr, nullptr, nullptr, nullptr),
-              GCloud::BoxCleanResult::SomeInside);
+    const unsigned short part = HideBeyond(0.3, cloud);
 
     const auto parts = CloudSeparateWithMesh::Compute({cloud, cube, -1e17, 0.0, true, true}).Output;
     EXPECT_EQ(PointsOf(parts.InsideCloud), PointsOf(cloud, isInside));
