@@ -8,6 +8,7 @@
 
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -32,6 +33,7 @@ public:
             [&](const KylContTriExtCell& cell) { m_Cells.emplace_back(cell, cell.BorderVertex->TriUsing); });
     }
 
+    std::uint32_t GetTriangleCount() const { return m_TriangleCount; }
     MeshHole Restore() {
         assert(m_Mesh.GetTriangleCount() >= m_TriangleCount && m_Mesh.GetVertexCount() >= m_VertexCount);
         while (m_Mesh.GetTriangleCount() > m_TriangleCount)
@@ -77,13 +79,16 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     hole = before.Restore();
 
     log.Log(Log::Verbosity::Progress, "Try to fill in 3D");
-    return FillHole3DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
-                                   .ForceFilling = true,
-                                   .StopIfIntersection = iParam.StopIfIntersection,
-                                   .Tension = iParam.Tension,
-                                   .ProgressBar = rest,
-                                   .StopIfFolding = !iParam.MayFold},
-                                  {ioParam.Mesh, &hole});
+    const ExitCode spatial = FillHole3DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
+                                                     .ForceFilling = true,
+                                                     .StopIfIntersection = iParam.StopIfIntersection,
+                                                     .Tension = iParam.Tension,
+                                                     .ProgressBar = rest,
+                                                     .StopIfFolding = !iParam.MayFold},
+                                                    {ioParam.Mesh, &hole});
+    if (spatial != ExitCode::Success && Details::AreTangled(*ioParam.Mesh, before.GetTriangleCount()))
+        hole = before.Restore();
+    return spatial;
 }
 
 }  // namespace

@@ -242,7 +242,7 @@ private:
 
     bool Close(std::uint32_t ear) {
         Cell& cell = m_Ears.Cell(ear);
-        const bool needsVertex = m_Input.CheckTopology && IsHoleVertexAlreadyLinked(cell);
+        const bool needsVertex = m_Input.CheckTopology && m_Patch.IsLinked(cell);
         if (needsVertex) {
             if (m_NewVerticesLeft == 0 || !m_Patch.AddDoubleTriangles(cell)) return false;
             --m_NewVerticesLeft;

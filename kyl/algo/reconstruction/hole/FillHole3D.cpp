@@ -109,7 +109,7 @@ private:
             if (best == queue.end() || best->first != queue.begin()->first) best = queue.begin();
             const std::uint32_t ear = best->second;
             const KylContTriExtCell* blocker = nullptr;
-            if (IsHoleVertexAlreadyLinked(m_Ears.Cell(ear))) {
+            if (m_Patch.IsLinked(m_Ears.Cell(ear))) {
                 Dequeue(ear);
             } else if (IsHindered(m_Ears.Cell(ear), hindrance, &blocker)) {
                 queue.erase(best);
@@ -124,7 +124,7 @@ private:
     ExitCode CloseLastTriangle() {
         assert(m_Border.Count == 3);
         KylContTriExtCell& head = *m_Border.First;
-        if (IsHoleVertexAlreadyLinked(head)) return ExitCode::FillingFailed;
+        if (m_Patch.IsLinked(head)) return ExitCode::FillingFailed;
         if (!m_Input.ForceFilling && !RespectsMaxLength(head, m_SquareMaximum)) return ExitCode::FillingFailed;
         const Data::Primitive::Triangle* const beyond = head.Next->BorderTriangle;
         if (beyond && beyond == head.Next->Next->BorderTriangle) return ExitCode::FillingFailed;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -430,6 +431,28 @@ TEST(FillHole, ClosesHolesThatTouch) {
         EXPECT_TRUE(mesh.IsClosed());
         ExpectManifold(mesh);
     }
+}
+
+// Two tubes with square ends hang together by two opposite corners, between which both patches would like an edge. The
+// second gets a vertex of its own there.
+TEST(FillHole, HolesThatTouchTwiceShareNoEdge) {
+    const Points points = {{0, 0, 0},  {2, -3, 0}, {4, 0, 0}, {2, 3, 0}, {0, 0, -9}, {2, -3, -9}, {4, 0, -9},
+                           {2, 3, -9}, {2, -3, 1}, {2, 3, 1}, {0, 0, 9}, {2, -3, 9}, {4, 0, 9},   {2, 3, 9}};
+    const std::array<std::array<unsigned, 4>, 2> rims = {{{0, 1, 2, 3}, {0, 9, 2, 8}}},
+                                                 ends = {{{4, 5, 6, 7}, {10, 13, 12, 11}}};
+    std::vector<Shapes::Corners> corners;
+    for (const std::size_t tube : {0, 1})
+        for (std::size_t i = 0; i < 4; ++i) {
+            const unsigned a = rims[tube][i], b = rims[tube][(i + 1) % 4], c = ends[tube][i],
+                           d = ends[tube][(i + 1) % 4];
+            corners.insert(corners.end(), {{b, a, c}, {c, d, b}});
+        }
+    Mesh mesh = Shapes::FromArrays(points, corners);
+    for (const unsigned firstOfTube : {0u, 8u}) {
+        MeshHole hole(&mesh.GetTriangle(firstOfTube), -1);
+        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    }
+    ExpectSound(mesh);
 }
 
 // A triangle hangs in a hole by its three corners.

@@ -3,7 +3,10 @@
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <map>
 #include <unordered_set>
+#include <utility>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
@@ -74,6 +77,36 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
     return GetTrianglesAround(mesh, box);
 }
 
+// As many triangles should run along an edge one way as the other, unless it has only one. What was amiss before is no
+// fault of the new ones.
+bool AreTangled(Mesh& mesh, std::uint32_t first) {
+    struct Edge {
+        int Count = 0, Excess = 0, FormerExcess = 0;
+    };
+    std::map<std::pair<const MeshVertex*, const MeshVertex*>, Edge> edges;
+    const auto endsOf = [](const Triangle& t, int k) { return std::minmax(t.Vertex[k], t.Vertex[NextCorner(k)]); };
+    GBBox box;
+    for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i) {
+        const Triangle& t = mesh.GetTriangle(i);
+        for (const int k : {0, 1, 2}) edges[endsOf(t, k)], box.Update(t.Corner(k));
+    }
+    if (edges.empty()) return false;
+    for (const Triangle* const t : GetTrianglesAround(mesh, box)) {
+        for (const int k : {0, 1, 2}) {
+            const auto found = edges.find(endsOf(*t, k));
+            if (found == edges.end()) continue;
+            const int sense = found->first.first == t->Vertex[k] ? 1 : -1;
+            ++found->second.Count;
+            found->second.Excess += sense;
+            if (t->TableIndex < first) found->second.FormerExcess += sense;
+        }
+    }
+    return std::ranges::any_of(edges, [](const auto& entry) {
+        const Edge& edge = entry.second;
+        return edge.Count > 2 && std::abs(edge.Excess) > std::abs(edge.FormerExcess);
+    });
+}
+
 HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options,
                      NearTriangles::Covering covering)
     : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
@@ -82,6 +115,9 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
     if (options.StopIfIntersection) {
         const std::vector<Triangle*> around = GetTrianglesInHoleBox(mesh, border);
         m_Near.emplace(around, covering, EnlargementOf(mesh));
+        const KylContTriExtCell* at = border.First;
+        for (std::uint32_t i = 0; i < border.Count; ++i, at = at->Next) m_Linked[at->BorderVertex];
+        for (const Triangle* const t : around) NoteEdges(*t);
     }
     const KylContTriExtCell* cell = border.First;
     m_BorderVerticesDo = mesh.Convert().GetType() != GPolyhedron::NoValue;
@@ -111,7 +147,26 @@ bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
 void HolePatch::Keep(Triangle* t) {
     if (!t) return;
     m_Triangles.push_back(t);
-    if (m_Near) m_Near->Add(t);
+    if (!m_Near) return;
+    m_Near->Add(t);
+    NoteEdges(*t);
+}
+
+void HolePatch::NoteEdges(const Triangle& t) {
+    for (const MeshVertex* const v : t.Vertex) {
+        const auto linked = m_Linked.find(v);
+        if (linked == m_Linked.end()) continue;
+        for (const MeshVertex* const w : t.Vertex)
+            if (w != v && m_Linked.contains(w)) linked->second.push_back(w);
+    }
+}
+
+bool HolePatch::IsLinked(const KylContTriExtCell& cell) const {
+    if (IsHoleVertexAlreadyLinked(cell)) return true;
+    const KylContTriExtCell& last = *cell.Next->Next;
+    const auto linked = m_Linked.find(cell.BorderVertex);
+    return last.Next != &cell && linked != m_Linked.end() &&
+           std::ranges::find(linked->second, last.BorderVertex) != linked->second.end();
 }
 
 TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/reconstruction/cloud/NearTriangles_internal.h"
@@ -28,6 +29,9 @@ std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border);
 // Those that meet the box around the border, with a margin. Builds the search octree of the mesh.
 std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
                                                               const KylContTriExtList& border);
+// Whether the triangles from an index on leave an edge with one too many. Builds the octree, too, unless there are
+// none.
+bool AreTangled(Data::Surface::Mesh& mesh, std::uint32_t first);
 
 // Whether a patch, in place of some triangles of the mesh, would cut neither the others nor itself. Those to be
 // replaced are only compared, and may be gone.
@@ -52,6 +56,10 @@ public:
     // With two, for a mesh that has the third side already. Their new vertex takes the place of the corner.
     bool AddDoubleTriangles(KylContTriExtCell& cell);
 
+    // Whether the mesh has the edge already that would close the ear. Where fans meet in its vertices, others than that
+    // beside the hole are only known with StopIfIntersection.
+    bool IsLinked(const KylContTriExtCell& cell) const;
+
     std::size_t GetTriangleCount() const { return m_Triangles.size(); }
     bool Faces(const Math::Algebra::GVector3& front) const;  // with all but a thousandth of what is seen from there
     // When the hole is closed. Both take a share of a gauge, which may be null. With StopIfIntersection, the patch
@@ -69,12 +77,14 @@ private:
     }
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     void Keep(Triangle* t);  // none for a simulation
+    void NoteEdges(const Triangle& t);
 
     Data::Surface::MeshExt m_Mesh;
     KylContTriExtList& m_Border;
     Data::Primitive::TriangleSearch* m_Search;
     Options m_Options;
-    std::optional<NearTriangles> m_Near;  // with StopIfIntersection
+    std::optional<NearTriangles> m_Near;                                             // with StopIfIntersection
+    std::unordered_map<const MeshVertex*, std::vector<const MeshVertex*>> m_Linked;  // the same, for the border
     std::vector<Triangle*> m_Triangles;
     std::vector<std::unique_ptr<MeshVertex>> m_SimulatedVertices;
     std::vector<BorderNormal> m_Normals;  // as they were before
