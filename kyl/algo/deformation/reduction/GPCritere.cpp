@@ -13,17 +13,14 @@
 #include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/Tolerances.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Data::Surface {
 
@@ -49,6 +46,12 @@ bool AddOnce(std::vector<T*>& list, T* element) {
     if (std::ranges::find(list, element) != list.end()) return false;
     list.push_back(element);
     return true;
+}
+
+template <class T>
+void RemoveOne(std::vector<T*>& list, const T* element) {
+    const auto found = std::ranges::find(list, element);
+    if (found != list.end()) list.erase(found);
 }
 
 GPCritereData& MakeRecord(MeshVertex& v) {
@@ -184,7 +187,7 @@ bool HasFold(const std::vector<Triangle*>& triangles) {
 // Triangles that are out of a search, which may be null. Unless Commit is called, they return at the end.
 class OutOfSearch {
 public:
-    OutOfSearch(Primitive::TriangleSearch* search, const std::vector<Triangle*>& triangles)
+    OutOfSearch(Details::CrossingSearch* search, const std::vector<Triangle*>& triangles)
         : m_Search(search), m_Triangles(triangles) {
         for (Triangle* const t : m_Triangles)
             if (m_Search) m_Search->RemoveTriangle(t);
@@ -199,7 +202,7 @@ public:
     void Commit() { m_Search = nullptr; }
 
 private:
-    Primitive::TriangleSearch* m_Search;
+    Details::CrossingSearch* m_Search;
     const std::vector<Triangle*>& m_Triangles;
 };
 
@@ -298,17 +301,6 @@ bool FillPointHole(GPolyhedron& polyhedron, Algo::Reconstruction::MeshHole hole)
 
 }  // namespace
 
-SearchDuringEdit::SearchDuringEdit(MeshEdit& edit, const MeshCore& mesh) : m_Octree(edit.BorrowOctree()) {
-    if (m_Octree) return;
-    GPointDouble lowest, highest;
-    mesh.GetBoundingBox(lowest, highest, /*force=*/1);
-    const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
-    m_Own = std::make_unique<Primitive::TriangleSearchOctree>(triangles, GBBox(lowest, highest), nullptr);
-    m_Octree = m_Own.get();
-}
-
-SearchDuringEdit::~SearchDuringEdit() = default;
-
 void GPCritere::AddTriangleToPoint(Triangle& t, MeshVertex& v, int borders) { AddToFan(t, v, borders); }
 
 void GPCritere::AjoutTriangle(Triangle& t, int borders) {
@@ -394,7 +386,7 @@ double GPCritere::SumBends(const std::vector<Triangle*>& triangles) {
 }
 
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
-                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
                                 const Limits& limits) {
     const std::vector<Triangle*>& fan = RecordOf(*v)->Fan;
     neighbours = RecordOf(*v)->Neighbours;
@@ -402,11 +394,8 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     Triangle* const seed = FindSeed(*v, fan);
     if (!seed) return 0;
 
-    // The mesh tells its own octree.
-    if (search == mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait)) search = nullptr;
     const bool wasFolded = HasFold(fan), isBoundToFlatten = std::isfinite(limits.MostBendsLeft);
     const double mostBends = isBoundToFlatten ? limits.MostBendsLeft * SumBends(fan) : 0.0;
-    OutOfSearch gone(search, fan);
     LiftedFan lifted(mesh, *v, fan);
     if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
@@ -414,9 +403,9 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight) ||
         (isBoundToFlatten && SumBends(patch) > mostBends))
         return 0;
-    const auto* const octree = dynamic_cast<const Primitive::TriangleSearchOctree*>(search);
-    const auto cross = [octree](const std::vector<Triangle*>& triangles) {
-        return octree && iS3_IntersectionTriTri::DoesAnyCross(triangles, triangles.size(), *octree);
+    OutOfSearch gone(search, fan);
+    const auto cross = [search](const std::vector<Triangle*>& triangles) {
+        return search && search->DoesAnyCross(triangles);
     };
     // A spike that is tangled already needs the removal most.
     if (cross(patch) && !(limits.MayStayCrossed && cross(fan))) return 0;
@@ -427,8 +416,8 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         if (search) search->InsertTriangle(t);
     for (MeshVertex* const w : neighbours) {
         for (const Triangle* const t : fan)
-            if (t->FindVertexIndex(w) >= 0) std::erase(RecordOf(*w)->Fan, t);
-        std::erase(RecordOf(*w)->Neighbours, v);
+            if (t->FindVertexIndex(w) >= 0) RemoveOne(RecordOf(*w)->Fan, t);
+        RemoveOne(RecordOf(*w)->Neighbours, v);
     }
     lifted.Commit();
     mesh.Vertices.RemoveElm(v, 0);

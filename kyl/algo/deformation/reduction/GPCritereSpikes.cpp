@@ -13,17 +13,17 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
 
+using Details::CrossingSearch;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
-using Primitive::TriangleSearch;
 using Type = GPCritere::SpikeType;
 
 namespace {
@@ -44,7 +44,7 @@ void Remeasure(MeshVertex* v) {
 // The triangles are out of the search, which may be null, while it lives.
 class OutOfSearch {
 public:
-    OutOfSearch(TriangleSearch* search, std::vector<Triangle*> triangles)
+    OutOfSearch(CrossingSearch* search, std::vector<Triangle*> triangles)
         : m_Search(search), m_Triangles(search ? std::move(triangles) : std::vector<Triangle*>()) {
         for (Triangle* const t : m_Triangles) m_Search->RemoveTriangle(t);
     }
@@ -55,7 +55,7 @@ public:
     OutOfSearch& operator=(const OutOfSearch&) = delete;
 
 private:
-    TriangleSearch* m_Search;
+    CrossingSearch* m_Search;
     std::vector<Triangle*> m_Triangles;
 };
 
@@ -162,7 +162,7 @@ struct Flip {
 };
 
 // Without a sharp edge that can be flipped, the vertices are null.
-Flip FlipFirstSharpEdge(MeshVertex& v, double threshold, TriangleSearch* search) {
+Flip FlipFirstSharpEdge(MeshVertex& v, double threshold, CrossingSearch* search) {
     if (Record(v).Fan.size() <= SmallestFan) return {};
     for (Triangle* const t : Record(v).Fan) {
         const int corner = t->FindVertexIndex(&v);
@@ -199,13 +199,13 @@ GPCritere::Action GPCritere::ClassifyPoint(const MeshVertex& v, const SpikeOptio
     return IsFlat(r, options.Type) || isBeyondLimit ? Action::Remove : Action::Keep;
 }
 
-void GPCritere::FlipAroundPoint(MeshVertex& v, double threshold, int depth, TriangleSearch* search) {
+void GPCritere::FlipAroundPoint(MeshVertex& v, double threshold, int depth, CrossingSearch* search) {
     const Flip flip = FlipFirstSharpEdge(v, threshold, search);
     if (!flip.x || depth <= 1) return;
     for (MeshVertex* const next : {flip.w, flip.u, flip.x}) FlipAroundPoint(*next, threshold, depth - 1, search);
 }
 
-bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, TriangleSearch* search) {
+bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, CrossingSearch* search) {
     GPCritereData& record = Record(v);
     if (record.Displacement == 0.0 || record.Displacement == maximum) return false;
     struct Plane {
@@ -233,7 +233,7 @@ bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, Triangl
     return true;
 }
 
-void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch* search, const SpikeOptions& options,
+void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, CrossingSearch* search, const SpikeOptions& options,
                            SpikeCounts& counts) {
     struct Removed : std::vector<MeshVertex*> {  // live to the end, since they may still be waiting
         ~Removed() {
@@ -265,12 +265,11 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, TriangleSearch*
 
 GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options,
                                                General::ThermProgress* progress) {
-    const double octreeTime = 10.0 * mesh.Vertices.size();  // in vertices to treat
-    if (progress) progress->RecalculateRatio(octreeTime + 1.1 * options.Passes * mesh.Vertices.size());
-    MeshEdit edit(mesh, Collection::Span<Triangle* const>());
-    const SearchDuringEdit octree(edit, mesh);
-    TriangleSearch* const search = octree.Get();
-    if (progress) progress->Progress(octreeTime, ProgressMode::Increment);
+    const double searchTime = 10.0 * mesh.Vertices.size();  // in vertices to treat
+    if (progress) progress->RecalculateRatio(searchTime + 1.1 * options.Passes * mesh.Vertices.size());
+    const MeshEdit edit(mesh);
+    Details::CrossingSearch search(mesh);
+    if (progress) progress->Progress(searchTime, ProgressMode::Increment);
     // A vertex beside a spike may look like one until that is gone. Those on the seams of a texture come last: without
     // them, a triangle would reach from one piece of the image to another.
     std::unordered_set<const MeshVertex*> onSeams;
@@ -283,7 +282,7 @@ GPCritere::SpikeCounts GPCritere::RemoveSpikes(GPolyhedron& mesh, const SpikeOpt
         const auto treat = [&](bool areOnSeams) {
             for (std::size_t i = 0; i < mesh.Vertices.size(); ++i) {
                 if (onSeams.contains(mesh.Vertices[i]) != areOnSeams) continue;
-                TreatPoint(*mesh.Vertices[i], mesh, search, options, counts);
+                TreatPoint(*mesh.Vertices[i], mesh, &search, options, counts);
                 if (progress) progress->Progress(1.0, ProgressMode::Increment);
             }
         };

@@ -8,24 +8,20 @@
 
 #include <cstdint>
 #include <limits>
-#include <memory>
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Data::Primitive {
-class TriangleSearch;
-class TriangleSearchOctree;
-}  // namespace kyl::Data::Primitive
+namespace kyl::Data::Surface::Details {
+class CrossingSearch;
+}
 namespace kyl::General {
 class ThermProgress;
 }
 
 namespace kyl::Data::Surface {
-
-class MeshEdit;
 
 struct GPCritereData {
     enum Status : std::uint8_t {
@@ -45,22 +41,6 @@ struct GPCritereData {
     double PlaneDistance = 0.0;  // from that plane
     Status State = Candidate;
     std::size_t MeasuredFan = 0;  // the size of the fan when the criterion was computed
-};
-
-// The octree that an edit lets its editor keep in step; for a mesh without one, an octree made for the time of the
-// work.
-class SearchDuringEdit {
-public:
-    SearchDuringEdit(MeshEdit& edit, const MeshCore& mesh);
-    ~SearchDuringEdit();
-    SearchDuringEdit(const SearchDuringEdit&) = delete;
-    SearchDuringEdit& operator=(const SearchDuringEdit&) = delete;
-
-    Primitive::TriangleSearchOctree* Get() const { return m_Octree; }
-
-private:
-    std::unique_ptr<Primitive::TriangleSearchOctree> m_Own;
-    Primitive::TriangleSearchOctree* m_Octree;
 };
 
 class GPCritere {
@@ -105,7 +85,7 @@ public:
     // 0, and the surface is as it was: the vertex or a neighbour is fixed, all triangles around the fan touch fixed
     // vertices, it has more than 42 triangles, or the hole can't be closed with triangles that have an area. Nor may
     // these lie on their neighbours, turn from all triangles of the fan by more than an angle with the given cosine,
-    // or, if the search is an octree, cross others.
+    // or, with a search, cross others.
     struct Limits {
         double LeastCosine = -1.0;  // between the normal of a new triangle and that of one in the fan
         double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
@@ -114,11 +94,10 @@ public:
         double MostBendsLeft = std::numeric_limits<double>::infinity();
     };
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
-                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Primitive::TriangleSearch* search,
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
                                 const Limits& limits);
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
-                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh,
-                                Primitive::TriangleSearch* search) {
+                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search) {
         return SuppressionPoint(v, removed, type, neighbours, mesh, search, {.MayStayCrossed = true});
     }
     // How much a surface bends there: the angles between normals at the triangles' edges, each times its length.
@@ -158,13 +137,13 @@ public:
     static SpikeCounts RemoveSpikes(GPolyhedron& mesh, const SpikeOptions& options, General::ThermProgress* progress);
     static Action ClassifyPoint(const MeshVertex& v, const SpikeOptions& options);
     // Does what the vertex's class asks for, and adds to the counts. Vertices that it removes are deleted.
-    static void TreatPoint(MeshVertex& v, GPolyhedron& mesh, Primitive::TriangleSearch* search,
+    static void TreatPoint(MeshVertex& v, GPolyhedron& mesh, Details::CrossingSearch* search,
                            const SpikeOptions& options, SpikeCounts& counts);
     // Flips an edge at the vertex whose normals differ by more than the angle, and goes on around it to that depth.
-    static void FlipAroundPoint(MeshVertex& v, double threshold, int depth, Primitive::TriangleSearch* search);
+    static void FlipAroundPoint(MeshVertex& v, double threshold, int depth, Details::CrossingSearch* search);
     // Moves it that part of the way to the mean plane of its neighbours; 0: all the way. False when there is no such
     // plane, or its Displacement is 0 or the maximum.
-    static bool RelaxPoint(MeshVertex& v, double maximum, double factor, Primitive::TriangleSearch* search);
+    static bool RelaxPoint(MeshVertex& v, double maximum, double factor, Details::CrossingSearch* search);
 };
 
 }  // namespace kyl::Data::Surface

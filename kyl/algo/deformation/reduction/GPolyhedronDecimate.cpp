@@ -10,7 +10,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/KylPriorityQueue.h"
 
@@ -43,7 +43,7 @@ double CostOf(const MeshVertex& v) {
     return std::isnan(cost) ? std::numeric_limits<double>::infinity() : cost;
 }
 
-void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* search, General::ThermProgress* progress) {
+void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& search, General::ThermProgress* progress) {
     Collection::KylPriorityQueue<Candidate> queue;
     std::vector<Candidate> candidates(mesh.Vertices.size());
     std::vector<Candidate*> byIndex;  // follows the table of vertices
@@ -67,7 +67,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Primitive::TriangleSearch* sea
         const std::uint32_t index = v->TableIndex;
         removed.clear();
         neighbours.clear();
-        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, search, limits)) {
+        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, &search, limits)) {
             GPCritere::RecordOf(*v)->State = GPCritereData::Rejected;
             continue;
         }
@@ -98,14 +98,14 @@ void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
     leaveIfStopped();
     const ScopeBase carried = KeepCarriedData(*this, DuringWork::SetAside);
-    MeshEdit edit(*this, Collection::Span<Triangle* const>());
+    const MeshEdit edit(*this);
     leaveIfStopped();
-    const SearchDuringEdit octree(edit, *this);
+    Details::CrossingSearch search(*this);
     leaveIfStopped();
     std::optional<GPCritere::Scope> records;
     if (!GPCritere::RecordOf(*Vertices[0]))
         records.emplace(*this, 0.0);  // else they are the caller's, who may have rejected some
-    RemoveFlattest(*this, count, octree.Get(), progress);
+    RemoveFlattest(*this, count, search, progress);
 }
 
 }  // namespace kyl::Data::Surface

@@ -26,6 +26,7 @@
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
@@ -113,6 +114,12 @@ struct Candidate {
         return isApart(low.x, high.x, a.x, b.x, c.x) || isApart(low.y, high.y, a.y, b.y, c.y) ||
                isApart(low.z, high.z, a.z, b.z, c.z);
     }
+    bool MayReachInto(const GBBox& box, double margin) const {
+        const GPointDouble &from = box.GetLowerPt(), &to = box.GetUpperPt();
+        for (const std::size_t axis : {0, 1, 2})
+            if (low[axis] > to[axis] + margin || from[axis] > high[axis] + margin) return false;
+        return true;
+    }
     // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner.
     bool IsBeside(const Candidate& other, double accuracy) const {
         const Triangle &t = *triangle, &u = *other.triangle;
@@ -137,8 +144,8 @@ struct Candidate {
 class EdgePlanes {
 public:
     EdgePlanes(const Triangle& t, double margin) : m_Triangle(t), m_Margin(margin) {
-        const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
-        for (int k = 0; k < 3; ++k) m_Outwards[k] = Cross(t.Corner(NextCorner(k)) - t.Corner(k), normal).Normalized();
+        m_Normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0)).Normalized();
+        for (int k = 0; k < 3; ++k) m_Outwards[k] = Cross(t.Corner(NextCorner(k)) - t.Corner(k), m_Normal).Normalized();
     }
     // Whether another triangle lies clearly beyond one of the edges, but for one corner in common.
     bool HasBeyond(const Triangle& other) {
@@ -146,8 +153,29 @@ public:
             if (IsBeyond(other, m_Edge)) return true;
         return false;
     }
+    // Whether a group of slivers lies clearly beyond one of the edges, or above or below the triangle's plane. Such a
+    // group may have a corner in common with the triangle there.
+    bool IsClearOf(const Details::CrossingSearch::Group& group) const {
+        const int hub = group.Hub ? m_Triangle.FindVertexIndex(group.Hub) : -1;
+        const auto isBeyond = [&](const GVector3& out, const GPointDouble& border, bool isHubOnBorder) {
+            return (isHubOnBorder || DistanceTo(group.Ends[0], border, out) > m_Margin) &&
+                   DistanceTo(group.Ends[1], border, out) > m_Margin;
+        };
+        for (int k = 0; k < 3; ++k)
+            if (isBeyond(m_Outwards[k], m_Triangle.Corner(k), hub >= 0 && hub != PreviousCorner(k))) return true;
+        return isBeyond(m_Normal, m_Triangle.Corner(0), hub >= 0) ||
+               isBeyond(-m_Normal, m_Triangle.Corner(0), hub >= 0);
+    }
 
 private:
+    // How far a box lies from a plane, on the side that the normal points to.
+    static double DistanceTo(const GBBox& box, const GPointDouble& onPlane, const GVector3& normal) {
+        constexpr double Rounding = 1e-3;  // hides it beside any margin
+        const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
+        const GPointDouble nearest(normal.x > 0.0 ? low.x : high.x, normal.y > 0.0 ? low.y : high.y,
+                                   normal.z > 0.0 ? low.z : high.z);
+        return (1.0 - Rounding) * Dot(nearest - onPlane, normal);
+    }
     bool IsBeyond(const Triangle& other, int edge) const {
         const MeshVertex *const start = m_Triangle.Vertex[edge], *const end = m_Triangle.Vertex[NextCorner(edge)];
         int common = 0;
@@ -163,7 +191,7 @@ private:
 
     const Triangle& m_Triangle;
     double m_Margin;
-    GVector3 m_Outwards[3];
+    GVector3 m_Outwards[3], m_Normal;
     int m_Edge = 0;  // the next triangle mostly lies on the same side as the last one
 };
 
@@ -176,6 +204,29 @@ bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDoubl
     return Math::Intersection::IntTriTri(cornersOf(*first), cornersOf(*second), ends, accuracy) ==
            Math::Intersection::TriangleContact::Segment;
 }
+
+// Tests many triangles against one.
+struct Probe {
+    double Accuracy, Clear;  // triangles so far apart don't touch, whatever rounding does
+    Candidate Tested;
+    EdgePlanes Planes;
+
+    Probe(const Triangle& t, double accuracy)
+        : Accuracy(accuracy), Clear(10.0 * accuracy), Tested(t), Planes(t, 100.0 * Clear) {}
+
+    bool Meets(const Triangle& t) {  // along a segment
+        if (&t == Tested.triangle || Planes.HasBeyond(t) || Tested.IsApartFrom(t, Accuracy) ||
+            Details::ArePartedInTheMiddle(*Tested.triangle, t, Clear) ||
+            Details::AreFarApart(*Tested.triangle, t, Clear))
+            return false;
+        GPointDouble ends[2];
+        return DoMeet(Tested, Candidate(t), Accuracy, ends);
+    }
+    bool MayMeetOneOf(const Details::CrossingSearch::Group& group) const {
+        if (!group.HasSlivers()) return Tested.MayReachInto(group.Ends[0], 2.0 * Accuracy);
+        return Tested.MayReachInto(group.Ends[0] + group.Ends[1], 2.0 * Accuracy) && !Planes.IsClearOf(group);
+    }
+};
 
 // ---- Crossing or touching
 
@@ -435,30 +486,32 @@ bool Details::DoShareSegment(const Triangle& a, const Triangle& b, double accura
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {
     const double accuracy = AccuracyIn(octree);
-    const double clear = 10.0 * accuracy;  // triangles this far apart don't touch, whatever rounding does
     return std::ranges::any_of(std::span(triangles).first(count), [&](const Triangle* tested) {
-        const Candidate candidate(*tested);
-        EdgePlanes planes(*tested, 100.0 * clear);
-        const auto meets = [&](const Triangle* t) {
-            if (t == tested || planes.HasBeyond(*t) || candidate.IsApartFrom(*t, accuracy) ||
-                Details::ArePartedInTheMiddle(*tested, *t, clear) || Details::AreFarApart(*tested, *t, clear))
-                return false;
-            GPointDouble ends[2];
-            return DoMeet(candidate, Candidate(*t), accuracy, ends);
-        };
-        if (std::ranges::any_of(triangles, meets)) return true;
+        Probe probe(*tested, accuracy);
+        if (std::ranges::any_of(triangles, [&](const Triangle* t) { return probe.Meets(*t); })) return true;
 
         // Where thousands of slivers meet in a vertex, each stands in many leaves. So each is looked at once, and only
         // in those that the tested triangle passes through.
         const std::uint32_t search = Triangle::SearchNumInit();
         const auto holdsCrossing = [&](std::span<Triangle* const> content, const TriangleTree::Box& cell) {
             if (content.size() > 4 * TriangleTree::MostTriangles &&
-                !VoxOctree3D::IsInside(*tested, 2 * cell.Quarter + clear, cell.Centre))
+                !VoxOctree3D::IsInside(*tested, 2 * cell.Quarter + probe.Clear, cell.Centre))
                 return false;
-            return std::ranges::any_of(
-                content, [&](Triangle* t) { return Partition::Selection::IsFirstVisit(*t, search) && meets(t); });
+            return std::ranges::any_of(content, [&](Triangle* t) {
+                return Partition::Selection::IsFirstVisit(*t, search) && probe.Meets(*t);
+            });
         };
-        return HasLeaf(octree, candidate.low, candidate.high, holdsCrossing);
+        return HasLeaf(octree, probe.Tested.low, probe.Tested.high, holdsCrossing);
+    });
+}
+
+bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
+    return std::ranges::any_of(triangles, [&](const Triangle* tested) {
+        Probe probe(*tested, m_Accuracy);
+        return std::ranges::any_of(triangles, [&](const Triangle* t) { return probe.Meets(*t); }) ||
+               HasAny(
+                   Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); },
+                   [&](const Triangle& t) { return probe.Meets(t) && TriangleTree::IsUsable(&t); });
     });
 }
 

@@ -1,0 +1,141 @@
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
+
+#include <bit>
+#include <cassert>
+#include <utility>
+
+#include "kyl/math/AccuracyWithin.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
+
+namespace kyl::Data::Surface::Details {
+
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+
+namespace {
+
+// The corner where a sliver ends sharply, opposite its shortest edge; -1 for a triangle that is wider.
+int FindTip(const Triangle& t) {
+    constexpr double SliverRatio = 4.0;  // of the longest edge to the shortest one
+    double squares[3];
+    for (int k = 0; k < 3; ++k) squares[k] = (t.Corner(NextCorner(k)) - t.Corner(k)).SquareLength();
+    const auto [shortest, longest] = std::minmax_element(squares, squares + 3);
+    return *longest > SliverRatio * SliverRatio * *shortest ? PreviousCorner(int(shortest - squares)) : -1;
+}
+
+}  // namespace
+
+CrossingSearch::Stretch::Stretch(const Triangle& t) {
+    if (!Partition::Octree3D::TriangleTree::IsUsable(&t)) return;  // it crosses nothing
+    Tip = Base = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
+    const int tip = FindTip(t);
+    if (tip < 0) return;
+    Tip = t.Corner(tip);
+    Base = (t.Corner(NextCorner(tip)) + t.Corner(PreviousCorner(tip))) * 0.5;
+}
+
+CrossingSearch::CrossingSearch(const MeshCore& mesh) {
+    GBBox box;
+    mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt(), /*force=*/1);
+    m_Accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
+    std::vector<Item> items;
+    items.reserve(mesh.Triangles.size());
+    for (const Triangle* const t : mesh.Triangles) items.push_back({Stretch(*t), t});
+    m_Places.resize(items.size());
+    m_PlaceOf.reserve(items.size());
+    m_Groups.resize(2 * std::bit_ceil((items.size() + Run::LeafSize - 1) / Run::LeafSize) - 1);
+    Build(Root(), items);
+}
+
+// The slivers of a fan all end in one place: they are parted by their other ends.
+void CrossingSearch::Build(const Run& run, std::vector<Item>& items) {
+    const auto first = items.begin() + run.First, last = items.begin() + run.End;
+    if (run.IsLeaf()) {
+        for (std::uint32_t i = run.First; i < run.End; ++i) m_PlaceOf[m_Places[i] = items[i].Of] = i;
+        m_Groups[run.Place] = Measure(run);
+        return;
+    }
+    const auto sizeOf = [&](GPointDouble Stretch::*end) {
+        GBBox box;
+        std::for_each(first, last, [&](const Item& item) { box.Update(item.Where.*end); });
+        return box.GetDiagonal();
+    };
+    GPointDouble Stretch::*end = &Stretch::Tip;
+    GVector3 size = sizeOf(end);
+    if (size.MaxAbs() == 0.0) size = sizeOf(end = &Stretch::Base);
+    const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
+    std::nth_element(first, items.begin() + run.Half(1).First, last,
+                     [&](const Item& a, const Item& b) { return (a.Where.*end)[axis] < (b.Where.*end)[axis]; });
+    for (const int i : {0, 1}) Build(run.Half(i), items);
+    m_Groups[run.Place] = Measure(run);
+}
+
+bool CrossingSearch::Group::operator==(const Group& other) const {
+    const auto areAlike = [](const GBBox& a, const GBBox& b) { return a.Contains(b) && b.Contains(a); };
+    return Hub == other.Hub && areAlike(Ends[0], other.Ends[0]) && areAlike(Ends[1], other.Ends[1]);
+}
+
+CrossingSearch::Group CrossingSearch::GroupOf(const Triangle& t) {
+    const int tip = FindTip(t);
+    Group group;
+    if (tip >= 0) group.Hub = t.Vertex[tip];
+    for (int k = 0; k < 3; ++k) group.Ends[tip >= 0 && k != tip].Update(t.Corner(k));
+    return group;
+}
+
+CrossingSearch::Group CrossingSearch::Join(const Group& a, const Group& b) {
+    if (!a.Ends[0].IsValid()) return b;
+    if (!b.Ends[0].IsValid()) return a;
+    if (!a.HasSlivers() || !b.HasSlivers()) return {nullptr, {a.Ends[0] + a.Ends[1] + b.Ends[0] + b.Ends[1], {}}};
+    if (a.Hub && a.Hub == b.Hub) return {a.Hub, {a.Ends[0], a.Ends[1] + b.Ends[1]}};
+    const GPointDouble end = a.Ends[0].GetCenter();
+    const auto squareTo = [&end](const GBBox& box) { return (box.GetCenter() - end).SquareLength(); };
+    const int same = squareTo(b.Ends[1]) < squareTo(b.Ends[0]);
+    return {nullptr, {a.Ends[0] + b.Ends[same], a.Ends[1] + b.Ends[1 - same]}};
+}
+
+CrossingSearch::Group CrossingSearch::Measure(const Run& run) const {
+    if (!run.IsLeaf()) return Join(m_Groups[run.Half(0).Place], m_Groups[run.Half(1).Place]);
+    Group group;
+    for (std::uint32_t i = run.First; i < run.End; ++i)
+        if (m_Places[i]) group = Join(group, GroupOf(*m_Places[i]));
+    return group;
+}
+
+// Measures the groups around a place anew.
+void CrossingSearch::Update(std::uint32_t place) {
+    std::vector<Run> path{Root()};
+    while (!path.back().IsLeaf()) path.push_back(path.back().Half(place >= path.back().Half(1).First));
+    for (; !path.empty(); path.pop_back()) {
+        const Group group = Measure(path.back());
+        if (group == std::exchange(m_Groups[path.back().Place], group)) return;
+    }
+}
+
+void CrossingSearch::RemoveTriangle(const Triangle* t) {
+    const auto found = m_PlaceOf.find(t);
+    if (found == m_PlaceOf.end()) return;
+    const std::uint32_t place = found->second;
+    m_PlaceOf.erase(found);
+    m_Places[place] = nullptr;
+    m_Free.push_back({Stretch(*t), place});
+    Update(place);
+}
+
+// Into the place whose former triangle was most like it, of the last ones.
+void CrossingSearch::InsertTriangle(const Triangle* t) {
+    constexpr std::ptrdiff_t MostTried = 16;
+    assert(!m_Free.empty());
+    const Stretch where(*t);
+    const auto chosen = std::ranges::min_element(
+        m_Free.end() - std::min(MostTried, std::ssize(m_Free)), m_Free.end(), {}, [&where](const FreePlace& free) {
+            return (free.Former.Tip - where.Tip).SquareLength() + (free.Former.Base - where.Base).SquareLength();
+        });
+    const std::uint32_t place = chosen->Place;
+    m_Free.erase(chosen);
+    m_Places[place] = t;
+    m_PlaceOf[t] = place;
+    Update(place);
+}
+
+}  // namespace kyl::Data::Surface::Details

@@ -1,0 +1,81 @@
+// Tells whether new triangles would cross those of a mesh while that is being edited.
+//
+// Each triangle stands once in a hierarchy of groups. The box around a long sliver that lies aslant is mostly empty,
+// and would meet thousands of others. So slivers that lie side by side have a box around either end, and what is beside
+// both is beside all of them. A triangle that comes takes the place of one that went: an edit puts new triangles where
+// old ones were.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/MeshCore.h"
+#include "kyl/Fwd.h"
+#include "kyl/partition/segment/SegmentRun.h"
+
+namespace kyl::Data::Surface::Details {
+
+class CrossingSearch {
+public:
+    struct Group {
+        const MeshVertex* Hub = nullptr;  // a corner of all its triangles, alone in the first box; or null
+        GBBox Ends[2];                    // each corner lies in one of them; the second is empty without slivers
+
+        bool HasSlivers() const { return Ends[1].IsValid(); }
+        bool operator==(const Group& other) const;
+    };
+
+    explicit CrossingSearch(const MeshCore& mesh);  // with all triangles that it has
+
+    void RemoveTriangle(const Triangle* t);  // while its corners stand where they stood when it came
+    void InsertTriangle(const Triangle* t);  // there may never be more than in the beginning
+
+    // Whether one of these triangles, which aren't in the search, crosses another one of them or one in the search.
+    // Touching along a segment counts. (GPolyhedronSelfIntersection.cpp)
+    bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
+
+private:
+    using Run = Partition::Segment::SegmentRun;  // of m_Places
+    struct Stretch {                             // of a sliver; both ends are the centroid of a wider triangle
+        GPointDouble Tip, Base;
+
+        explicit Stretch(const Triangle& t);
+    };
+    struct Item {
+        Stretch Where;
+        const Triangle* Of;
+    };
+    struct FreePlace {
+        Stretch Former;  // of the triangle that was there
+        std::uint32_t Place;
+    };
+
+    static Group GroupOf(const Triangle& t);
+    static Group Join(const Group& a, const Group& b);
+    Run Root() const { return {0, 0, std::uint32_t(m_Places.size())}; }
+    Group Measure(const Run& run) const;
+    void Build(const Run& run, std::vector<Item>& items);
+    void Update(std::uint32_t place);
+
+    // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.
+    template <class MayHoldOne, class IsWanted>
+    bool HasAny(const Run& run, const MayHoldOne& mayHoldOne, const IsWanted& isWanted) const {
+        if (!mayHoldOne(m_Groups[run.Place])) return false;
+        if (!run.IsLeaf())
+            return HasAny(run.Half(0), mayHoldOne, isWanted) || HasAny(run.Half(1), mayHoldOne, isWanted);
+        return std::any_of(m_Places.begin() + run.First, m_Places.begin() + run.End,
+                           [&](const Triangle* t) { return t && isWanted(*t); });
+    }
+
+    double m_Accuracy;
+    std::vector<const Triangle*> m_Places;  // null where one is free
+    std::vector<FreePlace> m_Free;          // the last one at the end
+    std::unordered_map<const Triangle*, std::uint32_t> m_PlaceOf;
+    std::vector<Group> m_Groups;  // by the places of the runs
+};
+
+}  // namespace kyl::Data::Surface::Details
