@@ -6,9 +6,11 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
@@ -105,8 +107,20 @@ private:
             m_Staying.insert(&m_Mesh.GetVertex(i));
             m_Steps.Unselect(m_Mesh.GetVertex(i));
         }
+        KeepEdgesBetweenStaying();
         Advance();
         return Round(cloud, 0, grows);
+    }
+
+    // No step flips them: what stays was sound, and must be found so by each further try.
+    void KeepEdgesBetweenStaying() {
+        m_KeptEdges.reset();
+        if (m_Staying.empty()) return;
+        m_KeptEdges.emplace(m_Mesh.Convert());
+        m_KeptEdges->MarkWhere([&](const Triangle& t, int edge, int) {
+            return m_Staying.contains(t.Vertex[edge]) &&
+                   m_Staying.contains(t.Vertex[Data::Primitive::NextCorner(edge)]);
+        });
     }
 
     // Gives the points for the next one; null when growing the borders has spoilt the mesh.
@@ -174,10 +188,12 @@ private:
 
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
+        m_KeptEdges.reset();
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt) m_Staying.clear();  // new vertices may lie at their addresses
+        KeepEdgesBetweenStaying();
         left |= beyondBorders;
         Advance();
         return true;
@@ -192,12 +208,9 @@ private:
                                  /*lowAngle=*/61.0, /*highAngle=*/60.0);
     }
 
-    // Edges between vertices that stay do so, too.
     void Reorganize() {
         std::vector<Triangle*> triangles;
-        for (Triangle* const t : m_Mesh.Convert().Triangles)
-            if (std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return m_Staying.contains(v); }) < 2)
-                triangles.push_back(t);
+        for (Triangle* const t : m_Mesh.Convert().Triangles) triangles.push_back(t);
         Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>::Compute(
             {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
             {triangles});
@@ -208,6 +221,7 @@ private:
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
     std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
+    std::optional<Polish::EdgeMarks> m_KeptEdges;
     Steps& m_Steps;
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one

@@ -1,7 +1,10 @@
 // The algorithms that run the rounds.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <set>
+#include <utility>
 
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
@@ -258,14 +261,30 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
     const PointCloud cloud = Ball(10);
     const Deformation::Refinement::Settings settings(
         RemeshWithCloudInterpolated::Input{.Cloud = cloud, .AvoidLateSmoothing = true});
-    const Mesh sheared(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(u + 0.8 * v, v, 0.0); }));
-    for (const bool stay : {false, true}) {
+    const Mesh sheared(Shapes::Patch(8, 8, [](double u, double v) { return GPointDouble(u + 0.8 * v, v, 0.0); }));
+    for (const std::uint32_t each : {0, 1, 2}) {  // none stays, every other one as on a chessboard, or all
         Mesh mesh = sheared.Clone();
-        const Data::Surface::MeshEdit edit(mesh.Convert());
-        FailingSteps steps(mesh, GPolyhedron::ToleranceMeshDone);
-        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, std::vector<bool>(mesh.GetVertexCount(), stay),
-                  steps);
-        EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), stay);
+        const auto staysIn = [each](const MeshVertex& v) { return v.TableIndex % 2 < each; };
+        std::vector<bool> stays;
+        for (const MeshVertex* const v : mesh.GetVertices()) stays.push_back(staysIn(*v));
+        const auto findKeptEdges = [&] {
+            std::set<std::pair<std::uint32_t, std::uint32_t>> edges;
+            for (const Triangle* const t : mesh.GetTriangles())
+                for (int k = 0; k < 3; ++k) {
+                    const MeshVertex &a = *t->Vertex[k], &b = *t->Vertex[(k + 1) % 3];
+                    if (staysIn(a) && staysIn(b)) edges.insert(std::minmax(a.TableIndex, b.TableIndex));
+                }
+            return edges;
+        };
+        const auto before = findKeptEdges();
+        {
+            const Data::Surface::MeshEdit edit(mesh.Convert());
+            FailingSteps steps(mesh, GPolyhedron::ToleranceMeshDone);
+            RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, stays, steps);
+        }
+        EXPECT_TRUE(std::ranges::includes(findKeptEdges(), before));
+        EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), each == 2);
+        for (const Triangle* const t : mesh.GetTriangles()) EXPECT_LE(t->Flags, 1);  // no mark is left
     }
 }
 

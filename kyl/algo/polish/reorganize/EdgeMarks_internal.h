@@ -2,7 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdint>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -11,8 +11,8 @@
 
 namespace kyl::Algo::Polish {
 
-// Marks edges, which flips then leave, and takes the marks away again at its end. Flips change the triangles of an
-// edge, but not its vertices, whose table indices must stay.
+// Marks edges, which flips then leave, and takes the marks away again at its end. Edits may change the triangles of an
+// edge, but not its vertices.
 class EdgeMarks {
 public:
     explicit EdgeMarks(MeshCore& mesh) : m_Mesh(mesh) {}
@@ -43,9 +43,10 @@ public:
     }
 
 private:
-    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // table indices, the lower one first
+    using Ends = std::pair<const MeshVertex*, const MeshVertex*>;
     static Ends EndsOf(const Triangle& t, int k) {
-        return std::minmax(t.Vertex[k]->TableIndex, t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex);
+        const MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[Data::Primitive::NextCorner(k)];
+        return std::less<>()(a, b) ? Ends(a, b) : Ends(b, a);
     }
 
     MeshCore& m_Mesh;
