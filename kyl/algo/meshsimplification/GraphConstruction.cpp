@@ -193,31 +193,33 @@ double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::
 // Where a colour changes evenly, fewer vertices show it as well. So the slopes of colours count by how they depart from
 // their mean: they hold the vertex like planes that stand upright on its triangles.
 void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
-                   std::span<const InputPoint> points, std::span<const std::array<float, 3>> colors) {
+                   std::span<const InputPoint> points, std::span<const std::array<float, 4>> colors) {
     constexpr double Weight = 0.3;  // of black beside white: more costs shape, and helps little
-    for (std::size_t channel = 0; channel < 3; ++channel) {
-        std::array<double, 6> products = {};
-        Vector3 sum;
-        double weight = 0.0;
-        for (const std::uint32_t index : around) {
-            const InputTriangle& t = triangles[index];
-            const Vector3 p[3] = {vectorOf(points[t[0]]), vectorOf(points[t[1]]), vectorOf(points[t[2]])};
-            const Vector3 across = Cross(p[1] - p[0], p[2] - p[0]);
-            const double twiceArea = across.Length();
-            if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
-            Vector3 slope;  // for each width of the triangle
-            for (std::size_t k = 0; k < 3; ++k)
-                slope += double(colors[t[k]][channel]) * Cross(across, p[(k + 2) % 3] - p[(k + 1) % 3]);
-            slope *= Weight / std::pow(twiceArea, 1.5);
+    constexpr std::size_t parts = 4;
+    std::array<double, 6> products = {};
+    std::array<Vector3, parts> sums;
+    double weight = 0.0;
+    for (const std::uint32_t index : around) {
+        const InputTriangle& t = triangles[index];
+        const Vector3 p[3] = {vectorOf(points[t[0]]), vectorOf(points[t[1]]), vectorOf(points[t[2]])};
+        const Vector3 across = Cross(p[1] - p[0], p[2] - p[0]);
+        const double twiceArea = across.Length();
+        if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
+        weight += twiceArea;
+        const Vector3 rising[3] = {Cross(across, p[2] - p[1]), Cross(across, p[0] - p[2]), Cross(across, p[1] - p[0])};
+        const double scale = Weight / std::pow(twiceArea, 1.5);  // to slopes for each width of the triangle
+        for (std::size_t part = 0; part < parts; ++part) {
+            const float at[3] = {colors[t[0]][part], colors[t[1]][part], colors[t[2]][part]};
+            if (at[0] == at[1] && at[1] == at[2]) continue;
+            Vector3 slope = scale * (double(at[0]) * rising[0] + double(at[1]) * rising[1] + double(at[2]) * rising[2]);
             if (const double length = slope.Length(); length > 1.0) slope *= 1.0 / length;  // in slivers
             addOuterProduct(products, slope, twiceArea);
-            sum += twiceArea * slope;
-            weight += twiceArea;
+            sums[part] += twiceArea * slope;
         }
-        if (weight == 0.0) return;
-        for (std::size_t i = 0; i < products.size(); ++i) vertex.quadric[i] += products[i] / weight;
-        addOuterProduct(vertex.quadric, (1.0 / weight) * sum, -1.0);
     }
+    if (weight == 0.0) return;
+    for (std::size_t i = 0; i < products.size(); ++i) vertex.quadric[i] += products[i] / weight;
+    for (const Vector3& sum : sums) addOuterProduct(vertex.quadric, (1.0 / weight) * sum, -1.0);
 }
 
 void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings& settings) {

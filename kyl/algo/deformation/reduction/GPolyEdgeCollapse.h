@@ -17,12 +17,17 @@
 
 #include "kyl/algo/deformation/reduction/iS3_EdgeForReduce.h"
 #include "kyl/algo/deformation/reduction/SimulatedSurface.h"
+#include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/foundation/ArgumentContent.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/Small.h"
 #include "kyl/platform/table/BandedPriorityQueue.h"
 #include "kyl/platform/table/TableCluster.h"
+
+namespace kyl::Data::Surface {
+class VertexColors;
+}
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
@@ -88,8 +93,10 @@ GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& 
 // The triangles that stay, with a vertex in the place of a and b.
 SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
                                               const MeshVertex* newVertex, std::pmr::memory_resource* memory);
-// Whether a point is within a limit of the surface. It then joins the AssignedPoints of the nearest triangle's source.
-bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const GPointDouble& p, double squareLimit);
+// Whether a point is within a limit of the surface, and looks there about as it did; without colours, only the former.
+// It then joins the AssignedPoints of the nearest triangle's source.
+bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
+                                         const Data::Surface::VertexColors* colors = nullptr);
 
 // ---- Criteria (GPolyEdgeCollapseCriteria.cpp). True accepts the collapse. They change nothing but records.
 

@@ -6,6 +6,8 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
+#include "kyl/data/surface/attribute/VertexColors_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
@@ -15,6 +17,7 @@ namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::VertexColors;
 using Math::Distance::SquareDistPtLine3D;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
@@ -53,6 +56,17 @@ double VolumeTo(const GPointDouble& position, const TriangleList& triangles, con
 // edges.
 double VolumeTo(const GPointDouble& position, const MeshVertex& centre, const ReduceVertexED& data) {
     return Dot(data.NormalSum, centre.Position - position) / 6.0;
+}
+
+// Whether a triangle shows at a point about what was there at first.
+bool LooksAlike(const SimulatedTriangle& t, const SamplePoint& p, const VertexColors& colors) {
+    constexpr double SquareOfWhite = 3.0, MostChange = 0.1;  // of black to white: from farther off, nobody sees that
+    const auto weights = Data::Surface::WeightsAt({t.Corner(0), t.Corner(1), t.Corner(2)}, p);
+    const auto then = colors.Of(p.Shown),
+               now = colors.Of(Data::Surface::MixedColor(colors.GetType(), t.Vertex, weights));
+    double square = 0.0;
+    for (std::size_t i = 0; i < now.size(); ++i) square += (now[i] - then[i]) * (now[i] - then[i]);
+    return square <= MostChange * MostChange * SquareOfWhite;
 }
 
 GPointDouble InPlane(const GPointDouble& p, const Matrix3x3& frame) {
@@ -150,10 +164,12 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
     return surface;
 }
 
-bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const GPointDouble& p, double squareLimit) {
+bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
+                                         const VertexColors* colors) {
     const SimulatedTriangle* const nearest = surface.FindNearest(p, squareLimit);
-    if (nearest && nearest->SourceData) nearest->SourceData->AssignedPoints.push_back(p);
-    return nearest != nullptr;
+    if (!nearest || (colors && !LooksAlike(*nearest, p, *colors))) return false;
+    if (nearest->SourceData) nearest->SourceData->AssignedPoints.push_back(p);
+    return true;
 }
 
 }  // namespace kyl::Algo::Deformation::GPolyEdgeCollapse

@@ -10,6 +10,8 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
+#include "kyl/data/surface/attribute/VertexColors_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x3.h"
@@ -160,14 +162,20 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
         data->AssignedPoints.reserve(std::bit_ceil(data->Points.size() + 2));
     }
 
-    const MeshVertex moved(iFinalVertexPosition);
+    MeshVertex moved(iFinalVertexPosition);
+    const Data::Surface::VertexColors colors(CoreOf(*iTriangleToSuppress.Owner));
+    if (!colors.IsEmpty()) {
+        const double share = Data::Surface::ShareAt(a->Position, b->Position, iFinalVertexPosition);
+        moved.Colour = Data::Surface::MixedColor(colors.GetType(), {a, b, b}, {1.0 - share, share, 0.0});
+    }
     std::byte room[UsualMostTriangles * sizeof(SimulatedTriangle)];  // the allocator is slow at blocks of this size
     std::pmr::monotonic_buffer_resource memory(room, sizeof room);
     const SimulatedSurface surface = SimulateSurfaceAfterCollapse(a, b, around, &moved, &memory);
-    const auto isNear = [&](const GPointDouble& p) {
-        return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax);
+    const auto isNear = [&](const SamplePoint& p) {
+        return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax, colors.IfAny());
     };
-    if (!isNear(a->Position) || (moved.Position != b->Position && !isNear(b->Position))) return false;
+    if (!isNear({a->Position, a->Colour}) || (moved.Position != b->Position && !isNear({b->Position, b->Colour})))
+        return false;
     if (a->GetAttribFreeEdge() && !CheckDeviationOnFreeEdgeCriterion(a, b, moved.Position, around, iTriangleToSuppress,
                                                                      iSquaredDistMaxOnFreeEdges))
         return false;

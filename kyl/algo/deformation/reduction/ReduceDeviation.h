@@ -8,7 +8,9 @@
 // may close, and a triangle that hangs by a corner may go. Vertices that no triangle uses are deleted. Afterwards the
 // selected vertices are those that were free to go. Textures follow, and where one is cut or ends, that line stays
 // within the deviation, too. Elsewhere a texture shifts by some three deviations at most, unless vertices may move.
-// Colours and values have only the vertices that are left, and don't keep any from going.
+// Vertices also stay where the colours or values there would else change by more than a tenth of their range. So a mesh
+// with fine patterns, or values that scatter, keeps more of them: without a need for these, call SetType(NoValue)
+// first.
 //
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they lie
 // farther, or triangles come to cross each other, as in thin walls, the work is done again with less freedom there, up

@@ -14,6 +14,7 @@
 #include "kyl/testing/DebugTools.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/PaintedRing.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Units.h"
@@ -414,6 +415,22 @@ TEST(ReduceDeviation, FlipsNoEdgeWhereATextureBends) {
     ReduceDeviation::InOut inOut{mesh};
     EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.01, .RemeshLocally = true}, inOut).ExitCode, ExitCode::Success);
     EXPECT_EQ(Testing::CornersOf(mesh), before);
+}
+
+TEST(ReduceDeviation, KeepsTheColorsOfAFlatWall) {
+    for (const auto type : {GPolyhedron::RgbColor, GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
+        for (const bool moves : {false, true}) {
+            Mesh mesh = Shapes::Sheet(40, 40);
+            Testing::PaintRing(mesh, type, {{20, 20, 0}, 12, 4});
+            const Mesh before = mesh.Clone();
+            ReduceDeviation::InOut inOut{mesh};
+            EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true, .MoveVertices = moves}, inOut)
+                          .ExitCode,
+                      ExitCode::Success);
+            EXPECT_LT(mesh.GetTriangleCount(), before.GetTriangleCount() / 2);
+            EXPECT_LT(std::ranges::max(Testing::ChangesOfPaint(before, mesh)), 50.0);  // 255 / 10, as pure red
+        }
+    }
 }
 
 // Like a window in a painted wall, whose corners lie in a plane with it.

@@ -9,6 +9,7 @@
 #include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
@@ -22,6 +23,7 @@ namespace kyl::Algo::Deformation {
 namespace Simplifier = vg::meshsimplification;
 using Container::Result;
 using Data::Primitive::NextCorner;
+using Data::Surface::VertexColors;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using ExitCode = ReduceMesh::ExitCode;
@@ -34,21 +36,11 @@ std::optional<std::uint64_t> RaisedBy(std::size_t staying, std::size_t all, std:
     return staying + std::uint64_t(double(*target) / double(all) * double(all - staying));
 }
 
-// Of the vertices, or their values as greys; empty where they have none.
-std::vector<std::array<float, 3>> ColorsOf(const MeshCore& mesh) {
-    float low = 0.0f, high = 0.0f;
-    const bool hasValues = mesh.GetType() == MeshCore::FloatValue;
-    if (mesh.GetType() == MeshCore::NoValue || (hasValues && (mesh.GetGradientRange(low, high) != 0 || low >= high)))
-        return {};
-    std::vector<std::array<float, 3>> colors(mesh.Vertices.size());
-    ParallelForEach(Indices(colors), [&](std::size_t v) {
-        const Data::Primitive::ColorValue& color = mesh.Vertices[v]->Colour;
-        auto& [r, g, b] = colors[v];
-        if (!hasValues)
-            color.GetRGB(r, g, b);
-        else if (color.HasValue())
-            r = g = b = std::clamp((color.GetValueFloat() - low) / (high - low), 0.0f, 1.0f);
-    });
+std::vector<VertexColors::Parts> ColorsOf(const MeshCore& mesh) {  // none when the vertices show nothing
+    const VertexColors shown(mesh);
+    if (shown.IsEmpty()) return {};
+    std::vector<VertexColors::Parts> colors(mesh.Vertices.size());
+    ParallelForEach(Indices(colors), [&](std::size_t v) { colors[v] = shown.Of(mesh.Vertices[v]->Colour); });
     return colors;
 }
 
@@ -78,7 +70,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
     constexpr double MostSuddenError = 0.02;
     const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
 
-    const std::vector<std::array<float, 3>> colors = ColorsOf(mesh);
+    const std::vector<VertexColors::Parts> colors = ColorsOf(mesh);
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {

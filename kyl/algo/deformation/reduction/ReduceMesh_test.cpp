@@ -4,10 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/PaintedRing.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
@@ -129,29 +130,13 @@ TEST(ReduceMesh, PartingThinWallsKeepsLockedBorders) {
 }
 
 TEST(ReduceMesh, BordersOfColorsStaySharp) {
-    for (const auto type : {MeshCore::RgbColor, MeshCore::FloatValue}) {
+    for (const auto type : {MeshCore::RgbColor, MeshCore::FloatValue, MeshCore::CompressedValue}) {
         Mesh mesh(Shapes::Sheet(60, 60, [](double x, double y) { return 3 * std::sin(x / 9) * std::cos(y / 11); }));
-        mesh.Convert().SetType(type);
-        mesh.Convert().SetGradientRange(0.0f, 255.0f);
-        const auto levelOf = [type](const MeshVertex& v) {
-            std::uint8_t r = 0, g = 0, b = 0;
-            v.Colour.GetRGB(r, g, b);
-            return type == MeshCore::RgbColor ? double(r) : double(v.Colour.GetValueFloat());
-        };
-        for (MeshVertex* const v : mesh.GetVertices()) {
-            const bool isOnRing = std::abs(std::hypot(v->Position.x - 30, v->Position.y - 30) - 18) < 6;
-            type == MeshCore::RgbColor ? v->Colour.SetRGB(isOnRing ? 200 : 0, 0, 0)
-                                       : v->Colour.SetValueFloat(isOnRing ? 200.0f : 0.0f);
-        }
+        Testing::PaintRing(mesh, type, {{30, 30, 0}, 18, 6});
         const Mesh light =
             ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 3}).Output;
-        Mesh back = mesh.Clone();
-        for (MeshVertex* const v : back.GetVertices()) v->Position.z += 1e-9;  // else it keeps what it has
-        Data::Surface::CarryOver(light.Convert(), back.Convert());
-        double sum = 0.0;
-        for (const MeshVertex* const v : mesh.GetVertices())
-            sum += std::abs(levelOf(*v) - levelOf(back.GetVertex(v->TableIndex)));
-        EXPECT_LT(sum / mesh.GetVertexCount(), 1.0);
+        const std::vector<double> changes = Testing::ChangesOfPaint(mesh, light);
+        EXPECT_LT(std::reduce(changes.begin(), changes.end()) / double(changes.size()), 1.0) << type;
     }
 }
 

@@ -227,14 +227,24 @@ void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
     Logger().Log(Verbosity::Detail, "Delete the octree");
 }
 
+namespace {
+
+SamplePoint SampleAtCenter(const Triangle& t, int valueType) {
+    const GPointDouble center = (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3.0);
+    if (valueType == GPolyhedron::NoValue) return center;
+    const auto corners = std::to_array<const MeshVertex*>({t.Vertex[0], t.Vertex[1], t.Vertex[2]});
+    return {center, Data::Surface::MixedColor(valueType, corners, Data::Surface::WeightsAt(t, center))};
+}
+
+}  // namespace
+
 void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
     constexpr std::size_t UsualValence = 8;  // room for nearly all fans
     for (Triangle* const t : mesh.GetTriangles()) {
         if (!t->IsSelected()) continue;
         ReduceTriangleED& data = *ReduceDataOf(t);
         data.InitialNormal = data.Normal = t->GetNormal(0);
-        if (mode == Reduce_Internal::Mode::Deviation)
-            data.Points.push_back((t->Corner(0) + t->Corner(1) + t->Corner(2)) * (1.0 / 3.0));
+        if (mode == Reduce_Internal::Mode::Deviation) data.Points.push_back(SampleAtCenter(*t, CoreOf(mesh).GetType()));
         for (const MeshVertex* const v : t->Vertex) {
             if (!v->GetAttribSelect()) continue;
             ReduceVertexED& ofVertex = *ReduceDataOf(v);

@@ -34,6 +34,9 @@ namespace kyl::Data::Surface {
 void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, const MeshVertex& b, double share);
 // The same for a place in a triangle, by the weights of its corners. Negative ones count as 0.
 void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, const std::array<double, 3>& weights);
+// Only its colour or value, in a mesh with that type of them, between any three vertices.
+Primitive::ColorValue MixedColor(int valueType, const std::array<const MeshVertex*, 3>& corners,
+                                 const std::array<double, 3>& weights);
 // For a vertex that no triangle uses yet: gives it what lies there, in the triangle or on one of its edges, but for
 // what it has already.
 void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t);

@@ -1,0 +1,27 @@
+// What the vertices of a mesh show, whether it has colours, values or both: so algorithms can tell where that changes.
+#pragma once
+
+#include <array>
+
+#include "kyl/data/surface/MeshCore.h"
+
+namespace kyl::Data::Surface {
+
+class VertexColors {
+public:
+    // Red, green and blue from 0 to 1, and then the value: as its place in the mesh's range, it counts like a grey.
+    using Parts = std::array<float, 4>;
+
+    explicit VertexColors(const MeshCore& mesh);
+
+    bool IsEmpty() const { return m_Type == MeshCore::NoValue; }
+    const VertexColors* IfAny() const { return IsEmpty() ? nullptr : this; }
+    int GetType() const { return m_Type; }  // of the mesh
+    Parts Of(Primitive::ColorValue color) const;
+
+private:
+    int m_Type;
+    float m_Low = 0.0f, m_High = 0.0f;
+};
+
+}  // namespace kyl::Data::Surface
