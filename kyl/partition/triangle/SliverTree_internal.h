@@ -27,6 +27,15 @@ public:
 
     static constexpr std::uint32_t WorthTriangles = 64;  // fewer are looked at one by one
 
+    // What lies between two places along each of three axes, which are upright on each other. Places are measured from
+    // the cell's centre, in half sides.
+    struct Box {
+        struct Range {
+            std::array<float, 3> Axis;
+            float Low, High;
+        } Ranges[3];
+    };
+
     SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell);
 
     // The tree of a leaf with that many triangles; null while it has none. Any number of threads may ask.
@@ -41,16 +50,15 @@ public:
         ComeNearer(Root(), visit, approach);
     }
 
+    // Whether test(i) holds for a triangle i, among those in boxes that may matter.
+    template <class BoxTest, class Test>
+    bool Any(const BoxTest& mayMatter, const Test& test) const {
+        return AnyOf(Root(), mayMatter, test);
+    }
+
 private:
     using Run = Segment::SegmentRun;  // of m_Order
-    // Places are measured from the cell's centre, in half sides.
-    struct Box {
-        struct Range {
-            std::array<float, 3> Axis;
-            float Low, High;
-        } Ranges[3];
-    };
-    struct Piece {  // of a triangle, in the cell
+    struct Piece {                    // of a triangle, in the cell
         GVector3 Corners[4];
         GVector3 Along, Normal;
         std::uint32_t Number;
@@ -90,6 +98,13 @@ private:
         for (const int i : {nearer, 1 - nearer})
             if (!(distances[i] > approach.Reach * approach.Reach * (1 + Rounding)))
                 ComeNearer(halves[i], visit, approach);
+    }
+
+    template <class BoxTest, class Test>
+    bool AnyOf(const Run& run, const BoxTest& mayMatter, const Test& test) const {
+        if (!mayMatter(m_Boxes[run.Place])) return false;
+        if (!run.IsLeaf()) return AnyOf(run.Half(0), mayMatter, test) || AnyOf(run.Half(1), mayMatter, test);
+        return std::any_of(m_Order.begin() + run.First, m_Order.begin() + run.End, test);
     }
 
     std::vector<std::uint32_t> m_Order;

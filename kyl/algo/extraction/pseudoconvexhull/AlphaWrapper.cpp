@@ -1,11 +1,15 @@
 // The questions that carving asks of a mesh, answered by its search octree.
 #include "kyl/algo/extraction/pseudoconvexhull/AlphaWrapper.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "kyl/algo/extraction/pseudoconvexhull/TetraReach_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 
 namespace kyl::Algo::Extraction::Details {
 
@@ -21,16 +25,16 @@ AlphaWrapper::AlphaWrapper(GPolyVolum* volume, double alpha, double offset, bool
 
 bool AlphaWrapper::IsTetraIntersectMesh(const GTetrah* t) const {
     const TetraReach reach(*t, 0.0);
-    const auto meets = [&](const void* entry) {
-        const Triangle& triangle = *static_cast<const Triangle*>(entry);
-        return !reach.IsApartFrom(triangle) && t->IsTriangleContained(triangle);
+    const auto meets = [&](const Triangle* triangle) {
+        return !reach.IsApartFrom(*triangle) && t->IsTriangleContained(*triangle);
     };
-    constexpr int TriangleTable = 1;
-    const auto listsOne = [&](const VoxOctree3D& leaf) {
-        const auto& triangles = leaf.tables[TriangleTable];
-        for (std::uint32_t i = 0; i < triangles.size(); ++i)
-            if (meets(triangles[i])) return true;
-        return false;
+    const auto listsOne = [&](const VoxOctree3D& leaf, const Partition::Cell<3>& cell) {
+        const std::span triangles = TriangleTree::TrianglesOf(leaf);
+        const SliverTree* const slivers =
+            triangles.size() < SliverTree::WorthTriangles ? nullptr : SliverTree::Of(leaf, cell);
+        if (!slivers) return std::ranges::any_of(triangles, meets);
+        return slivers->Any([&](const SliverTree::Box& box) { return reach.MayMeet(box, cell); },
+                            [&](std::uint32_t i) { return meets(triangles[i]); });
     };
     return AnyLeaf(
         ConstructVoxOcExplo3D(m_Mesh), [&](const VoxOcExplo3D& cell) { return reach.MayMeet(cell); }, listsOne);

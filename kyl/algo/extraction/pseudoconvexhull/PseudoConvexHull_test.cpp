@@ -1,16 +1,22 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "kyl/algo/extraction/pseudoconvexhull/AlphaWrapper.h"
 #include "kyl/algo/extraction/pseudoconvexhull/PCHCloudHelper.h"
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullCloud.h"
 #include "kyl/algo/extraction/pseudoconvexhull/PseudoConvexHullMesh.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
+#include "kyl/data/primitive/tetra/GTetrah.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
@@ -117,6 +123,26 @@ TEST(PseudoConvexHullMesh, BridgesNarrowHolesAndEntersWideOnes) {
         EXPECT_EQ(output.Mesh.ComputeVolume() < 2.0, c.isHollow);
         EXPECT_LT(FarthestFrom(bowl, VerticesOf(output.Mesh)), 0.05 + 1e-9);
     }
+}
+
+// After some questions, a crowded leaf of the octree answers them by boxes of its own.
+TEST(PseudoConvexHullMesh, TetrahedraMeetTheSliversThatTheyHold) {
+    const Mesh fan = WithTree(Shapes::Cylinder(5.0, 1.0, 300, 1));
+    const Details::AlphaWrapper wrapper(nullptr, 1.0, 0.1, false, 0, false, fan, PointCloud(), nullptr);
+    Random random;
+    int meeting = 0;
+    for (int i = 0; i < 300; ++i) {
+        const GPointDouble at(random.Number(), random.Number(), random.Number(0.97, 1.03));
+        const double size = random.Number(0.01, 0.1);
+        const Data::Primitive::GTetrah t(at, at + size * random.Direction(), at + size * random.Direction(),
+                                         at + size * random.Direction());
+        const bool meets = std::ranges::any_of(std::as_const(fan).GetTriangles(),
+                                               [&](const Triangle* one) { return t.IsTriangleContained(*one); });
+        ASSERT_EQ(wrapper.IsTetraIntersectMesh(&t), meets) << i;
+        meeting += meets;
+    }
+    EXPECT_GT(meeting, 50);
+    EXPECT_LT(meeting, 250);
 }
 
 TEST(PseudoConvexHullMesh, WithoutOffsetTheSkinLiesOnTheMesh) {

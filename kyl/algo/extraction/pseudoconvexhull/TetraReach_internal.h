@@ -9,16 +9,17 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/tetra/GTetrah.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/partition/VoxOctree3D.h"
 
 namespace kyl::Algo::Extraction::Details {
 
-// Whether test(leaf) holds for a leaf below the cell, among those to which mayMatter(cell) lets the walk go down.
+// Whether test(leaf, cell) holds for a leaf below the cell, among those to which mayMatter(cell) lets the walk go down.
 template <class CellTest, class LeafTest>
 bool AnyLeaf(const Partition::Octree3D::VoxOcExplo3D& cell, const CellTest& mayMatter, const LeafTest& test) {
     if (!cell.voxel || !mayMatter(cell)) return false;
-    if (!cell.voxel->IsInternal()) return test(*cell.voxel);
+    if (!cell.voxel->IsInternal()) return test(*cell.voxel, Partition::Cell<3>{cell.centre, cell.size / 4});
     for (int i = 0; i < 8; ++i)
         if (cell.voxel->children[i] && AnyLeaf(cell.Child(i), mayMatter, test)) return true;
     return false;
@@ -57,6 +58,31 @@ public:
     bool MayMeet(const Partition::Octree3D::VoxOcExplo3D& cell) const {
         const GVector3 half = 0.5 * GVector3(cell.size, cell.size, cell.size);
         return MayMeet(GBBox(cell.centre - half, cell.centre + half));
+    }
+
+    bool MayMeet(const Partition::Octree3D::SliverTree::Box& box, const Partition::Cell<3>& cell) const {
+        const double unit = 2 * cell.Quarter;
+        GPointDouble centre = cell.Centre;
+        GVector3 halves[3];
+        for (int k = 0; k < 3; ++k) {
+            const auto& [direction, low, high] = box.Ranges[k];
+            const GVector3 axis(direction[0], direction[1], direction[2]);
+            double least = std::numeric_limits<double>::max(), most = -least;
+            for (const GPointDouble& v : m_Vertices) {
+                const double at = Dot(v - cell.Centre, axis);
+                least = std::min(least, at), most = std::max(most, at);
+            }
+            if (least - m_Margin > unit * high || most + m_Margin < unit * low) return false;
+            centre += axis * (0.5 * unit * (double(high) + low));
+            halves[k] = axis * (0.5 * unit * (double(high) - low));
+        }
+        const double rounding = 1e-5 * unit;  // of the axes, which are floats
+        for (int f = 0; f < 4; ++f) {
+            double reach = m_Margin + rounding;
+            for (const GVector3& half : halves) reach += std::abs(Dot(half, m_Normals[f]));
+            if (HeightOver(f, centre) > reach) return false;
+        }
+        return true;
     }
 
     // Whether all of it is beyond one face, or beyond the triangle's plane or one of its edges. In doubt false.
