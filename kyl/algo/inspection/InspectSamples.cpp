@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <unordered_set>
 #include <vector>
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
@@ -20,6 +19,7 @@
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Inspection {
@@ -45,13 +45,47 @@ struct Sample {
     std::optional<PointOnMesh> Foot = {};
 };
 
-struct HashOfPlace {
-    std::size_t operator()(const std::array<double, 3>& place) const {
+// All places so far. Nearly each one is new, and a single look at the table tells so: a slot holds one more than a
+// place's number, and half of its hash.
+class KnownPlaces {
+public:
+    bool Add(const GPointDouble& p) {  // false when it was there
+        if (2 * m_Places.size() >= m_Slots.size()) Grow();
+        const std::size_t hash = HashOf(p);
+        std::size_t i = hash & m_Mask;
+        for (; m_Slots[i] != 0; i = (i + 1) & m_Mask)
+            if ((m_Slots[i] ^ hash) >> 32 == 0 && AreEqual(m_Places[std::uint32_t(m_Slots[i]) - 1], p)) return false;
+        AppendLarge(m_Places, p);
+        m_Slots[i] = Entry(hash, m_Places.size());
+        return true;
+    }
+
+private:
+    static bool AreEqual(const GPointDouble& a, const GPointDouble& b) {
+        return a.x == b.x && a.y == b.y && a.z == b.z;
+    }
+    static std::size_t HashOf(const GPointDouble& p) {
         std::size_t hash = 0;
-        for (const double c : place)
+        for (const double c : {p.x, p.y, p.z})
             hash = std::rotl((hash ^ std::bit_cast<std::size_t>(c + 0.0)) * 0x9E3779B97F4A7C15, 31);
         return hash;
     }
+    static std::uint64_t Entry(std::size_t hash, std::size_t number) { return hash >> 32 << 32 | number; }
+
+    void Grow() {
+        m_Slots = MakeLarge<std::uint64_t>(std::max<std::size_t>(1024, 4 * m_Slots.size()));
+        m_Mask = m_Slots.size() - 1;
+        for (std::size_t number = 1; number <= m_Places.size(); ++number) {
+            const std::size_t hash = HashOf(m_Places[number - 1]);
+            std::size_t i = hash & m_Mask;
+            while (m_Slots[i] != 0) i = (i + 1) & m_Mask;
+            m_Slots[i] = Entry(hash, number);
+        }
+    }
+
+    std::vector<GPointDouble> m_Places;
+    std::vector<std::uint64_t> m_Slots;
+    std::size_t m_Mask = 0;
 };
 
 void Append(GCloud* cloud, const GPointDouble& place, float value) {
@@ -113,7 +147,7 @@ public:
     }
 
 private:
-    bool IsNew(const GPointDouble& p) { return m_Places.insert({p.x, p.y, p.z}).second; }
+    bool IsNew(const GPointDouble& p) { return m_Places.Add(p); }
 
     void AddSamplesWithin(const Triangle& t) {
         const bool isSmooth = TriangleUtils::HasExactNormals(t);
@@ -188,7 +222,7 @@ private:
     const bool m_IsOnCompared, m_HasAngleLimit;
     GCloud *const m_Feet, *const m_Shifted;
     std::vector<bool> m_IsVertexSampled;
-    std::unordered_set<std::array<double, 3>, HashOfPlace> m_Places;  // of all samples so far
+    KnownPlaces m_Places;  // of all samples so far
     Data::Cloud::PointCloud m_Scratch;
     std::vector<Sample> m_Batch;
     ValueRange m_Range;
