@@ -132,7 +132,7 @@ std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
 
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermometer* gauge) {
     assert(kept.Vertices.empty() || kept.Vertices.size() == mesh.GetVertexCount());
-    const bool keepsSeams = !Data::Surface::SeamsToKeep(mesh.Convert()).empty();
+    const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
     const double cosine = std::cos(angleInDegrees * Degree);
     const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
     for (MeshVertex* const v : mesh.GetVertices())
@@ -314,7 +314,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
         input.ProgressBar = progress;
-        if (!iParam.PreserveSharpEdges && (!isFirst || !Data::Surface::SeamsToKeep(mesh.Convert()).empty())) {
+        if (!iParam.PreserveSharpEdges && (!isFirst || Data::Surface::HasSeams(mesh.Convert()))) {
             constexpr double NoAngle = 180.0;  // degrees: no edge is that sharp
             input.PreserveSharpEdges = true;
             input.SharpEdgeAngle = NoAngle;

@@ -11,9 +11,10 @@
 // where the surface would move by more than a sixth of their length; and when adaptive, by more than twice the
 // tolerance and 0.6 of the minimum length.
 //
-// Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, unless every fifth edge is
-// one.
-// A search octree is made anew at the end.
+// Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
+// seams, the mesh gets hardly coarser. Colours and values lie on the vertices, and blur where they change from one to
+// the next: new edges half as long as the old ones show most of such patterns, and edges a third as long nearly all. A
+// search octree is made anew at the end.
 #pragma once
 
 #include <cstdint>

@@ -379,6 +379,27 @@ TEST(Remesh, KeepsTheTextureInItsPlace) {
     EXPECT_LT(FarthestTextureShift(mesh), 0.01);
 }
 
+TEST(Remesh, KeepsTilesOfATextureWhereMostEdgesAreSeams) {
+    Mesh mesh = Shapes::Sheet(5, 5, [](double x, double y) { return 0.1 * std::sin(x) * std::cos(y); });
+    DrapeTexture(mesh);
+    const auto inTile = [](const Triangle& t, const GPointDouble& p) {  // each shows the same piece, turned every time
+        const GPointDouble centre = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+        const double x = p.x - std::floor(centre.x), y = p.y - std::floor(centre.y);
+        const bool isTurned = int(std::floor(centre.x) + std::floor(centre.y)) % 2;
+        return isTurned ? Math::Algebra::Point2D{0.9 - 0.8 * x, 0.9 - 0.8 * y} : Math::Algebra::Point2D{x, y};
+    };
+    for (Triangle* const t : mesh.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k)
+            Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, inTile(*t, t->Corner(k)));
+    const Mesh fine = Remeshed(mesh, {.IsProjectionNeeded = true, .TargetEdgeLength = 0.4});
+    EXPECT_GT(fine.GetTriangleCount(), 250u);
+    for (const Triangle* const t : fine.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k) {
+            const auto shift = Data::Surface::TextureCoordinatesOf(*t)->GetCoords(k) - inTile(*t, t->Corner(k));
+            EXPECT_LT(std::hypot(shift.x, shift.y), 0.01);
+        }
+}
+
 TEST(Remesh, NothingVanishesThatIsThinnerThanTheEdges) {
     const Mesh ear = Shapes::Mapped(Shapes::Sphere(3),
                                     [](const GPointDouble& p) { return GPointDouble(0.1 * p.x, 0.15 * p.y, p.z); });

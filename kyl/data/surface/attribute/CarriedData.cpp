@@ -599,8 +599,6 @@ private:
     std::vector<std::unique_ptr<TriangleData>> m_Triangles;  // null for those that keep all but coordinates
 };
 
-bool HasSeams(const GPolyhedron& mesh) { return !SeamTable(mesh).IsEmpty(); }
-
 void Unload(GPolyhedron& mesh) {
     ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) {
         t->Texture = Triangle::NoTexture;
@@ -626,6 +624,8 @@ bool HasCarriedData(const GPolyhedron& mesh) {
            IsAnyOf(mesh.Vertices,
                    [](const MeshVertex& v) { return HasStoredData(v.ExtraData) || v.ScanningDirectionExist(); });
 }
+
+bool HasSeams(const GPolyhedron& mesh) { return !SeamTable(mesh).IsEmpty(); }
 
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
     constexpr std::size_t EdgesForEach = 5;  // seam: denser ones would leave hardly any edge free

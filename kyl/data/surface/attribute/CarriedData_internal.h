@@ -44,8 +44,10 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target);
 // different kinds of values, the first one's counts, and vertices from the others have none.
 void CarryOver(const std::vector<const Primitive::Triangle*>& origins, GPolyhedron& target);
 
-// The edges where a texture is cut, each once, by the indices of their vertices: operations keep them like sharp ones.
-// None where every fifth edge or more is one, for then hardly anything could be done.
+bool HasSeams(const GPolyhedron& mesh);  // edges where a texture is cut
+
+// These edges, each once, by the indices of their vertices: operations that take triangles away keep them like sharp
+// ones. None where every fifth edge or more is one, for then hardly anything could go.
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh);
 
 // For new triangles that fill a hole of the mesh, and lie on nothing: they continue textures and extra data of its rim,
