@@ -13,25 +13,33 @@
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/extraction/ExtractGridFromMeshes.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
-#include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
+#include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/edit/SplitAlongPlane_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Manufacturing {
 
+using Data::Primitive::GBBox;
+using Data::Surface::GPolyhedron;
+using Data::Surface::MeshEdit;
 using Extraction::ExtractGridFromMeshes;
 using Extraction::ExtractMeshContourFromView;
 using Reconstruction::ConstrainedDelaunay2D;
 using Reconstruction::CreateMesh;
 using Section::MeshPlaneSection;
+using Segmentation::MeshExplode;
 using ExitCode = SoftJaw::ExitCode;
 
 namespace {
@@ -62,7 +70,7 @@ struct Imprint {
 
 template <class Place>
 void MoveVertices(Mesh& mesh, const Place& place) {
-    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
     for (MeshVertex* const v : mesh.GetVertices()) {
         v->Position = place(v->Position);
         v->ResetCompressedNormal();
@@ -75,6 +83,25 @@ Multiline Flattened(const Multiline& line) {
     return flat;
 }
 
+// What the part has behind the plane of the face. Corners that almost lie in the plane come to lie there.
+void CutOffFront(Mesh& part) {
+    const GBBox box = part.ComputeBoundingBox();
+    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
+    GPolyhedron& mesh = part.Convert();
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+    for (MeshVertex* const v : mesh.Vertices)
+        if (std::abs(v->Position.z) < accuracy) v->Position.z = 0.0;
+    Data::Surface::MeshExt cut(part);
+    Data::Surface::SplitAlongPlane(cut, {mesh.Triangles.begin(), mesh.Triangles.end()}, {.Axis = 2, .Place = 0.0});
+    std::vector<Triangle*> before;
+    for (Triangle* const t : mesh.Triangles)
+        if (std::ranges::none_of(t->Vertex, [](const MeshVertex* v) { return v->Position.z < 0.0; }))
+            before.push_back(t);
+    for (Triangle* const t : before) mesh.RemoveTriAndDel(t);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
+}
+
 ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
     ProgressStages progress(gauge, {1, 3});
     const auto [section, code] = MeshPlaneSection::Compute({.Mesh = part,
@@ -84,17 +111,20 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
                                                             .Thermo = progress.Next()});
     if (code != MeshPlaneSection::ExitCode::Success || section.Multilines.empty()) return ExitCode::NoSection;
 
-    const std::vector<Mesh> pieces =
-        Reconstruction::CutAlongLines(part, section.Multilines, {.Progress = progress.Next()});
-    for (const Mesh& piece : pieces) {
-        // Not by its centroid: a piece that the section hasn't parted may lie on both sides.
-        if (!(piece.ComputeBoundingBox().GetLowerPt().z < -Math::Utility::s_AbsoluteAccuracy)) continue;
-        const auto [outline, outlineCode] = ExtractMeshContourFromView::Compute({piece, Front});
+    CutOffFront(part);
+    if (part.IsEmpty()) return ExitCode::EmptyResult;
+    const auto [pieces, pieceCode] = MeshExplode::Compute({part});
+    if (pieceCode != MeshExplode::ExitCode::Success) return ExitCode::EmptyResult;
+    Thermometer* const outlining = progress.Next();
+    for (const Mesh& piece : pieces.Meshes) {
+        Thermometer own(1.0 / double(pieces.Meshes.size()), outlining);
+        const auto [outline, outlineCode] =
+            ExtractMeshContourFromView::Compute({.Mesh = piece, .ViewDirection = Front, .ProgressBar = &own});
         if (outlineCode != ExtractMeshContourFromView::ExitCode::Success) return ExitCode::EmptyResult;
         imprint.pieces.push_back(piece);
         if (!outline.Contours.empty()) imprint.outlines.push_back(Flattened(outline.Contours[0]));
     }
-    return imprint.pieces.empty() ? ExitCode::EmptyResult : ExitCode::Success;
+    return ExitCode::Success;
 }
 
 // All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane. None

@@ -43,6 +43,18 @@ TEST(SoftJaw, TheBlockLacksWhatSinksIntoIt) {
     }
 }
 
+TEST(SoftJaw, TheImprintKeepsTheShapeOfLongTriangles) {
+    const GVector3 normal = GVector3(3, 1, 2).Normalized();
+    const auto depthOf = [&](int cellsAlong) {
+        const Mesh rod(Shapes::Cylinder(0.5, 4.0, 24, cellsAlong));
+        const auto [output, code] = SoftJaw::Compute({rod, normal, Z, {0.2, 0.1, 2.1}, 5.0, 3.0, 3.0, 0.05});
+        EXPECT_EQ(code, ExitCode::Success);
+        return 45.0 - output.JawMesh.ComputeVolume();
+    };
+    const double expected = depthOf(40);
+    EXPECT_NEAR(depthOf(1), expected, 0.002 * expected);
+}
+
 TEST(SoftJaw, Refusals) {
     const Mesh ball(Shapes::Sphere(1));
     const auto codeOf = [&](const GVector3& normal, const GVector3& main, double z, double depth, double step) {

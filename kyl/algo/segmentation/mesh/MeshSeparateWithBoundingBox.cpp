@@ -9,7 +9,7 @@
 #include <cmath>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/edit/TriangleToolbox.h"
+#include "kyl/data/surface/edit/SplitAlongPlane_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -19,66 +19,12 @@
 
 namespace kyl::Algo::Segmentation {
 
-using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::MeshExt;
 using ExitCode = MeshSeparateWithBoundingBox::ExitCode;
 using Request = MeshSeparateWithBoundingBox::SeparationRequest;
 
 namespace {
-
-// ---- Splitting an edge
-
-// Gives the new triangles; the second is null at a free edge.
-std::pair<Triangle*, Triangle*> SplitEdgeAt(MeshExt& mesh, Triangle& t, int edge, const GPointDouble& point) {
-    const MeshVertex *const a = t.Vertex[edge], *const b = t.Vertex[NextCorner(edge)];
-    // A neighbour that faces the other way can't be split along. It is let go, and cut in its own turn.
-    if (Triangle* const n = t.Neighbor[edge]; n && n->GetEdge(a, b) != n->FindVertexIndex(b)) {
-        std::ranges::replace(n->Neighbor, &t, nullptr);
-        t.Neighbor[edge] = nullptr;
-    }
-    const auto [near, far] = TriangleToolbox::InsertOnEdge(mesh, &t, point, unsigned(edge));
-    if (!near) throw Exception::E_InconsistentValue();
-    return {near, far};
-}
-
-// ---- Cutting along the faces
-
-struct FacePlane {
-    std::size_t Axis;
-    double Place;   // along the axis
-    double Origin;  // from which tolerances are taken
-
-    bool Holds(const GPointDouble& p) const {
-        const double size = std::max({std::abs(p[Axis] - Origin), std::abs(Place - Origin), 1.0});
-        return std::abs(p[Axis] - Place) <= Math::Utility::EPSIL_DBLE * size;
-    }
-    bool Separates(const GPointDouble& a, const GPointDouble& b) const {
-        return (a[Axis] - Place) * (b[Axis] - Place) < 0.0 && !Holds(a) && !Holds(b);
-    }
-};
-
-// Splits the triangles, and those that come of them, until none crosses the plane. Gives them all.
-std::vector<Triangle*> SplitAlong(MeshExt& mesh, std::vector<Triangle*> waiting, const FacePlane& plane) {
-    std::vector<Triangle*> all = waiting;
-    while (!waiting.empty()) {
-        Triangle& t = *waiting.back();
-        waiting.pop_back();
-        for (int edge = 0; edge < 3; ++edge) {
-            const GPointDouble a = t.Corner(edge), b = t.Corner(NextCorner(edge));
-            if (!plane.Separates(a, b)) continue;
-            const double share = (plane.Place - a[plane.Axis]) / (b[plane.Axis] - a[plane.Axis]);
-            GPointDouble point = a + share * (b - a);
-            point[plane.Axis] = plane.Place;
-
-            const auto [near, far] = SplitEdgeAt(mesh, t, edge, point);
-            waiting.push_back(&t);  // its corners have moved round
-            for (Triangle* const added : {near, far})
-                if (added) waiting.push_back(added), all.push_back(added);
-        }
-    }
-    return all;
-}
 
 void SplitAlongFaces(MeshExt& mesh, const GBBox& box, const GPointDouble& origin) {
     const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
@@ -90,7 +36,7 @@ void SplitAlongFaces(MeshExt& mesh, const GBBox& box, const GPointDouble& origin
     }
     for (std::size_t axis = 0; axis < 3; ++axis)
         for (const GPointDouble& corner : {box.GetLowerPt(), box.GetUpperPt()})
-            near = SplitAlong(mesh, std::move(near), {axis, corner[axis], origin[axis]});
+            near = SplitAlongPlane(mesh, std::move(near), {axis, corner[axis], origin[axis]});
 }
 
 // ---- Separating
