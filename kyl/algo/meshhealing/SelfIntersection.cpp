@@ -27,7 +27,12 @@ namespace TBBHelper = Multithread::TBBHelper;
 namespace {
 
 using Candidates = std::vector<PotentialIntersection>;
-using Pair = std::pair<std::uint32_t, std::uint32_t>;  // of table indices, the smaller one first
+using Pair = std::uint64_t;  // of table indices, the smaller one first: such numbers are soon sorted
+
+Pair PairOf(const Triangle& a, const Triangle& b) {
+    const auto [first, second] = std::minmax(a.TableIndex, b.TableIndex);
+    return Pair(first) << 32 | second;
+}
 
 constexpr std::size_t LeavesPerChunk = 256;  // so that the work of a task outweighs its start
 
@@ -58,7 +63,7 @@ void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, do
             const Bounds& b = bounds[other->TableIndex];
             if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol) &&
                 isWanted(*first, *other))
-                pairs.emplace_back(std::minmax(first->TableIndex, other->TableIndex));
+                pairs.push_back(PairOf(*first, *other));
         }
     }
 }
@@ -77,8 +82,10 @@ Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol,
         std::vector<Pair> pairs;
         for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, isWanted, pairs);
         SortWithoutRepeats(pairs, std::identity());
-        for (const auto& [first, second] : pairs) {
-            PotentialIntersection candidate = MakeCandidate(mesh.GetTriangle(first), mesh.GetTriangle(second), tol);
+        for (const Pair pair : pairs) {
+            const Triangle &first = mesh.GetTriangle(std::uint32_t(pair >> 32)),
+                           &second = mesh.GetTriangle(std::uint32_t(pair));
+            PotentialIntersection candidate = MakeCandidate(first, second, tol);
             if (keep(candidate)) kept.push_back(std::move(candidate));
         }
         return kept;
@@ -89,8 +96,7 @@ Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol,
     };
     Candidates all = TBBHelper::ParallelDeterministicReduce(
         TBBHelper::MakeBlockedRange(near.GetGroups(), LeavesPerChunk), Candidates(), search, join, progress);
-    SortWithoutRepeats(all,
-                       [](const PotentialIntersection& c) { return Pair(c.First->TableIndex, c.Second->TableIndex); });
+    SortWithoutRepeats(all, [](const PotentialIntersection& c) { return PairOf(*c.First, *c.Second); });
     return all;
 }
 

@@ -12,6 +12,7 @@
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/repair/PartedTriangles_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
@@ -431,6 +432,11 @@ bool TestCandidate(ComputeIntersectionTriTriType type, PotentialIntersection& re
     if (!record.First || !record.Second) return false;
     if (record.Type == ContactType::AngledAtVertex || record.Type == ContactType::AlignedAtVertex)
         return TestPairWithoutSharedEdge(type, record, tol);
+    // As two slivers of a flat fan do, of which there may be millions.
+    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
+    if (record.Type == ContactType::ParallelNeighbours &&
+        Data::Surface::Details::ArePartedInTheMiddle(*record.First, *record.Second, Safety * tol))
+        return false;
     std::array<int, 2> onFirst, onSecond;
     const SharedVertices shared = ClassifySharedVertices(*record.First, *record.Second, onFirst, onSecond, tol);
     if (shared == SharedVertices::None) return TestPairWithoutSharedEdge(type, record, tol);
