@@ -61,14 +61,17 @@ inline void RequireOutput(const std::string& path, const std::string& kinds, con
         throw std::runtime_error(path + " can't be written: there is no such folder");
 }
 
-// Of an STL text that breaks off, the reader gives what stands before. So its end is looked at here.
+// Of an STL text that breaks off, the reader gives what stands before. So its end is looked at here. Some writers leave
+// the last line out.
 inline bool IsUnfinishedText(const std::string& path) {
     constexpr std::streamoff TailSize = 1000;
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     file.seekg(std::max<std::streamoff>(0, file.tellg() - TailSize));
     const std::string tail = InSmallLetters({std::istreambuf_iterator<char>(file), {}});
-    return tail.find("endfacet") != std::string::npos &&
-           tail.find("endsolid", tail.rfind("endfacet")) == std::string::npos;
+    const std::string_view last = "endfacet",
+                           behind = std::string_view(tail).substr(std::min(tail.rfind(last), tail.size()));
+    return !behind.empty() && behind.find("endsolid") == std::string::npos &&
+           behind.find_first_not_of(" \t\r\n", last.size()) != std::string::npos;
 }
 
 inline std::vector<Mesh> ReadSolids(const std::string& path, Thermometer* progress) {

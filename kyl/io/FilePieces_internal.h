@@ -71,11 +71,18 @@ private:
 // How a text begins, as its first bytes tell.
 struct TextStart {
     explicit TextStart(std::string_view bytes)
-        : MarkSize(bytes.starts_with("\xEF\xBB\xBF") ? 3 : 0),
-          LineEnd(bytes.find('\n') == bytes.npos && bytes.find('\r') != bytes.npos ? '\r' : '\n') {}
+        : MarkSize(bytes.starts_with("\xEF\xBB\xBF") ? 3 : 0), LineEnd(FindLineEnd(bytes)) {}
 
     std::size_t MarkSize;  // of a byte order mark, which is no text
     char LineEnd;          // the last character of each line: old files have CR alone
+
+private:
+    // Binary data behind a header may hold LF, too: so the first line tells.
+    static char FindLineEnd(std::string_view bytes) {
+        const std::string_view atEnd = bytes.substr(std::min(bytes.find_first_of("\r\n"), bytes.size()));
+        const bool isAlone = atEnd.find_first_not_of("\r\n") == 1 || atEnd.find('\n') == atEnd.npos;
+        return atEnd.starts_with('\r') && isAlone ? '\r' : '\n';
+    }
 };
 
 }  // namespace kyl::IO

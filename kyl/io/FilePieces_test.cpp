@@ -42,6 +42,7 @@ TEST(FilePieces, LineEndsOfAllSystems) {
         {"a\n\nb\n", {"a", "", "b"}},
         {"a\r\n\r\nb", {"a", "", "b"}},
         {"a\r\rb\r", {"a", "", "b"}},
+        {"a\rb\nc\r", {"a", "b\nc"}},  // as in binary data behind a header
         {"\xEF\xBB\xBF"
          "a\nb",
          {"a", "b"}},

@@ -240,6 +240,8 @@ TEST_F(GltfFile, FeaturesStayApartWithTheirValues) {
 
     const Mesh byFloats = LoadMesh(WithFeatures + Change{R"(ID_0":4)", R"(ID_0":3)"});
     EXPECT_EQ(idOf(byFloats.GetTriangle(1)), 3u);
+    const Mesh byBytes = LoadMesh(WithFeatures + Change{"5125", "5121"});
+    EXPECT_EQ(idOf(byBytes.GetTriangle(1)), 9u);
 }
 
 TEST_F(GltfFile, OnlyImagesBecomeTextures) {

@@ -114,6 +114,7 @@ std::vector<std::uint32_t> ReadGltfIndices(const tinygltf::Model& model, const t
             return ReadWidened<std::uint8_t>(model, accessor);
         case TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT:
             return ReadWidened<std::uint16_t>(model, accessor);
+        case TINYGLTF_COMPONENT_TYPE_INT:
         case TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT:
             return ReadGltfAccessor<std::uint32_t>(model, accessor);
         default:

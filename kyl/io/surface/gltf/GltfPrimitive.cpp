@@ -119,15 +119,19 @@ void ReadDeviations(const Source& source, GPolyhedron& mesh) {
     mesh.SetGradientRange(min, max);
 }
 
-// Many writers store the numbers of features as floats.
+// Many writers store the numbers of features as floats, or in as few bytes as will do.
 std::vector<std::uint32_t> ReadFeatureIds(const Source& source, const GPolyhedron& mesh) {
-    if (source.AccessorOf(Gltf::FeatureIds).componentType != TINYGLTF_COMPONENT_TYPE_FLOAT)
-        return source.ReadForEachVertex<std::uint32_t>(Gltf::FeatureIds, mesh);
+    const tinygltf::Accessor& accessor = source.AccessorOf(Gltf::FeatureIds);
     std::vector<std::uint32_t> ids;
-    for (const float id : source.ReadForEachVertex<float>(Gltf::FeatureIds, mesh)) {
-        RequireOfGltf(id >= 0.0f && id < 0x1p32f && id == std::floor(id));
-        ids.push_back(std::uint32_t(id));
+    if (accessor.componentType == TINYGLTF_COMPONENT_TYPE_FLOAT) {
+        for (const float id : ReadGltfAccessor<float>(source.model, accessor)) {
+            RequireOfGltf(id >= 0.0f && id < 0x1p32f && id == std::floor(id));
+            ids.push_back(std::uint32_t(id));
+        }
+    } else {
+        ids = ReadGltfIndices(source.model, accessor);
     }
+    RequireOfGltf(ids.size() >= mesh.Vertices.size());
     return ids;
 }
 
