@@ -10,12 +10,14 @@
 // deleted. Colours and textures follow. Afterwards all vertices are selected,
 // and the mesh has a search octree if it had one. The result doesn't depend on the number of threads.
 //
-// It is for meshes that are still rough. One that already follows a detailed cloud closely gets smoother, and may end
-// farther from it.
+// It is for meshes that are still rough, and leaves the rest as it is: a vertex stays where the mesh around it runs
+// through the middle of the points, and nearly all of these lie within the deviation. So a model keeps its sharp edges
+// and flat faces where the scanned part has them. That takes five points for each vertex: a mesh that runs through the
+// points themselves gets a little smoother, and may end farther from them.
 //
-// The triangles should be fairly even. Where the long slivers of a CAD export would come to lie neither near the points
-// nor where they were, or to cross, they stay as they are: Deformation::Remesh makes them even first. If that doesn't
-// help, the mesh stays as it came, with UnexpectedError.
+// Where the mesh has to change, its triangles should be fairly even. Where the long slivers of a CAD export would come
+// to lie neither near the points nor where they were, or to cross, they stay as they are: Deformation::Remesh makes
+// them even first. If that doesn't help, the mesh stays as it came, with UnexpectedError.
 #pragma once
 
 #include <cstdint>

@@ -159,8 +159,8 @@ public:
         Data::Primitive::TriangleSearch* Search;
         bool RejectBorderPoints;
         double DistanceMax, CosAngleMax;
-        GCloud *BorderCloud, *InnerCloud;
-        Thermometer* Progress;
+        GCloud *BorderCloud = nullptr, *InnerCloud = nullptr;
+        Thermometer* Progress = nullptr;
     };
 
 private:

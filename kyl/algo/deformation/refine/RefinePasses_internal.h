@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <span>
+#include <vector>
 
 #include "kyl/algo/deformation/refine/KylRefine.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -53,6 +54,9 @@ void AddContribution(const GCloud& cloud, const Triangle& t, const KylRefine::Te
                      KylRefine::TemporaryContribution& sums);
 void AddToClone(const Projection& projection, const Triangle& t, const KylRefine::TemporaryPointRef& point);
 void SumContributions(const Projection& projection, const Records& records);
+// The vertices, by their table indices, around which the mesh runs within the deviation of nearly all points and
+// through their middle. Where a mesh has few points for each vertex, it may only follow their noise: there is none.
+std::vector<bool> FindFitting(const Projection& projection, double deviation);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
 void Deform(MeshCore& mesh, const Records& records, short mode);

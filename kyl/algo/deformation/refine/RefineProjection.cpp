@@ -4,6 +4,7 @@
 // with few borrows those of the rings around it.
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -15,6 +16,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 
@@ -59,12 +61,14 @@ const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVecto
     return isFound && (p - foot).SquareLength() <= limit ? t : nullptr;
 }
 
-// The search runs in parallel, the appending in the order of the cloud: so the lists need neither lock nor sorting.
-void AssignBatch(const Projection& in, const Records& records, std::size_t first, std::size_t last,
-                 bool testsDirection) {
+// The search runs in parallel, the visits in the order of the cloud: so what they write to needs neither lock nor
+// sorting. Each gets the target of the point's triangle, unless that is null.
+template <class TargetOf, class Visit>
+void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool testsDirection,
+                const TargetOf& targetOf, const Visit& visit) {
     namespace Component = Data::Cloud::Component;
     struct Found {
-        TriangleRecord* Record = nullptr;
+        std::invoke_result_t<TargetOf, const Triangle&> Target = nullptr;
         PointRef Point;
     };
     std::vector<Found> found(last - first);
@@ -77,14 +81,27 @@ void AssignBatch(const Projection& in, const Records& records, std::size_t first
             GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
             int where = Location::Inside;
             const Triangle* const t = FindTriangle(in, p, testsDirection ? &direction : nullptr, where);
-            if (!t || !records.TakesPoints(*t)) continue;
+            if (!t) continue;
             const auto& cursor = at.GetCursor();
             found[at.GetPointIndex() - first] = {
-                records.Of(*t), {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
+                targetOf(*t), {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
         }
     });
     for (const Found& f : found)
-        if (f.Record) f.Record->Points.push_back(f.Point);
+        if (f.Target) visit(*f.Target, f.Point);
+}
+
+template <class TargetOf, class Visit>
+void VisitPoints(const Projection& in, std::size_t begin, std::size_t end, Thermometer* progress,
+                 const TargetOf& targetOf, const Visit& visit) {
+    const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
+    end = std::min<std::size_t>(end, in.Cloud->GetNumber());
+    General::ThermProgress steps(progress, double(end - std::min(begin, end)));
+    for (std::size_t first = begin; first < end; first += BatchSize) {
+        const std::size_t last = std::min(first + BatchSize, end);
+        VisitBatch(in, first, last, testsDirection, targetOf, visit);
+        steps.Progress(double(last - begin), ProgressMode::Position);
+    }
 }
 
 // ---- What the points ask of the corners
@@ -126,6 +143,52 @@ Contribution ContributionOf(const Triangle& t, const TriangleRecord& record, con
 void FillClones(const Projection& in, const Triangle& t, const TriangleRecord& record) {
     if (!in.BorderCloud && !in.InnerCloud) return;
     for (const PointRef& point : record.Points) AddToClone(in, t, point);
+}
+
+// ---- What fits
+
+// What the points around a vertex tell of the mesh there.
+struct Evidence {
+    static constexpr double LeastWeight = 5.0;  // the mean of all vertices is the number of points for each
+
+    void Add(const GVector3& way, double share, bool isNear) {
+        Pull += share * way;
+        Variance += share * share * way.SquareLength();
+        Weight += share;
+        if (isNear) Near += share;
+    }
+    bool BearsOut(double deviation, bool hasEnough) const {
+        constexpr double LeastShare = 0.9;      // of the points; and one may be astray
+        constexpr double MostErrors = 3.0;      // standard ones
+        constexpr double NegligiblePull = 0.1;  // of the deviation
+        const double pull = Pull.Length();
+        return (hasEnough || Weight >= LeastWeight) && Near >= LeastShare * Weight - 1.0 &&
+               (pull <= MostErrors * std::sqrt(Variance) || pull <= NegligiblePull * deviation * Weight);
+    }
+
+    GVector3 Pull;
+    double Variance = 0.0;  // of the pull, as of the sum of so much noise
+    double Weight = 0.0, Near = 0.0;
+};
+
+// A vertex without points goes with those around the gap: it fits if all of them do.
+template <class Test>
+void JudgeGaps(const MeshCore& mesh, const Test& isInGap, std::vector<bool>& fits) {
+    Collection::DisjointSets gaps(mesh.Vertices.size());
+    std::vector<bool> isBesideUnfit(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        const bool isUnfit = std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return !fits[v->TableIndex]; });
+        for (int k = 0; k < 3; ++k) {
+            const MeshVertex *const v = t->Vertex[k], *const next = t->Vertex[NextCorner(k)];
+            if (isUnfit) isBesideUnfit[v->TableIndex] = true;
+            if (isInGap(v) && isInGap(next)) gaps.unite_lock_free(v->TableIndex, next->TableIndex);
+        }
+    }
+    std::vector<bool> isUnfitGap(mesh.Vertices.size());
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (isInGap(v) && isBesideUnfit[v->TableIndex]) isUnfitGap[gaps.find(v->TableIndex)] = true;
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (isInGap(v) && isUnfitGap[gaps.find(v->TableIndex)]) fits[v->TableIndex] = false;
 }
 
 // ---- Borrowing
@@ -199,14 +262,9 @@ void PrepareClones(const Projection& in) {
 void AssignPoints(const Projection& in, const Records& records, std::size_t begin, std::size_t end,
                   Thermometer* progress) {
     if (!in.Search) return;
-    const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
-    end = std::min<std::size_t>(end, in.Cloud->GetNumber());
-    General::ThermProgress steps(progress, double(end - std::min(begin, end)));
-    for (std::size_t first = begin; first < end; first += BatchSize) {
-        const std::size_t last = std::min(first + BatchSize, end);
-        AssignBatch(in, records, first, last, testsDirection);
-        steps.Progress(double(last - begin), ProgressMode::Position);
-    }
+    VisitPoints(
+        in, begin, end, progress, [&](const Triangle& t) { return records.TakesPoints(t) ? records.Of(t) : nullptr; },
+        [](TriangleRecord& record, const PointRef& point) { record.Points.push_back(point); });
 }
 
 void AssignPoints(const Projection& in, const Records& records) {
@@ -221,6 +279,33 @@ void AddContribution(const GCloud& cloud, const Triangle& t, const PointRef& poi
         sums.Sum[k] += shares[k] * (p - foot);
         sums.Weight[k] += shares[k];
     }
+}
+
+std::vector<bool> FindFitting(const Projection& in, double deviation) {
+    const MeshCore& mesh = CoreOf(*in.Poly);
+    std::vector<Evidence> around(mesh.Vertices.size());
+    std::vector<int> nearer(mesh.Triangles.size());  // points that are near, less the others
+    double total = 0.0;
+    VisitPoints(
+        in, 0, in.Cloud->GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
+        [&](const Triangle& t, const PointRef& point) {
+            const GPointDouble p = in.Cloud->GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
+            const std::array<double, 3> shares = SharesOf(foot, t);
+            const bool isNear = (p - foot).SquareLength() <= deviation * deviation;
+            for (std::size_t k = 0; k < 3; ++k) around[t.Vertex[k]->TableIndex].Add(p - foot, shares[k], isNear);
+            nearer[t.TableIndex] += isNear ? 1 : -1;
+            total += 1.0;
+        });
+
+    const bool hasEnough = total >= Evidence::LeastWeight * mesh.Vertices.size();
+    std::vector<bool> fits;
+    for (const Evidence& evidence : around) fits.push_back(evidence.BearsOut(deviation, hasEnough));
+    for (const Triangle* const t : mesh.Triangles)
+        if (nearer[t->TableIndex] < -1)
+            for (const MeshVertex* const v : t->Vertex) fits[v->TableIndex] = false;
+    JudgeGaps(
+        mesh, [&](const MeshVertex* v) { return around[v->TableIndex].Weight < 1.0; }, fits);
+    return fits;
 }
 
 void AddToClone(const Projection& in, const Triangle& t, const PointRef& point) {

@@ -23,6 +23,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
@@ -46,6 +47,25 @@ constexpr std::array<Shares, 8> RoundShares{{{0.01, 0.1, 0.01},
                                              {0.01, 0.01, 0.01},
                                              {0.01, 0.01, 0.01},
                                              {0.01, 0.01, 0.01}}};
+
+double DistanceOfPoints(const Settings& settings, double averageEdge) {
+    return settings.DistanceWrongPoint == 0.0 ? averageEdge : settings.DistanceWrongPoint.value_or(NoLimit);
+}
+
+// Pulling and smoothing them could only round off the sharp edges of a model that lies on the cloud already.
+std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
+                                      Thermometer* progress) {
+    mesh.SetAttribFreeEdge();
+    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    return FindFitting({.Cloud = &cloud,
+                        .Poly = &mesh,
+                        .Search = &octree,
+                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
+                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
+                        .CosAngleMax = settings.CosAngleMax,
+                        .Progress = progress},
+                       settings.DeviationError);
+}
 
 class Rounds {
 public:
@@ -87,7 +107,7 @@ private:
         m_Cloud = &cloud;
         cloud.GetOctree(/*create=*/true);
         m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
-        m_Distance = m_In.DistanceWrongPoint == 0.0 ? m_AverageEdge : m_In.DistanceWrongPoint.value_or(NoLimit);
+        m_Distance = DistanceOfPoints(m_In, m_AverageEdge);
         std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
         if (!left) {  // once more from the mesh as it came, whose borders now only move
             Restore();
@@ -249,14 +269,19 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
         return points.Convert().IsPointCloseTo(reach, centre) != 0;
     };
+    constexpr double RefiningTime = 8.0;  // over that of the search for what fits
+    ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
+    const std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
     const MeshHealing::Details::RedoRules rules{.Reach = reach,
                                                 .IsHeldToReach = true,
                                                 .MayGoFarther = isOnCloud,
-                                                .ProgressBar = settings.ProgressBar,
+                                                .ProgressBar = stages.Next(),
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
     Settings own = settings;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+    const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
+        std::vector<bool> stays = fitting;
+        for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
         refine(points, own, stays);
     };
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);

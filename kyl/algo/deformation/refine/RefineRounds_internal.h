@@ -70,7 +70,8 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
 
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
-// stay. False if nothing helped: then the mesh is as it came.
+// stay. So do from the beginning those around which the mesh fits, see FindFitting. False if nothing helped: then the
+// mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine);

@@ -16,6 +16,7 @@
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/SurfacePoints.h"
@@ -118,6 +119,45 @@ TYPED_TEST(RefineRounds, LongTrianglesOfAPartDoNotBulge) {
         ExpectSolid(mesh);
         EXPECT_LT(DistanceBetween(mesh, block), 0.3);
     }
+}
+
+TYPED_TEST(RefineRounds, AModelKeepsItsSharpEdgesWhereTheyLieOnTheCloud) {
+    const Mesh block = Shapes::Box({20, 20, 10}, 4, {-10, -10, -5});
+    Random random(1);
+    Clouds::Points points;
+    for (GPointDouble p : VerticesOf(Shapes::Box({20, 20, 10}, 60, {-10, -10, -5}))) {
+        const double bump = p.z > 4.99 ? std::exp(-(p.x * p.x + p.y * p.y) / 8) : 0.0;
+        points.push_back(p + GVector3(random.Number(-0.02, 0.02), random.Number(-0.02, 0.02), bump));
+    }
+    const Mesh mesh = this->Refined(block.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
+    ExpectSolid(mesh);
+    double height = 0.0;
+    for (const GPointDouble& p : VerticesOf(mesh)) height = std::max(height, p.z);
+    EXPECT_GT(height, 5.4);
+    for (const MeshVertex* const v : block.GetVertices())
+        EXPECT_TRUE(std::hypot(v->Position.x, v->Position.y) < 9.0 ||
+                    mesh.GetVertex(v->TableIndex).Position == v->Position);
+}
+
+TYPED_TEST(RefineRounds, AGapInTheCloudMovesWithWhatLiesAroundIt) {
+    Clouds::Points points;
+    for (const GPointDouble& p :
+         VerticesOf(Shapes::Patch(80, 80, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0.4); })))
+        if (std::hypot(p.x - 8, p.y - 8) > 1.8) points.push_back(p);
+    const Mesh mesh = this->Refined(Mesh(Shapes::Sheet(16, 16)), {.Cloud = Clouds::From(points),
+                                                                  .DeviationError = 0.05,
+                                                                  .MoveFreeBorders = true,
+                                                                  .MoveNonCoveredVertices = true});
+    for (const GPointDouble& p : VerticesOf(mesh))
+        EXPECT_TRUE(std::hypot(p.x - 8, p.y - 8) > 6.0 || std::abs(p.z - 0.4) < 0.2);
+}
+
+// Each vertex is a point, and so the mesh lies on all of them.
+TYPED_TEST(RefineRounds, AMeshThroughNoisyPointsGetsSmoother) {
+    Random random(1);
+    const Mesh rough(Shapes::Sheet(30, 30, [&](double, double) { return random.Number(-0.1, 0.1); }));
+    const Mesh mesh = this->Refined(rough.Clone(), {.Cloud = Clouds::From(VerticesOf(rough)), .DeviationError = 0.2});
+    EXPECT_LT(mesh.ComputeSurface() - 900.0, 0.9 * (rough.ComputeSurface() - 900.0));
 }
 
 TYPED_TEST(RefineRounds, WhatIsUnselectedOrFarFromTheCloudStays) {
