@@ -7,9 +7,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <functional>
 #include <optional>
+#include <queue>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -92,7 +95,9 @@ bool HasLinkRunningOneWay(const Collection::TableIndexOf<Triangle>& triangles) {
 
 bool HasLinkRunningOneWay(const MeshCore& mesh) { return HasLinkRunningOneWay(mesh.Triangles); }
 
-// Each piece is walked breadth first, as if its first triangle were right. If that was the odd one, all others turn.
+// Each piece is walked as if its first triangle were right. If that was the odd one, all others turn. Links that agree
+// go before all others, and long edges before short ones: so where not all can agree, as on a Moebius strip, those that
+// did still do.
 std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& triangles) {
     if (!HasLinkRunningOneWay(triangles)) return {};
     std::vector<bool> isTurned(triangles.size()), isReached(triangles.size());
@@ -103,6 +108,8 @@ std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& 
         isTurned[t->TableIndex] = turned;
         piece.push_back(t);
     };
+    using Disagreement = std::tuple<double, std::uint32_t, int>;  // the square length of the edge, and where it is
+    std::priority_queue<Disagreement> disagreements;
     for (const Triangle* const start : triangles) {
         if (!start) continue;
         reach(start, false);
@@ -111,9 +118,18 @@ std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& 
             const Triangle& t = *piece[i];
             area += t.GetArea();
             if (isTurned[t.TableIndex]) turnedArea += t.GetArea();
-            for (int k = 0; k < 3; ++k)
-                if (triangles.IsPresent(t.Neighbor[k]))
-                    reach(t.Neighbor[k], isTurned[t.TableIndex] != RunsLikeNeighbor(t, k));
+            for (int k = 0; k < 3; ++k) {
+                if (!triangles.IsPresent(t.Neighbor[k])) continue;
+                if (RunsLikeNeighbor(t, k))
+                    disagreements.emplace((t.Corner(NextCorner(k)) - t.Corner(k)).SquareLength(), t.TableIndex, k);
+                else
+                    reach(t.Neighbor[k], isTurned[t.TableIndex]);
+            }
+            while (i + 1 == piece.size() && !disagreements.empty()) {
+                const auto [square, from, edge] = disagreements.top();
+                disagreements.pop();
+                reach(triangles[from]->Neighbor[edge], !isTurned[from]);
+            }
         }
         if (turnedArea > 0.5 * area)
             for (const Triangle* const t : piece) isTurned[t->TableIndex] = !isTurned[t->TableIndex];
