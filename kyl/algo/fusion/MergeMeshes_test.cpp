@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <utility>
 
+#include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/math/Matrix3x4.h"
@@ -94,6 +96,16 @@ TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
     ASSERT_EQ(bridged.size(), 1u);
     EXPECT_EQ(CountFreeEdges(bridged[0]), 3u * 2 + 3u * 3);
     EXPECT_EQ(Merged({unlike, Mode::StitchFreeBorders, 1e-5, 0.02}).size(), 1u);
+}
+
+// A corner touches the long edge of a triangle. That is a junction if a border goes on along the edge.
+TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
+    for (const auto& [next, triangles] : {std::pair(GPointDouble(0, 0, 0), 3u), {{0.5, -1, 1}, 2u}}) {
+        GPolyhedron mesh = Shapes::FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {1, 0, 0}, next, {1.5, -1, 0}},
+                                              {{0, 1, 2}, {3, 4, 5}});
+        Details::CloseTJunctions(mesh, 0.01, 0.01, nullptr);
+        EXPECT_EQ(mesh.Triangles.size(), triangles);
+    }
 }
 
 TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {

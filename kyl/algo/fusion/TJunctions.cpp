@@ -64,7 +64,9 @@ public:
             GPointDouble foot;
             const double along =
                 Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
-            if (t->Neighbor[k] || !(along > 0.0 && along < 1.0)) continue;
+            if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) ||
+                !HasBorderAlong(v, t->Corner(k), t->Corner(NextCorner(k))))
+                continue;
             const double square = (v->Position - foot).SquareLength();
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))
                 found = {v, t, k, square};
@@ -96,6 +98,25 @@ private:
                 triangles.push_back(t);
             }
         }
+    }
+
+    // Whether a free edge at the vertex goes on beside that from a to b, as on the other side of a crack. Where it
+    // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
+    bool HasBorderAlong(const MeshVertex* v, const GPointDouble& a, const GPointDouble& b) const {
+        const auto isNear = [&](const GPointDouble& p, const GPointDouble& from, const GPointDouble& to) {
+            GPointDouble foot;
+            const double along = Math::Projection::ProjPtLine(foot, p, from, to, 0);
+            return along >= 0.0 && along <= 1.0 && (p - foot).SquareLength() <= m_SquareReach;
+        };
+        return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
+            const int k = t->FindVertexIndex(v);
+            if (k < 0) return false;
+            const GPointDouble &next = t->Corner(NextCorner(k)), &before = t->Corner(PreviousCorner(k));
+            const auto isAlong = [&](const GPointDouble& w) {
+                return isNear(w, a, b) || isNear(a, v->Position, w) || isNear(b, v->Position, w);
+            };
+            return (!t->Neighbor[k] && isAlong(next)) || (!t->Neighbor[PreviousCorner(k)] && isAlong(before));
+        });
     }
 
     // An edge that has found its partner isn't split any more.
