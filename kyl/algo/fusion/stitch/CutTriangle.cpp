@@ -79,7 +79,8 @@ private:
         return {m_Border[cut.BorderEdge].Crossings[cut.Crossing].Vertex, PlaceOn(cut.Edge, cut.Along)};
     }
 
-    // The border is a ring, so it comes to a crossing again at the latest where it started.
+    // The border is a ring, so it comes to a crossing again at the latest where it started. Beside a triangle with a
+    // repeated corner, it may come into another ring instead.
     void FollowChord(std::size_t entry) {
         Chord chord{entry, {}};
         std::uint32_t edge = m_Cuts[entry].BorderEdge, crossing = m_Cuts[entry].Crossing + 1;
@@ -87,6 +88,7 @@ private:
             edge = m_Border[edge].Next;
             crossing = 0;
             if (edge == BorderEdge::None || m_Border[edge].Arrival.Face != &m_Face) return;
+            if (chord.Between.size() == m_Border.size()) return;
             chord.Between.push_back({m_Border[edge].Start, PlaceOf(m_Border[edge].Arrival.Weights)});
         }
         if (const auto exit = m_ExitAt.find({edge, crossing}); exit != m_ExitAt.end())

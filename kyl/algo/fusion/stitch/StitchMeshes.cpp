@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -53,15 +55,22 @@ void LinkFreeEdges(MeshCore& mesh) {
 }
 
 // In files, a row of edges may lie along a longer one. Both sides of such a crack are borders with the mesh itself
-// beyond them, and a seam that meets one would lose its way.
-void CloseCracks(Mesh& mesh, double tolerance) {
-    constexpr double Rounding = 1e-6;  // of the size, as files leave it
-    const double width = std::min(Rounding * mesh.ComputeMaxDimension(), tolerance);
+// beyond them, and a seam that meets one would lose its way; as it would beside a triangle with a repeated corner.
+void CloseCracks(Mesh& mesh, double width) {
     Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
     edit.SkipCheck();  // neighbours may face opposite ways until the mesh is oriented
+    std::vector<Triangle*> collapsed;
+    std::ranges::copy_if(mesh.Convert().Triangles, std::back_inserter(collapsed),
+                         [](const Triangle* t) { return Data::Surface::HasRepeatedCorner(*t); });
+    if (!collapsed.empty()) {
+        mesh.Convert().RemoveTriFromPoly(collapsed);
+        mesh.Convert().UpdateTriUsing();
+    }
     Details::CloseTJunctions(mesh.Convert(), width, width, nullptr);
     LinkFreeEdges(mesh.Convert());
 }
+
+constexpr double Rounding = 1e-6;  // of the size, as files leave it
 
 ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     Mesh &base = ioParam.BaseMesh, &overlapping = ioParam.OverlappingMesh;
@@ -76,8 +85,10 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     ExitCode code = ExitCode::Success;
     const bool baseHadOctree = HasOctree(base), overlappingHadOctree = HasOctree(overlapping);
     for (Mesh* const mesh : {&base, &overlapping}) {
-        CloseCracks(*mesh, iParam.ToleranceDistance);
+        const double width = std::min(Rounding * mesh->ComputeMaxDimension(), iParam.ToleranceDistance);
+        CloseCracks(*mesh, width);
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());  // files may have triangles turned over
+        mesh->Convert().FlatTriangleRepair(width, /*borderOnly=*/true);    // no way leads along an edge without length
     }
     {
         using namespace Data::Surface::Details;

@@ -247,6 +247,18 @@ TEST(StitchMeshes, ASeamBesideACornerHasNoFolds) {
     }
 }
 
+// A vertex on the diagonal of a face leaves a triangle without height. A cut across that has an edge without length, or
+// leaves a triangle with a repeated corner, as here.
+TEST(StitchMeshes, ACutAcrossAFlatTriangleLosesNothing) {
+    Shapes::Arrays cube = Shapes::ToArrays(Shapes::Cube(10.0));
+    std::erase_if(cube.triangles, [](const Shapes::Corners& c) { return std::ranges::min(c) >= 4; });  // the top
+    cube.points.push_back({3, 3, 10});
+    cube.triangles.insert(cube.triangles.end(), {{4, 5, 8}, {5, 7, 8}, {4, 8, 7}, {4, 7, 6}});
+    const GPolyhedron part = Shapes::FromArrays(cube.points, cube.triangles);
+    for (const double x : {4.0, 6.0})
+        ExpectSolid(Stitched(Clipped(part, x, -1.0), Clipped(part, x - 0.1, 1.0), {0.02}));
+}
+
 // A cut passes corners of the bore by a thousandth of the tolerance, and the sewing leaves a hole beside it.
 TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 4.0, 12), {5, 5, 8});
