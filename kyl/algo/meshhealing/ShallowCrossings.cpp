@@ -286,10 +286,9 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     std::vector<Attempt> attempts(crossings.size());
     const auto attemptAt = [&](std::size_t i) {
         const auto& [first, second, start, end] = crossings[i];
-        constexpr std::size_t MostTriangles = 2000;  // a try takes about a microsecond for each
         Attempt& attempt = attempts[i];
         if (attempt.Near.empty()) attempt.Near = surroundings.Find(*first, *second);
-        if (attempt.Near.size() > MostTriangles) return;
+        if (attempt.Near.size() > rules.MostAround) return;
         attempt.Best = FindBestMove(*first, *second, attempt.Near, distance, isFixed, rules);
     };
     ParallelForEach(Indices<std::size_t>(0, attempts.size(), 1), [&](std::size_t i) {

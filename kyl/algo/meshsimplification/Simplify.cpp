@@ -10,6 +10,7 @@
 #include "kyl/algo/meshsimplification/Simplify.h"
 
 #include "kyl/algo/meshsimplification/Collapses_internal.h"
+#include "kyl/algo/meshsimplification/Stages_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 
 namespace vg::meshsimplification {
@@ -87,10 +88,26 @@ double shareOfCycle(double share, const Graph& graph, const SimplificationTarget
                      share * part(graph.vertices.size(), target.vertexCount.value_or(0))});
 }
 
+std::vector<InputPoint> pointsOf(const std::vector<Vertex>& vertices) {
+    std::vector<InputPoint> points(vertices.size());
+    forEachIndex(vertices.size(), [&](std::uint32_t v) {
+        const math::Vector3& p = vertices[v].position;
+        points[v] = {p.x, p.y, p.z};
+    });
+    return points;
+}
+
 // Nothing is left when the progress is cancelled.
-TriangleCountAndVertices simplifyInCycles(Graph graph, VertexMap& totalMap, const SimplificationTarget& target,
+TriangleCountAndVertices simplifyInCycles(Graph graph, std::vector<Stage>& stages, const SimplificationTarget& target,
                                           const Settings& settings, Progress progress) {
+    constexpr double MostLeft = 0.75;  // of the vertices, from a stage to the next
     SimplifyWorkspace workspace;
+    VertexMap sinceStage(std::uint32_t(graph.vertices.size()));
+    const auto endStage = [&](const std::vector<Vertex>& vertices) {
+        if (sinceStage.isIdentity()) return;
+        stages.push_back({sinceStage.releaseMap(), pointsOf(vertices)});
+        sinceStage = VertexMap(std::uint32_t(vertices.size()));
+    };
     const double share = 0.5 * settings.aggressiveness;
     double remaining = 1.0;
     for (std::size_t cycle = 0; cycle < settings.maxCycles; ++cycle) {
@@ -98,9 +115,14 @@ TriangleCountAndVertices simplifyInCycles(Graph graph, VertexMap& totalMap, cons
         remaining -= ofCycle;
         auto result = simplifyCycle(graph, workspace, target, settings, progress.subProgress(ofCycle));
         if (progress.isCancelled()) return {};
-        totalMap.compose(workspace.cycleVertexMap);
-        if (result) return std::move(*result);
+        sinceStage.compose(workspace.cycleVertexMap);
+        if (result) {
+            endStage(result->vertices);
+            return std::move(*result);
+        }
+        if (double(sinceStage.count()) <= MostLeft * double(sinceStage.oldCount())) endStage(graph.vertices);
     }
+    endStage(graph.vertices);
     return {graph.triangleCount, std::move(graph.vertices)};
 }
 
@@ -125,17 +147,17 @@ Settings inTheUnitOf(const Graph& graph, Settings settings) {
 }
 
 IndexedTriangles collectRemainingVerticesAndTriangles(std::span<const InputTriangle> triangles,
-                                                      const std::vector<Vertex>& vertices, const VertexMap& vertexMap) {
+                                                      const std::vector<Stage>& stages) {
     IndexedTriangles result;
-    result.points.resize(vertices.size());
-    forEachIndex(vertices.size(), [&](std::uint32_t v) {
-        const math::Vector3& p = vertices[v].position;
-        result.points[v] = {p.x, p.y, p.z};
-    });
+    result.points = stages.back().points;
     result.triangles = gatherInOrder<InputTriangle>(triangles.size(), [&](std::uint32_t t, auto& left) {
-        const std::vector<std::uint32_t>& map = vertexMap.map;
-        const std::uint32_t a = map[triangles[t][0]], b = map[triangles[t][1]], c = map[triangles[t][2]];
-        if (a != b && b != c && c != a) left.push_back({a, b, c});
+        InputTriangle corners = triangles[t];
+        for (const Stage& stage : stages) {
+            for (unsigned& corner : corners) corner = stage.vertexMap[corner];
+            const auto& [a, b, c] = corners;
+            if (a == b || b == c || c == a) return;
+        }
+        left.push_back(corners);
     });
     return result;
 }
@@ -164,10 +186,10 @@ void VertexMap::compose(const VertexMap& next) {
     vertexCount = next.vertexCount;
 }
 
-SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
-                                      const SimplificationTarget& target, const Settings& settings,
-                                      VertexMap& vertexMap, Progress& progress) {
-    vertexMap = VertexMap(std::uint32_t(points.size()));
+SimplifyResult simplifyInStages(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
+                                const SimplificationTarget& target, const Settings& settings,
+                                std::vector<Stage>& stages, Progress progress) {
+    stages.clear();
     if (target.isReached(points.size(), triangles.size())) return ReturnCode::NothingToDo;
 
     Graph graph = constructGraph(triangles, points, settings, progress.subProgress(ShareOfConstruction));
@@ -176,12 +198,12 @@ SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, 
 
     const Settings scaled = inTheUnitOf(graph, settings);
     const TriangleCountAndVertices left =
-        simplifyInCycles(std::move(graph), vertexMap, target, scaled, progress.subProgress(ShareOfCycles));
+        simplifyInCycles(std::move(graph), stages, target, scaled, progress.subProgress(ShareOfCycles));
     if (progress.isCancelled()) return ReturnCode::Cancelled;
     if (left.triangleCount == 0) return ReturnCode::NoTrianglesLeft;
-    if (vertexMap.isIdentity()) return ReturnCode::NothingToDo;
+    if (stages.empty()) return ReturnCode::NothingToDo;
 
-    IndexedTriangles result = collectRemainingVerticesAndTriangles(triangles, left.vertices, vertexMap);
+    IndexedTriangles result = collectRemainingVerticesAndTriangles(triangles, stages);
     if (!progress.Advance(ShareOfCollection)) return ReturnCode::Cancelled;
     if (result.triangles.size() != left.triangleCount) {
         result.notes.push_back(Note::TriangleCountChanged);
@@ -189,6 +211,20 @@ SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, 
             result.notes.push_back(Note::TriangleCountChangedUnderTopologyRules);
     }
     if (target.isNotReached(left)) result.notes.push_back(Note::TargetNotReached);
+    return result;
+}
+
+SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
+                                      const SimplificationTarget& target, const Settings& settings,
+                                      VertexMap& vertexMap, Progress& progress) {
+    std::vector<Stage> stages;
+    SimplifyResult result = simplifyInStages(triangles, points, target, settings, stages, progress);
+    vertexMap = VertexMap(std::uint32_t(points.size()));
+    for (Stage& stage : stages) {
+        VertexMap next(std::uint32_t(stage.points.size()));
+        next.map = std::move(stage.vertexMap);
+        vertexMap.compose(next);
+    }
     return result;
 }
 

@@ -3,18 +3,25 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
+#include <utility>
+#include <vector>
 
+#include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
-#include "kyl/algo/meshsimplification/Simplify.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
@@ -24,17 +31,12 @@ namespace Simplifier = vg::meshsimplification;
 using Container::Result;
 using Data::Primitive::NextCorner;
 using Data::Surface::VertexColors;
+using Data::Surface::Details::HarmJudge;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using ExitCode = ReduceMesh::ExitCode;
 
 namespace {
-
-// Where vertices stay, the rest doesn't make up for it: it becomes no coarser than it would without them.
-std::optional<std::uint64_t> RaisedBy(std::size_t staying, std::size_t all, std::optional<std::uint64_t> target) {
-    if (!target || *target >= all) return target;
-    return staying + std::uint64_t(double(*target) / double(all) * double(all - staying));
-}
 
 std::vector<VertexColors::Parts> ColorsOf(const MeshCore& mesh) {  // none when the vertices show nothing
     const VertexColors shown(mesh);
@@ -44,11 +46,8 @@ std::vector<VertexColors::Parts> ColorsOf(const MeshCore& mesh) {  // none when 
     return colors;
 }
 
-Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::vector<bool>& stays,
-                                    Thermometer* progress) {
-    const Mesh oriented =
-        Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
-    const MeshCore& mesh = oriented.Convert();
+Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh,
+                                    std::vector<Simplifier::Stage>& stages, Thermometer* progress) {
     auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
     auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
     ParallelForEach(Indices(points), [&](std::size_t v) {
@@ -58,13 +57,6 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
     ParallelForEach(Indices(triangles), [&](std::size_t t) {
         for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
     });
-
-    // A triangle goes with an edge whose ends are both free.
-    const auto hasToStay = [&stays](const auto& corners) {
-        return !stays.empty() && std::ranges::count_if(corners, [&](std::size_t v) { return stays[v]; }) > 1;
-    };
-    const auto stayingVertices = std::size_t(std::ranges::count(stays, true));
-    const auto stayingTriangles = std::size_t(std::ranges::count_if(triangles, hasToStay));
 
     // What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may go.
     constexpr double MostSuddenError = 0.02;
@@ -80,17 +72,14 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const std::
             return false;
         }
     };
-    return Simplifier::simplify(
-        triangles.begin(), triangles.end(), points.begin(), points.end(),
-        {RaisedBy(stayingVertices, points.size(), iParam.TargetVertexCount),
-         RaisedBy(stayingTriangles, triangles.size(), iParam.TargetTriangleCount), iParam.MaxError},
-        {.deterministic = iParam.Sequential,
-         .rules = {.lockBorderVertices = iParam.LockBorderVertices},
-         .heldEdges = Data::Surface::SeamsToKeep(mesh),
-         .lockedVertices = stays,
-         .colors = colors,
-         .quadricSettings = {.maxSuddenError = sudden}},
-        Simplifier::Progress(report));
+    return Simplifier::simplifyInStages(triangles, points,
+                                        {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
+                                        {.deterministic = iParam.Sequential,
+                                         .rules = {.lockBorderVertices = iParam.LockBorderVertices},
+                                         .heldEdges = Data::Surface::SeamsToKeep(mesh),
+                                         .colors = colors,
+                                         .quadricSettings = {.maxSuddenError = sudden}},
+                                        stages, Simplifier::Progress(report));
 }
 
 // CreateMesh links triangles however they are oriented. Those that came in turned against each other stay apart.
@@ -120,12 +109,76 @@ Result<Mesh, ExitCode> MeshOf(const Simplifier::IndexedTriangles& reduced) {
     return {mesh, ExitCode::Success};
 }
 
-Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam, const std::vector<bool>& stays, Thermometer* progress) {
-    const Simplifier::SimplifyResult result = Simplify(iParam, stays, progress);
-    if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) return MeshOf(*reduced);
-    const auto code = std::get<Simplifier::ReturnCode>(result);
-    if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
-    return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+// Pairs of triangles that cross or lie on each other, and didn't in the former mesh.
+class HarmFinder {
+public:
+    explicit HarmFinder(const GPolyhedron& former) : m_Former(former) {}
+
+    std::vector<HarmJudge::Pair> FindIn(const GPolyhedron& light, Thermometer* progress) {
+        ProgressStages stages(progress, {1, 4});
+        if (!MeshHealing::Details::MayHaveFolds(light) && Data::Surface::Details::IsSurelyClear(light, stages.Next()))
+            return {};
+        if (!m_Judge) m_Judge.emplace(m_Former, /*reach=*/0.0);  // most meshes need none
+        return m_Judge->FindTwistedPairs(light, stages.Next());
+    }
+
+private:
+    const GPolyhedron& m_Former;
+    std::optional<HarmJudge> m_Judge;
+};
+
+// Of two triangles the larger one is the likelier to have gone astray. False if both are as in the mesh.
+bool TakeApart(const HarmJudge::Pair& pair, const MeshCore& light, CollapseTree& tree, int stages) {
+    std::array triangles{light.Triangles[pair.first], light.Triangles[pair.second]};
+    if (triangles[0]->GetNormal(0).SquareLength() < triangles[1]->GetNormal(0).SquareLength())
+        std::swap(triangles[0], triangles[1]);
+    return std::ranges::any_of(triangles, [&](const Triangle* t) {
+        return tree.TakeApart({t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex}, stages);
+    });
+}
+
+// Collapses look at their surroundings only, and so a surface may come to run through another one that lies close.
+// Where moving vertices a little doesn't help, collapses are taken back there, by one stage after another.
+Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam) {
+    const Mesh oriented =
+        Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
+    const MeshCore& former = oriented.Convert();
+    Thermometer whole(1.0, iParam.ProgressBar), step(0.75, &whole);
+    std::vector<Simplifier::Stage> stages;
+    const Simplifier::SimplifyResult result = Simplify(iParam, former, stages, &step);
+    if (const auto* const code = std::get_if<Simplifier::ReturnCode>(&result)) {
+        if (*code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
+        return {{}, *code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+    }
+    Result<Mesh, ExitCode> light = MeshOf(std::get<Simplifier::IndexedTriangles>(result));
+    HarmFinder finder(iParam.Mesh.Convert());
+    std::optional<CollapseTree> tree;
+    for (int round = 0; light.ExitCode == ExitCode::Success; ++round) {
+        step.ReInitChild(0.6, ThermoShare::OfRest);
+        const std::vector<HarmJudge::Pair> harmful = finder.FindIn(light.Output.Convert(), &step);
+        ThrowIfStopped(&step);
+        if (harmful.empty()) break;
+        // Each takes up to some milliseconds on one core.
+        constexpr std::size_t MostToPart = 500, MostAround = 300;
+        if (round == 0 && harmful.size() <= MostToPart) {
+            step.ReInitChild(0.5, ThermoShare::OfRest);
+            MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &step, {.MostAround = MostAround});
+            continue;
+        }
+        constexpr int Patient = 4;  // rounds; what is still wrong then is taken apart faster and faster
+        const int back = round < Patient ? 1 : 1 << std::min(round - Patient + 1, 6);
+        if (!tree) {
+            tree.emplace(former, std::exchange(stages, {}));
+            tree->MoveTo(light.Output.Convert());
+        }
+        bool isAnyTakenApart = false;
+        for (const HarmJudge::Pair& pair : harmful)
+            isAnyTakenApart |= TakeApart(pair, light.Output.Convert(), *tree, back);
+        if (!isAnyTakenApart) return {{}, ExitCode::NothingToReduce};
+        tree->Settle();
+        light = MeshOf(tree->Collect());
+    }
+    return light;
 }
 
 }  // namespace
@@ -134,20 +187,8 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    Result<Mesh, ExitCode> light;
-    // Collapses look at their surroundings only.
-    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) -> const GPolyhedron* {
-        ProgressStages stages(progress, {9, 1});
-        light = Reduce(iParam, stays, stages.Next());
-        if (light.ExitCode != ExitCode::Success) return nullptr;
-        MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, stages.Next());
-        return &light.Output.Convert();
-    };
-    using MeshHealing::Details::RedoResult;
-    const RedoResult result =
-        MeshHealing::Details::RedoWithoutHarm(iParam.Mesh.Convert(), {.ProgressBar = iParam.ProgressBar}, reduce);
-    if (result == RedoResult::Harmful) return {{}, ExitCode::NothingToReduce};
-    if (result == RedoResult::Harmless && Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
+    Result<Mesh, ExitCode> light = Reduce(iParam);
+    if (light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
         Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());
     return light;
 }

@@ -3,13 +3,13 @@
 //     const auto [light, exitCode] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 100'000});
 //
 // The topology stays, and the vertices move to where they fit best. Where the sides of a thin wall come to cross, they
-// are moved apart; and where triangles would still cross or lie on each other, the vertices stay. More are left then
-// than were asked for, since the rest becomes no coarser for it. The work ends at the first target that is met, or when
-// no edge can go; so a count may not be reached. Without a MaxError those corners of flat-sided bodies stay whose loss
-// would move the surface by more than some 2 % of the mesh's size, while curved surface gets as coarse as it has to.
-// Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a texture keep
-// their course as borders do, and more vertices are left where the colours or values of vertices change unevenly.
-// Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
+// are moved apart; and where triangles would still cross or lie on each other, the mesh stays finer. More triangles are
+// left then than were asked for, since the rest becomes no coarser for it. The work ends at the first target that is
+// met, or when no edge can go; so a count may not be reached. Without a MaxError those corners of flat-sided bodies
+// stay whose loss would move the surface by more than some 2 % of the mesh's size, while curved surface gets as coarse
+// as it has to. Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a
+// texture keep their course as borders do, and more vertices are left where the colours or values of vertices change
+// unevenly. Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

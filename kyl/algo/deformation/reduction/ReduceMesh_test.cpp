@@ -111,6 +111,18 @@ TEST(ReduceMesh, TheSidesOfAThinWallDoNotCross) {
     }
 }
 
+TEST(ReduceMesh, OnlyWhereSurfacesWouldCrossDoesTheMeshStayFiner) {
+    // So near to each other that moving vertices doesn't part them.
+    const Mesh tubes = Shapes::Together(Shapes::Cylinder(10, 50, 100, 5),
+                                        Shapes::Moved(Shapes::Cylinder(9.98, 48, 100, 5), {0, 0, 1}));
+    ASSERT_FALSE(tubes.Convert().HasSelfIntersection(nullptr, nullptr));
+    const Mesh reduced = ReduceMesh::Compute({.Mesh = tubes, .TargetTriangleCount = 480}).Output;
+    ExpectSolid(reduced, EulerNumber(tubes));
+    EXPECT_LT(reduced.GetTriangleCount(), tubes.GetTriangleCount() / 4);
+    EXPECT_FALSE(reduced.Convert().HasSelfIntersection(nullptr, nullptr));
+    EXPECT_LT(DistanceBetween(reduced, tubes), 0.5);
+}
+
 TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
     const auto slanted = [](const GPointDouble& p) { return GPointDouble(p.x + 0.3, 0.2 * p.y + 8.1, p.y - 10.2); };
     const Mesh sheets = Shapes::Together(Shapes::Sheet(20, 20), Shapes::Mapped(Shapes::Sheet(20, 20), slanted));

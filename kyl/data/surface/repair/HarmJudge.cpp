@@ -615,11 +615,12 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Therm
     return made;
 }
 
-std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh) const {
+std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     const double tolerance = GetTolerance();
     std::vector<Pair> pairs;
-    for (const Twist& twist : Comparison(m_Before, after, std::max(m_Reach, tolerance)).FindTwists(mesh, tolerance))
+    const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
+    for (const Twist& twist : comparison.FindTwists(mesh, tolerance, progress))
         pairs.push_back(std::minmax({twist.First, twist.Second}));
     std::ranges::sort(pairs);
     return pairs;

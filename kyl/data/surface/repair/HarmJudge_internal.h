@@ -64,7 +64,7 @@ public:
     // The same, as pairs, which may have one triangle of the former mesh; in ascending order. Of two meshes that were
     // joined, those that both judges find are new, though each of the two triangles may have been in one mesh.
     using Pair = std::pair<std::uint32_t, std::uint32_t>;
-    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after) const;
+    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after, Thermometer* progress = nullptr) const;
     // The same for the triangles that are added.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const { return FindAdded(after, nullptr); }
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after, Thermometer* progress) const;
