@@ -147,6 +147,25 @@ private:
 
 // ---- Seams
 
+// Whether a way over the surface that keeps to a piece of the texture has to end at an edge. Where scans were sewn
+// together, the texture jumps a little, and shows the same on both sides.
+bool IsBarrier(const Triangle& t, int edge) {
+    constexpr double LittleJump = 0.1;  // of the edge
+    if (!IsSeam(t, edge)) return false;
+    const Triangle& n = *t.Neighbor[edge];
+    const auto *const here = TextureCoordinatesOf(t), *const there = TextureCoordinatesOf(n);
+    if (!here || !there || t.Texture != n.Texture) return true;
+    const auto at = [](const ExtraData::TriangleUVCoords& given, int k) {
+        return given.GetCoords(static_cast<unsigned short>(k));
+    };
+    const int end = Primitive::NextCorner(edge);
+    const double length = (at(*here, end) - at(*here, edge)).Length();
+    return std::ranges::any_of(std::array{edge, end}, [&](int k) {
+        const int other = n.FindVertexIndex(t.Vertex[k]);
+        return other < 0 || (at(*here, k) - at(*there, other)).Length() > LittleJump * length;
+    });
+}
+
 // Where the texture of a mesh is cut, and into which pieces. For each triangle there is a bit for each edge, which the
 // triangle with the lower index has.
 class SeamTable {
@@ -162,7 +181,7 @@ public:
             for (int k = 0; k < 3 && mesh.Triangles[i]; ++k) {
                 const Triangle &t = *mesh.Triangles[i], *const n = t.Neighbor[k];
                 if (!n || n->TableIndex < i) continue;
-                if (IsSeamBetween(t, k, coordinates[i], coordinates[n->TableIndex]))
+                if (IsSeamBetween(t, k, coordinates[i], coordinates[n->TableIndex]) && (!withPieces || IsBarrier(t, k)))
                     m_Bits[i] |= std::uint8_t(1 << k);
                 else if (withPieces)
                     m_Pieces.unite_lock_free(i, n->TableIndex);
@@ -231,7 +250,7 @@ Point2D TextureNear(const Triangle& t, const std::array<double, 3>& weights) {
     double share = 1.0;
     for (int k = 0; k < 3; ++k) {
         const double weight = weights[std::size_t(k)];
-        if (weight < -FarthestBehindSeam && IsSeam(t, Primitive::NextCorner(k)))
+        if (weight < -FarthestBehindSeam && IsBarrier(t, Primitive::NextCorner(k)))
             share = std::min(share, (OfCenter + FarthestBehindSeam) / (OfCenter - weight));
         if (std::abs(weight - 1.0) < Rounding && std::ranges::min(weights) > -Rounding)
             return given.GetCoords(static_cast<unsigned short>(k));
@@ -271,9 +290,9 @@ const Triangle& BelowCorner(Triangle& belowCenter, const Foot& ofVertex, const G
     if (ofVertex.Below == &belowCenter) return belowCenter;
     if (ofVertex.Below && seams && seams->AreInOnePiece(belowCenter, *ofVertex.Below)) return *ofVertex.Below;
     for (int k = 0; k < 3 && ofVertex.Below; ++k)
-        if (belowCenter.Neighbor[k] == ofVertex.Below && !IsSeam(belowCenter, k)) return *ofVertex.Below;
+        if (belowCenter.Neighbor[k] == ofVertex.Below && !IsBarrier(belowCenter, k)) return *ofVertex.Below;
     double square = 0.0;
-    const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, ofVertex.Square, IsSeam, square);
+    const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, ofVertex.Square, IsBarrier, square);
     return found ? *found : belowCenter;
 }
 
@@ -474,7 +493,7 @@ public:
             if (*least >= 0.0) break;
             const int edge = Primitive::NextCorner(int(least - foot.Weights.begin()));
             Triangle* const next = foot.Below->Neighbor[edge];
-            if (!next || next == former || (way == Way::WithoutSeams && IsSeam(*foot.Below, edge))) break;
+            if (!next || next == former || (way == Way::WithoutSeams && IsBarrier(*foot.Below, edge))) break;
             former = std::exchange(foot.Below, next);
             foot.Weights = WeightsIn(*next, p);
         }

@@ -300,6 +300,24 @@ TEST(KeepCarriedData, VerticesSlideUnderWhatTheirMeshShows) {
     }
 }
 
+// As where two scans with one photograph were sewn together.
+TEST(KeepCarriedData, ATextureThatJumpsALittleIsNotCut) {
+    constexpr double Jump = 0.01;
+    for (const auto during : {DuringWork::OnlyMoved, DuringWork::Carried}) {
+        Mesh mesh(Shapes::Sheet(10, 10));
+        DrapeTexture(mesh);
+        for (Triangle* const t : mesh.GetTriangles())
+            for (unsigned short k = 0; k < 3 && t->Corner(0).x + t->Corner(1).x + t->Corner(2).x > 15.0; ++k)
+                TextureCoordinatesOf(*t)->SetCoords(k, {t->Corner(k).x + Jump, t->Corner(k).y});
+        {
+            const ScopeBase carried = KeepCarriedData(mesh.Convert(), during);
+            for (MeshVertex* const v : mesh.GetVertices())
+                if (v->Position.x == 5.0) v->Position.x += 0.4 * std::sin(7.0 * v->Position.y);
+        }
+        EXPECT_LT(FarthestTextureShift(mesh), 2.0 * Jump);
+    }
+}
+
 TEST(KeepCarriedData, AMeshHasAllAgainWhetherItWasEditedOrNot) {
     for (const DuringWork during : {DuringWork::Carried, DuringWork::SetAside}) {
         for (const bool isEdited : {true, false}) {
