@@ -7,11 +7,13 @@
 #include "kyl/algo/fusion/MergeMeshes.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <limits>
 #include <map>
+#include <numeric>
 
 #include "kyl/algo/fusion/TJunctions_internal.h"
-#include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
@@ -94,13 +96,23 @@ Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* 
 
 // ---- After welding
 
-// Forced, since all corners of a smooth rim are too blunt to count as good ears. Good ones are still cut first.
+// What only fits across the mesh stays open. The longest may be the outline of a sheet, whose back lies on it; half a
+// back would only be in the way.
 void FillHoles(Mesh& mesh, bool butTheLongest) {
+    using Reconstruction::FillHole;
     using Reconstruction::MeshHole_Helpers;
     std::vector<Reconstruction::MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     MeshHole_Helpers::SortByLength(holes);
-    for (std::size_t i = butTheLongest ? 1 : 0; i < holes.size(); ++i)
-        Reconstruction::FillHole3D::Compute({.ForceFilling = true}, {&mesh, &holes[i]});
+    for (std::size_t i = butTheLongest ? 1 : 0; i < holes.size(); ++i) {
+        const bool isLongest = i == 0;
+        const std::uint32_t first = mesh.GetTriangleCount();
+        const auto code = FillHole::Compute({.StopIfIntersection = true, .MayFold = isLongest}, {&mesh, &holes[i]});
+        if (!isLongest || code == FillHole::ExitCode::Success) continue;
+        std::vector<unsigned> added(mesh.GetTriangleCount() - first);
+        std::iota(added.begin(), added.end(), first);
+        mesh.DeleteTriangles(added);
+    }
+    mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Cancel);
 }
 
 using Range = std::pair<float, float>;

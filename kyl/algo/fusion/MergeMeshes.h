@@ -24,7 +24,7 @@ struct MergeMeshes {
         StitchFreeBorders = 1,
         // Then, if the result is a single mesh, fill its holes: all but the one with the longest border, or all.
         // The outline of a sheet counts as a hole too, and would give it a back: take the first for sheets. A hole that
-        // no triangles can close stays open without a word; Mesh::IsClosed tells.
+        // can only be closed across the mesh stays open without a word; Mesh::IsClosed tells.
         StitchAndFillInnerHoles = 2,
         StitchAndFillAllHoles = 3,
     };

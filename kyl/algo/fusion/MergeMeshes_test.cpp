@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
 #include <set>
 #include <utility>
 
@@ -22,6 +24,7 @@ namespace kyl::Algo::Fusion {
 namespace {
 
 using namespace Testing;
+using std::numbers::pi;
 using Mode = MergeMeshes::Mode;
 using ExitCode = MergeMeshes::ExitCode;
 
@@ -126,6 +129,16 @@ TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {
     const std::vector<Mesh> solids{Shapes::Cube(), Shapes::Cube(1.0, {3, 0, 0})};
     EXPECT_EQ(Merged({solids}).size(), 2u);
     EXPECT_EQ(Merged({solids, Mode::StitchFreeBorders}).size(), 1u);
+}
+
+TEST(MergeMeshes, ASheetGetsNoBackThatWouldCrossIt) {
+    for (const double height : {0.0, 0.5}) {
+        const std::vector<Mesh> sheet{Shapes::Patch(9, 9, [=](double u, double v) {
+            return GPointDouble(u, v, height * std::sin(3.0 * pi * u) * std::sin(3.0 * pi * v));
+        })};
+        const Mesh filled = Merged({sheet, Mode::StitchAndFillAllHoles})[0];
+        EXPECT_EQ(CountFreeEdges(filled), height == 0.0 ? 0u : 36u);
+    }
 }
 
 // Coordinates and values that are linear in the place must still be so afterwards, in the split triangles too.
