@@ -22,6 +22,7 @@ public:
     T* operator->() const { return static_cast<T*>(T::Memory.At(m_Place)); }
     T& operator*() const { return *operator->(); }
     explicit operator bool() const { return m_Place != 0; }
+    std::uint32_t GetPlace() const { return m_Place; }  // in the range; 0 for null
 
 private:
     std::uint32_t m_Place = 0;

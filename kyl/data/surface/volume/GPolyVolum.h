@@ -132,16 +132,25 @@ public:
 
     // The tetrahedra that give way to a new vertex, and the faces around them.
     struct Cavity {
+        struct Corner {  // a vertex of those faces
+            ShortPointer<TetraVertex> Vertex;
+            std::uint32_t Slot;   // that tells the position of this corner
+            GVector3 Away;        // from the new vertex
+            double SquareLength;  // of that
+        };
         struct Face {
-            GTetrah* Inside;   // in the cavity
-            GTetrah* Outside;  // null on the outer boundary
-            GTetrah* New;      // the tetrahedron between this face and the vertex, once it is there
-            int InsideFace, OutsideFace;
-            std::array<TetraVertex*, 3> Corners;  // as the one inside has them
-            Primitive::TetraSphere Sphere;        // of the new tetrahedron
+            GTetrah* Inside;                // in the cavity
+            ShortPointer<GTetrah> Outside;  // null on the outer boundary
+            ShortPointer<GTetrah> New;      // the tetrahedron between this face and the vertex, once it is there
+            std::uint8_t InsideFace, OutsideFace;
+            std::array<std::uint32_t, 3> Corners;  // positions of the corners, as the one inside has them
+            Primitive::TetraSphere Sphere;         // of the new tetrahedron
         };
         std::vector<GTetrah*> Tetras;
         std::vector<Face> Border;
+        std::vector<Corner> Corners;  // and room for more
+        std::size_t CornerCount = 0;
+        std::vector<std::uint32_t> Slots;  // a hash table of the corners
     };
     // For a vertex that isn't in the table yet, in a tetrahedron around it. 1, and nothing changes, when it can't be
     // inserted; else 0.

@@ -31,7 +31,6 @@ namespace kyl::Data::Surface {
 
 using Primitive::GContTri;
 using Primitive::GTetInfo;
-using Primitive::TetraSphere;
 using namespace Math::Utility;
 
 namespace {
@@ -217,10 +216,11 @@ namespace {
 }  // namespace
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
-    auto& [tetras, border] = cavity;
+    std::vector<GTetrah*>& tetras = cavity.Tetras;
+    const std::vector<Cavity::Face>& border = cavity.Border;
     try {
         FillCavity(
-            v, border, FlagMarks(), [this] { return NewTetra(); },
+            v, cavity, FlagMarks(), [this] { return NewTetra(); },
             [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
     } catch (...) {  // no memory. The new ones don't hold their vertices yet, and must not let go of them later
         for (const Cavity::Face& face : border)
@@ -228,7 +228,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
         throw;
     }
     for (const Cavity::Face& face : border)
-        for (TetraVertex* corner : face.Corners) corner->Hold();
+        for (const std::uint32_t corner : face.Corners) cavity.Corners[corner].Vertex->Hold();
     assert(std::ranges::all_of(border, NeighborsLinkBack));
     v->HolderCount += std::uint32_t(border.size());
 
@@ -279,10 +279,11 @@ int GPolyVolum::MeshPointLocally(TetraVertex* v, GTetrah* t) {
     m_IsDelaunay = false;
     m_Cavity.Tetras.assign(1, t);
     m_Cavity.Border.clear();
+    m_Cavity.CornerCount = 0;
     t->Info[0].Set(GTetInfo::InCavity);
-    for (int f = 0; f < 4; ++f)
-        m_Cavity.Border.push_back({t, t->Neighbor[f], nullptr, f, t->Info[f].GetMatch(), CornersOf(*t, f),
-                                   TetraSphere(Corner(*t, f, 0), Corner(*t, f, 1), Corner(*t, f, 2), v->Position)});
+    for (int f = 0; f < 4; ++f) AddFace(m_Cavity, t, f);
+    FindCorners(m_Cavity, 0, v->Position);
+    FindSpheres(m_Cavity, 0, v->Position);
     RemeshRegion(v, m_Cavity);
     return 0;
 }
