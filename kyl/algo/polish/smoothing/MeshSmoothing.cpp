@@ -58,6 +58,11 @@ bool HasReach(const Input& in) {
     return in.MaxDistance > 0.0 && IsLimited(in, MeshSmoothing::DistanceMode::Projection);
 }
 
+// Whether the triangles are, too, though they aren't the same any more.
+bool HoldsNewTriangles(const Input& in) {
+    return HasReach(in) && !in.OriginalMesh && (in.NeighborLevel || IsRefining(in));
+}
+
 bool IsOverBudget(const Input& in, const MeshCore& mesh) {
     return in.MaximumTrianglesCount && mesh.Triangles.size() > *in.MaximumTrianglesCount;
 }
@@ -127,11 +132,7 @@ private:
         Move();
         steps.Progress(MovingTime, ProgressMode::Increment);
         if (m_In.KeepDetails) GiveVolumeBack();
-        if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
-            iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
-                                                             m_In.MaxDistance);
-        else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
-            iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
+        Limit();
         steps.Progress(GetLimitingTime(m_In), ProgressMode::Increment);
         if (!Flip(0)) return false;
         steps.Progress(GetFlippingTime(m_In), ProgressMode::Increment);
@@ -154,6 +155,16 @@ private:
         iS3_SmoothInfoVrtx::CorrectSwappedFacets(m_Mesh);
     }
 
+    void Limit() {
+        if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
+            iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
+                                                             m_In.MaxDistance);
+        else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
+            iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
+        if (HoldsNewTriangles(m_In))
+            iS3_SmoothInfoVrtx::KeepTips(m_Mesh, m_FormerCount, SlackOfTriangles * m_In.MaxDistance);
+    }
+
     void GiveVolumeBack() {
         m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
         const double swept = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
@@ -172,7 +183,9 @@ private:
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, HasReach(m_In) ? m_In.MaxDistance : NoLimit);
+        // What the vertices leave of the way.
+        const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
+        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, mostHeight);
         Thermometer onlyForStop(0.0, m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
@@ -209,6 +222,7 @@ private:
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
+    const std::uint32_t m_FormerCount = m_Mesh.Vertices.size();
     bool m_IsNearlyAll = false;
     std::optional<SharpEdges> m_SharpEdges;
     std::optional<MeshEdit> m_Edit;
@@ -246,11 +260,16 @@ bool Decimate(Mesh& mesh, const Input& in) {
     return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
 }
 
-// The mesh keeps its triangles. Each vertex is judged by itself, and at the end all together.
-bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
+std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
     std::vector<GPointDouble> places;
     places.reserve(mesh.GetVertexCount());
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    return places;
+}
+
+// The mesh keeps its triangles. Each vertex is judged by itself, and at the end all together.
+bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
+    const std::vector<GPointDouble> places = PlacesOf(mesh);
     ScopeBase restore([&] {  // after a failure or a stop
         const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
@@ -275,15 +294,16 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     return true;
 }
 
-// With flips and splits, there is no way back from a single fault: all is done again, and leaves its surroundings out.
+// With flips and splits, most faults have no way back: all is done again, and leaves their surroundings out.
 bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) {
     constexpr double Closely = 0.2;  // of an edge: then some triangles mostly leave the surface by more
     const bool isHeldClosely = HasReach(in) && in.MaxDistance < Closely * mesh.ComputeAverageEdgeLength(false);
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
-                                                .IsHeldToReach = HasReach(in) && !in.OriginalMesh,
-                                                .KeepsSurface = HasReach(in) && !in.OriginalMesh,
+                                                .IsHeldToReach = HoldsNewTriangles(in),
+                                                .KeepsSurface = HoldsNewTriangles(in),
                                                 .ProgressBar = in.Thermo,
                                                 .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
+    const std::vector<GPointDouble> formerPlaces = PlacesOf(mesh);
     Input ofRound = in;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         ofRound.Thermo = progress;
@@ -297,6 +317,11 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
         // Only an exception brings the mesh back as it was.
         if (!Smooth(mesh.Convert(), ofRound, reference))
             throw Exception::E_Exception("The edges could not be flipped.");
+        if (!HoldsNewTriangles(in)) return;
+        std::vector<GPointDouble> places = PlacesOf(mesh);  // new vertices stay
+        std::ranges::copy(formerPlaces, places.begin());
+        MeshHealing::Details::TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/true, rules.Reach,
+                                                 progress);
     };
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
 }

@@ -150,6 +150,21 @@ TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {
     }
 }
 
+// The tips of the noise lie farther from the smooth surface than its vertices from the former one.
+TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
+    constexpr double Distance = 0.01;
+    Random random(1);
+    const Mesh rough = Shapes::Mapped(Shapes::Sphere(4),
+                                      [&](const GPointDouble& p) { return (1.0 + random.Number(-0.02, 0.02)) * p; });
+    const Mesh smooth = Smoothed(rough, {.Intensity = 5, .MaxDistance = Distance, .NeighborLevel = 2});
+    EXPECT_LT(FarthestFrom(smooth, VerticesOf(rough)), 1.5 * Distance + 1e-9);
+    EXPECT_LT(FarthestFrom(rough, VerticesOf(smooth)), 1.5 * Distance + 1e-9);
+    unsigned moved = 0;
+    for (const MeshVertex* const v : smooth.GetVertices())
+        moved += v->Position != rough.GetVertex(v->TableIndex).Position;
+    EXPECT_GT(moved, 0.95 * rough.GetVertexCount());
+}
+
 TEST(MeshSmoothing, ProjectsOnTheSmoothPatchesOfAReference) {
     Mesh coarse = Shapes::Sphere(1);
     coarse.CreateSpaceTree(Wait);

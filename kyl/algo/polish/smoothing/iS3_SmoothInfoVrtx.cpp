@@ -167,6 +167,19 @@ GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointD
     return foot;
 }
 
+// Whether none of the triangles around a vertex is within the distance of where it was.
+bool IsTipGone(const MeshVertex& v, const GPointDouble& tip, double distance) {
+    const double limit = distance * distance;
+    if ((v.Position - tip).SquareLength() <= limit) return false;
+    bool isNear = false;
+    WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+        signed char where = 0;
+        GVector3 normal;
+        return isNear = t.SquareDistPtTri(tip, where, normal, limit) <= limit;
+    });
+    return !isNear;
+}
+
 // How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
 double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
     const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
@@ -413,6 +426,22 @@ void Record::LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistanc
     ForEachRecord<Record>(mesh.Vertices, [maxDistance](MeshVertex& v, const Record& record) {
         KeepWithin(v.Position, record.OriginalPosition, maxDistance);
     });
+}
+
+void Record::KeepTips(GPolyhedron& mesh, std::uint32_t count, double distance) {
+    constexpr int MostHalvings = 4;
+    std::vector<char> isGone(count);
+    ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, const Record& record) {
+        if (v.TableIndex < count) isGone[v.TableIndex] = IsTipGone(v, record.OriginalPosition, distance);
+    });
+    for (std::uint32_t i = 0; i < count; ++i) {
+        if (!isGone[i]) continue;
+        MeshVertex& v = *mesh.Vertices[i];
+        const GPointDouble& tip = Of(&v)->OriginalPosition;
+        for (int k = 0; k < MostHalvings && IsTipGone(v, tip, distance); ++k)
+            v.Position = tip + 0.5 * (v.Position - tip);
+        if (IsTipGone(v, tip, distance)) v.Position = tip;
+    }
 }
 
 }  // namespace kyl::Algo::Polish

@@ -93,6 +93,9 @@ struct iS3_SmoothInfoVrtx {
     static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
                                              double maxDistance);
     static void LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance);
+    // A vertex may lie near the former surface, and the new one yet be far from where the vertex was, as at the tip of
+    // an ear. Of the first so many, such vertices move back, at first halfway.
+    static void KeepTips(GPolyhedron& mesh, std::uint32_t count, double distance);
 };
 
 // One pass of splits (RefineTriangles.cpp), at the edges that may be split and lie in selected triangles only: where
