@@ -8,9 +8,10 @@
 // that no triangle uses; neither are counted. Where that would tear the surface, fans get vertices of their own
 // instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
 // neighbours are turned over. Spikes are told by angles: a vertex is none where sharp edges meet that run on beyond its
-// neighbours, as in a corner of a machined part, nor where the surface would bend nearly as much without it. The tip of
-// a thin wedge may count as one, unless its rim runs on. None goes where the surface would come to cross itself behind
-// it. A pass may miss one vertex for each that it removes.
+// neighbours, as in a corner of a machined part, nor on a crease that runs through it, as at the bottom of a groove,
+// nor where the surface would bend nearly as much without it. The tip of a thin wedge may count as one, unless its rim
+// runs on. None goes where the surface would come to cross itself behind it. A pass may miss one vertex for each that
+// it removes.
 #pragma once
 
 #include <cstdint>

@@ -80,6 +80,16 @@ TEST(RemoveSpikesFromMesh, SparesTheTipOfAThinEar) {
     EXPECT_EQ(Clean(ear, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes, 0u);
 }
 
+// Like a mouth: deep in the middle, and closed at both corners.
+TEST(RemoveSpikesFromMesh, SparesTheBottomOfANarrowGroove) {
+    Mesh groove(Shapes::Patch(6, 6, [](double u, double v) {
+        const double i = std::round(6 * u), j = std::round(6 * v);
+        const double x = i == 2 ? 2.9 : i == 4 ? 3.1 : i;
+        return GPointDouble(x, j, i == 3 && j == 3 ? -3.0 : i == 3 && (j == 2 || j == 4) ? -0.9 : 0.0);
+    }));
+    EXPECT_EQ(Clean(groove, {.NumberOfIterations = 3, .Type = Type::LowSuppression}).Output.NumberOfRemovedSpikes, 0u);
+}
+
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {
     for (const bool moves : {false, true}) {
         Mesh mesh(Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? 5.0 : 0.0; }));

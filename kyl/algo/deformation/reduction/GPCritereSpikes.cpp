@@ -7,6 +7,7 @@
 // spike is gone, while a corner that is cut off leaves new edges: what doesn't flatten the surface is undone.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <unordered_set>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
@@ -105,6 +106,34 @@ bool IsOnRim(const MeshVertex& v, const MeshVertex& w) {
         const GVector3 next = t->Vertex[NextCorner(t->FindVertexIndex(&w))]->Position - w.Position;
         return BendAt(w, *t) > LeastBend && Dot(next, direction) > LeastCosine * next.Length();
     });
+}
+
+// Whether two opposite edges have most of the bends: a crease runs through it, as along a fin or the bottom of a
+// groove. All edges of a spike lead down from it.
+bool IsOnCrease(const MeshVertex& v) {
+    constexpr double LeastShare = 0.65, LeastCosine = 0.4;
+    struct Edge {
+        GVector3 Direction;
+        double Bend;
+    };
+    std::vector<Edge> edges;
+    double sum = 0.0;
+    for (const Triangle* const t : Record(v).Fan) {
+        const GPointDouble& end = t->Corner(NextCorner(t->FindVertexIndex(&v)));
+        edges.push_back({(end - v.Position).Normalized(), BendAt(v, *t)});
+        sum += std::abs(edges.back().Bend);
+    }
+    std::ranges::sort(edges, std::greater(), [](const Edge& edge) { return std::abs(edge.Bend); });
+    if (edges.size() < 2) return false;
+    const Edge &a = edges[0], &b = edges[1];
+    return std::abs(a.Bend + b.Bend) > LeastShare * sum && Dot(a.Direction, b.Direction) < -LeastCosine;
+}
+
+// Whether its triangles cross others, as where a noisy scan is folded over.
+bool IsTangled(const MeshVertex& v, CrossingSearch* search) {
+    const std::vector<Triangle*>& fan = Record(v).Fan;
+    const OutOfSearch out(search, fan);
+    return search && search->DoesAnyCross(fan);
 }
 
 // Whether most of the bends at its edges go on beyond its neighbours.
@@ -252,6 +281,7 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, CrossingSearch*
 
         std::vector<MeshVertex*> neighbours;
         const bool isSpike = action == Action::RemoveAndSpread && options.Type != Type::All;
+        if (isSpike && IsOnCrease(*v) && !IsTangled(*v, search)) continue;
         const Limits limits{.MayStayCrossed = true,
                             .MostBendsLeft = isSpike ? MostBendsLeft : std::numeric_limits<double>::infinity()};
         const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search, limits) == 1;
