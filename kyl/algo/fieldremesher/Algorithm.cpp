@@ -18,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -62,6 +63,34 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
     return input;
 }
 
+// Sheets may only touch at a vertex or an edge. For the solver, neighbours are what shares vertices: so each fan of
+// linked triangles gets a vertex of its own, in the same place.
+void SeparateFans(const GPolyhedron& mesh, InputMatrices& input) {
+    Collection::DisjointSets fans(input.F.size());  // of corners
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            for (const int corner : {k, Data::Primitive::NextCorner(k)})
+                if (const int same = n->FindVertexIndex(t->Vertex[corner]); same >= 0)
+                    fans.unite_lock_free(3 * t->TableIndex + corner, 3 * n->TableIndex + same);
+        }
+    Flags isTaken(input.V.size());
+    VectorXu vertexOfFan(input.F.size(), INVALID);
+    for (std::uint32_t corner = 0; corner < input.F.size(); ++corner) {
+        const std::uint32_t fan = fans.find(corner), v = input.F.from(corner);
+        if (vertexOfFan[fan] == INVALID) {
+            vertexOfFan[fan] = v;
+            if (std::exchange(isTaken[v], 1)) {
+                vertexOfFan[fan] = std::uint32_t(input.V.size());
+                input.V.push_back(Vector3f(input.V[v]));
+                input.N.push_back(Vector3f(input.N[v]));
+            }
+        }
+        input.F(corner % 3, corner / 3) = vertexOfFan[fan];
+    }
+}
+
 std::unique_ptr<InputMatrices> ToMatrices(const GPolyhedron& mesh, const GPointDouble& centre, Thermometer* progress) {
     Thermometer gauge(ConversionShare / 2, progress);
     ThermProgress steps(&gauge, mesh.Triangles.size());
@@ -81,6 +110,7 @@ std::unique_ptr<InputMatrices> ToMatrices(const GPolyhedron& mesh, const GPointD
         input->N.push_back(ToFloat(vertex->GetCompressedNormal()));
         vertexSteps.Progress(1, ProgressMode::Increment);
     }
+    SeparateFans(mesh, *input);
     return input;
 }
 

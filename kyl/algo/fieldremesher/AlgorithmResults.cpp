@@ -1,26 +1,19 @@
 // What the remesher makes of its solved fields. The work is done in extraction/; here it becomes the library's meshes
 // and polylines, in the caller's coordinates.
-#include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/algo/fieldremesher/Algorithm_internal.h"
 #include "kyl/algo/fieldremesher/extraction/GraphExtension_internal.h"
 #include "kyl/algo/fieldremesher/extraction/Isolines_internal.h"
 #include "kyl/algo/fieldremesher/extraction/NetworkLines_internal.h"
 #include "kyl/algo/fieldremesher/field/Hierarchy_internal.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
-#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/algo/fieldremesher/NetworkMesh_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -43,6 +36,13 @@ GraphOptions GraphOptionsOf(const IAlgorithm::Options& options) {
             .deterministic = options.Deterministic};
 }
 
+FaceOptions FaceOptionsOf(const IAlgorithm::Options& options) {
+    return {.fillHoles = options.FillHoles,
+            .pureQuad = options.PureQuad,
+            .smoothIterations = options.SmoothIterations,
+            .removeNonManifold = options.RemoveNonManifold};
+}
+
 // Where a lattice coordinate passes 0 on the sides of triangle f. The triangles are half a lattice step long at most,
 // so a coordinate beyond that belongs to another line.
 GMultiLine IsolineIn(const MultiResolutionHierarchy& hierarchy, const std::vector<LatticeCoordinates>& coordinates,
@@ -60,66 +60,14 @@ GMultiLine IsolineIn(const MultiResolutionHierarchy& hierarchy, const std::vecto
     return line;
 }
 
-bool AreJoined(const Triangle& atA, const MeshVertex* a, const MeshVertex* b) {
-    bool isFound = false;
-    WalkFan(&atA, a, [&](const Triangle& t, int) { return isFound |= t.FindVertexIndex(b) >= 0; });
-    return isFound;
-}
-
-// The edges at which a triangle lies back to back with its neighbour, or nearly so.
-int CountFolds(const Triangle& t) {
-    constexpr double Folded = -0.9;  // a cosine
-    const GVector3 normal = t.GetNormal(0);
-    return int(std::ranges::count_if(t.Neighbor, [&](const Triangle* n) {
-        const GVector3 other = n ? n->GetNormal(0) : normal;
-        return Dot(normal, other) < Folded * normal.Length() * other.Length();
-    }));
-}
-
-// Where a vertex lies beyond the opposite side of a triangle, flipping that side lays both triangles flat.
-void UnfoldByFlips(GPolyhedron& mesh) {
-    const Data::Surface::MeshEdit edit(mesh);
-    for (const auto& [first, second] : MeshHealing::Details::FindFoldedPairs(mesh)) {
-        Triangle &t = *mesh.Triangles[first], &n = *mesh.Triangles[second];
-        const auto apexOf = [](const Triangle& of, const Triangle& other) {
-            return *std::ranges::find_if(of.Vertex, [&](const MeshVertex* v) { return other.FindVertexIndex(v) < 0; });
-        };
-        if (std::ranges::count(t.Neighbor, &n) != 1 ||
-            std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return n.FindVertexIndex(v) >= 0; }) ||
-            AreJoined(t, apexOf(t, n), apexOf(n, t)))
-            continue;
-        const int folds = CountFolds(t) + CountFolds(n);
-        if (mesh.FlipEdge(t, n) && CountFolds(t) + CountFolds(n) >= folds) mesh.FlipEdge(t, n);
-    }
-}
-
-// Of a network on a mesh with triangles, whose edges have this length.
-void EvenOut(Mesh& mesh, double scale, Thermometer* progress) {
-    using namespace Deformation::RemeshInternal;
-    constexpr double ShortestEdge = 0.4;  // in lengths of the others: beside the singularities of the fields
-    const auto throwIfHalfDone = [](auto code) {
-        if (code == decltype(code)::UnexpectedError) throw Exception::ImpossibleOperation();
-    };
-    Deformation::Remesh::InOut inOut{mesh};
-    throwIfHalfDone(RemeshCollapseEdge::Compute({.SquaredEdgeLength = std::pow(ShortestEdge * scale, 2)}, inOut));
-    ThrowIfStopped(progress);
-    mesh.Convert().SetAttribFreeEdge();
-    throwIfHalfDone(RemeshFlipEdge::Compute({}, inOut));
-    UnfoldByFlips(mesh.Convert());
-    ThrowIfStopped(progress);
-}
-
 }  // namespace
 
 bool Algorithm::ExtractNetworkGraph(Thermometer* progress) {
     return IsPreprocessed() && RunAlgorithm(false, [&] {
                FieldRemesherProgress bar(progress);
-               const FaceOptions faces{.fillHoles = m_Options.FillHoles,
-                                       .pureQuad = m_Options.PureQuad,
-                                       .smoothIterations = m_Options.SmoothIterations,
-                                       .removeNonManifold = m_Options.RemoveNonManifold};
                m_ExtractedGraph = std::make_unique<NetworkGraph>(
-                   run_extraction(*m_Hierarchy, m_Bvh.get(), m_CreaseVertices, GraphOptionsOf(m_Options), faces, &bar));
+                   run_extraction(*m_Hierarchy, m_Bvh.get(), m_CreaseVertices, GraphOptionsOf(m_Options),
+                                  FaceOptionsOf(m_Options), &bar));
                return true;
            });
 }
@@ -127,32 +75,24 @@ bool Algorithm::ExtractNetworkGraph(Thermometer* progress) {
 GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
     if (!IsPreprocessed() || m_Options.PositionalSymmetry == 4) return nullptr;
     return ResultOrNull([&]() -> std::unique_ptr<GPolyhedron> {
-        constexpr double PartingShare = 0.15;
-        ProgressStages stages(progress, {NetworkShare, 1.0 - NetworkShare - PartingShare, PartingShare});
+        ProgressStages stages(progress, {NetworkShare, 1.0 - NetworkShare});
         Thermometer* const extraction = stages.Next();
         if (!m_ExtractedGraph && !ExtractNetworkGraph(extraction)) return nullptr;
         const NetworkGraph& network = *m_ExtractedGraph;
-        // Two triangles on the same corners, back to back, are no part of the surface; the reader would keep both.
-        const MatrixXu F = without_flaps(network.F, network.O.size());
-        if (F.empty()) return nullptr;
-
-        constexpr int AreFloats = 0, AreWide = 1, AsTheyAre = 0;
-        static_assert(sizeof(Vector3f) == 3 * sizeof(float));
-        int withoutArea = 0;  // such triangles are left out, which is no reason to give up the others
-        const auto pieces = GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), F.col(0).data(),
-                                                    AreWide, int(F.cols()), false, {}, withoutArea, stages.Next(), 0.0);
-        if (!pieces || pieces->empty()) return nullptr;
-        auto mesh = std::make_unique<GPolyhedron>();
-        mesh->AddCompound(*pieces, AsTheyAre, nullptr);
-        if (const InputMatrices& input = *m_InputMatrices; !input.F.empty()) {
-            Mesh handle(mesh.get(), Data::Conversion::DontTakeOwnership());
-            EvenOut(handle, m_Hierarchy->scale, progress);
-            Thermometer* const parting = stages.Next();
-            if (!MeshHealing::Details::FindCrossingPairs(*mesh, nullptr).empty()) {
-                const Mesh original(Convert(input.F, input.V, {}, nullptr, nullptr));
-                MeshHealing::Details::PartThinWalls(handle, original, parting);
-            }
+        const MultiResolutionHierarchy& hierarchy = *m_Hierarchy;
+        std::unique_ptr<GPolyhedron> mesh;
+        if (hierarchy.F.empty()) {
+            mesh = MeshOfNetwork(network, stages.Next());
+        } else {
+            const std::unique_ptr<GPolyhedron> input(
+                Convert(hierarchy.F, hierarchy.positions[0], {}, &hierarchy.edgeToOpposite, nullptr));
+            const auto dissolve = [&](const std::vector<bool>& marked) {
+                return with_patches_dissolved(network.Patches, hierarchy, marked, m_Bvh.get(),
+                                              FaceOptionsOf(m_Options));
+            };
+            mesh = SoundMeshOfNetwork(network, *input, hierarchy.scale, dissolve, stages.Next());
         }
+        if (!mesh) return nullptr;
         *mesh += GVector3(m_Centre);
         if (m_CarryingInput) Data::Surface::CarryOver(*m_CarryingInput, *mesh);
         return mesh;

@@ -106,6 +106,25 @@ TEST(RemeshedResults, WallsThinnerThanAnEdgeStayClosedAndApart) {
     }
 }
 
+TEST(RemeshedResults, KeepWhatIsThinnerThanAnEdge) {
+    for (const GPolyhedron& mesh : {Shapes::Box({20, 0.4, 0.4}), Shapes::Torus(5.0, 0.2)}) {
+        Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0});
+        ASSERT_TRUE(remesher.Solve(mesh));
+        const Mesh remeshed(remesher.ExtractMesh(nullptr));
+        ExpectSolid(remeshed, EulerNumber(mesh));
+        EXPECT_FALSE(remeshed.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_NEAR(remeshed.ComputeSurface() / mesh.GetSurface(), 1.0, 0.25);
+        EXPECT_LT(DistanceBetween(remeshed, mesh), 0.6);
+    }
+}
+
+TEST(RemeshedResults, NoTriangleFacesInwards) {
+    Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 0.1});
+    ASSERT_TRUE(remesher.Solve(Shapes::Sphere(2)));
+    const Mesh mesh(remesher.ExtractMesh(nullptr));
+    for (const Triangle* t : mesh.GetTriangles()) EXPECT_GT(Dot(t->GetNormal(0), t->Corner(0) - GPointDouble()), 0.0);
+}
+
 TEST(RemeshedResults, AHoleOfOneTriangleIsFilledIfWanted) {
     const GPolyhedron pierced = Shapes::Without(
         Shapes::Sphere(2), [isGone = false](const GPointDouble&) mutable { return !std::exchange(isGone, true); });

@@ -13,6 +13,7 @@
 #include <numeric>
 #include <optional>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -60,10 +61,14 @@ std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& 
 // a wider place: so most harm costs little of the work, and what is stubborn ends soon.
 class StayingVertices {
 public:
-    explicit StayingVertices(const MeshCore& former) : m_Former(former), m_Marks(former.Vertices.size()) {}
+    StayingVertices(const MeshCore& former, bool growsSlowly)
+        : m_Former(former), m_GrowsSlowly(growsSlowly), m_Marks(former.Vertices.size()) {}
 
     void AddAround(std::vector<GBBox> places) {
-        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};  // of the size of a place
+        // Of the size of a place.
+        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0},
+                         SmallShares[] = {0.0, 0.1, 0.25, 0.5, 1.0, 2.0, 4.0, 8.0};
+        const std::span<const double> shares = m_GrowsSlowly ? std::span<const double>(SmallShares) : Shares;
         std::vector<std::uint8_t> levels(places.size()), isMet(places.size());
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
             isMet[i] = true;
@@ -75,11 +80,11 @@ public:
             if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
         // Each round does all the work again: so the last few places get more room at once.
         constexpr std::size_t TrianglesForEach = 1000;
-        const bool areLast =
-            std::ranges::max(m_Marks) > 0 && places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
+        const bool areLast = !m_GrowsSlowly && std::ranges::max(m_Marks) > 0 &&
+                             places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
         for (std::size_t i = 0; i < places.size(); ++i) {
             if (areLast) levels[i] += 2;
-            const double share = Shares[std::min<std::size_t>(levels[i], std::size(Shares) - 1)];
+            const double share = shares[std::min<std::size_t>(levels[i], shares.size() - 1)];
             places[i] = Widened(places[i], share * places[i].GetMaxDimension());
         }
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
@@ -112,6 +117,7 @@ private:
     }
 
     const GPolyhedron& m_Former;
+    const bool m_GrowsSlowly;
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
@@ -194,8 +200,8 @@ bool MayHaveFolds(const MeshCore& mesh) {
 RedoResult RedoWithoutHarm(
     const MeshCore& former, const RedoRules& rules,
     const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work) {
-    constexpr int MostRounds = 6;    // each leaves out more of the surroundings
-    std::optional<HarmJudge> judge;  // most work needs none
+    const std::size_t mostRounds = rules.GrowsSlowly ? 12 : 6;  // each leaves out more of the surroundings
+    std::optional<HarmJudge> judge;                             // most work needs none
     RoundsGauge gauge(rules, former);
     const auto findPlacesOfHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
         std::vector<GBBox> places;
@@ -235,8 +241,8 @@ RedoResult RedoWithoutHarm(
         std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0, gauge.StartJudging());
         if (harmful.empty() && rules.KeepsVolume) harmful = FindLostVolume(former, *mesh);
         if (harmful.empty()) return RedoResult::Harmless;
-        if (round == MostRounds) return RedoResult::Harmful;
-        if (!staying) staying.emplace(former);
+        if (round == mostRounds) return RedoResult::Harmful;
+        if (!staying) staying.emplace(former, rules.GrowsSlowly);
         staying->AddAround(std::move(harmful));
         stays = staying->Get();
     }

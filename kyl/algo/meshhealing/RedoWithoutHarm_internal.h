@@ -18,6 +18,9 @@ struct RedoRules {
     bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
     // A closed mesh mustn't lose a third of it, as thin plates may within the reach.
     bool KeepsVolume = false;
+    // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,
+    // and whose result suffers much from each vertex that stays.
+    bool GrowsSlowly = false;
     Thermometer* ProgressBar = nullptr;  // is led to its end
     // For the gauge, as measured on meshes without folds:
     double JudgingTime = 0.12;   // over that of the work

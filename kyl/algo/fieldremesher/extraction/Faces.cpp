@@ -125,6 +125,7 @@ public:
     FaceBuilder(LatticeGraph graph, int positionalSymmetry)
         : m_Links(std::move(graph.adjacency)),
           m_Edges(m_Links),
+          m_FirstOfInput(graph.firstOfInput),
           m_Creases(std::move(graph.creases)),
           m_Mesh{MatrixXu(std::uint32_t(positionalSymmetry), std::size_t{0}),
                  std::move(graph.positions),
@@ -158,6 +159,7 @@ private:
 
     std::vector<Links> m_Links;  // to walk along; for the holes, only those around them are kept
     std::vector<Links> m_Edges;  // all of them, and the cuts across polygons
+    std::uint32_t m_FirstOfInput;
     VertexSet m_Creases;
     NetworkGraph m_Mesh;
     std::vector<VectorXu> m_Fans;
@@ -210,6 +212,8 @@ void FaceBuilder::FillHoles() {
     KeepBoundaryLinks();
     std::uint32_t count = 0;
     ForEachFreeFace(0, [&](const VectorXu& corners) {
+        // Where the input stands in for the network, its holes are no fault of the extraction.
+        if (std::ranges::max(corners) >= m_FirstOfInput) return;
         if (corners.size() > MaxCorners) return solverLog("Not trying to fill a hole of degree {}", corners.size());
         Fill(corners);
         ++count;
@@ -295,6 +299,7 @@ NetworkGraph FaceBuilder::Build(float scale, const BVH* bvh, const FaceOptions& 
         remove_nonmanifold(m_Mesh.F, m_Mesh.O, m_Mesh.Nf);
         step.Done();
     }
+    if (m_FirstOfInput != INVALID) return std::move(m_Mesh);  // these are known by their places
     const LoggedStep step("Step 12: Reordering mesh for efficient access .. ");
     reorder_mesh(m_Mesh.F, std::array{&m_Mesh.O, &m_Mesh.N}, std::array{&m_Mesh.Nf});
     step.Done();
@@ -321,13 +326,36 @@ NetworkGraph run_extraction(const MultiResolutionHierarchy& hierarchy, const BVH
     options.snapAndRemoveEdges &= !hasTriangles;
     LatticeGraph graph = extract_graph(hierarchy, creases, options, SinkOf(progressBar));
     MatrixXu faces;
+    LatticeGraph patches;
     if (hasTriangles) {
-        faces = triangles_of_input(graph, hierarchy);
         place_on_input(graph, hierarchy);
+        faces = triangles_of_input(graph, hierarchy);
+        patches = graph;
     }
     NetworkGraph mesh =
         extract_faces(std::move(graph), graphOptions.positionalSymmetry, hierarchy.scale, bvh, faceOptions, faces);
+    mesh.Patches = std::move(patches);
     solverLog("Extraction is done. (total time: {})", format_duration(timer.value()));
+    return mesh;
+}
+
+NetworkGraph with_patches_dissolved(const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy,
+                                    const std::vector<bool>& marked, const BVH* bvh, const FaceOptions& options) {
+    LatticeGraph dissolved = graph;
+    dissolved.firstOfInput = std::uint32_t(graph.positions.size());
+    VectorXu& vertexOf = dissolved.vertexOfInput;
+    Flags isGone(graph.positions.size());
+    for (std::uint32_t i = 0; i < vertexOf.size(); ++i)
+        if (marked[i] && vertexOf[i] != INVALID) isGone[vertexOf[i]] = true;
+    for (std::uint32_t i = 0; i < vertexOf.size(); ++i) {
+        if (vertexOf[i] == INVALID ? !marked[i] : !isGone[vertexOf[i]]) continue;
+        vertexOf[i] = dissolved.AddVertex(hierarchy.positions[0][i], hierarchy.normals[0][i]);
+        dissolved.creases.insert(vertexOf[i]);  // smoothing leaves it there
+    }
+    const MatrixXu faces = triangles_of_input(dissolved, hierarchy);
+    const std::uint32_t first = dissolved.firstOfInput;
+    NetworkGraph mesh = extract_faces(std::move(dissolved), 3, hierarchy.scale, bvh, options, faces);
+    mesh.FirstOfInput = first;
     return mesh;
 }
 

@@ -14,11 +14,13 @@ class BVH;
 
 // The remeshed surface.
 struct NetworkGraph {
-    MatrixXu F;               // with as many rows as the positional symmetry
-    MatrixXf O;               // positions
-    MatrixXf N;               // normals of the vertices
-    MatrixXf Nf;              // normals of the faces
-    bool IsExtended = false;  // by a ring of faces around its borders
+    MatrixXu F;                            // with as many rows as the positional symmetry
+    MatrixXf O;                            // positions
+    MatrixXf N;                            // normals of the vertices
+    MatrixXf Nf;                           // normals of the faces
+    bool IsExtended = false;               // by a ring of faces around its borders
+    LatticeGraph Patches{};                // of a triangular network on a mesh: what it was made from. Else empty
+    std::uint32_t FirstOfInput = INVALID;  // from this vertex on, they are those of the input
 
     std::uint32_t AddVertex(const Vector3f& position, const Vector3f& normal) {
         O.push_back(position);
@@ -56,6 +58,11 @@ MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHier
 // Lattice points lie in tangent planes, which leave the surface at sharp edges, and may reach through a thin wall. Puts
 // the vertices that are far outside on the nearest of their own triangles, but for those of the creases.
 void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
+
+// For a triangular network on a mesh, in which each vertex stands for a patch of the input's vertices: the network in
+// which the patches of the marked ones fall apart, and every vertex there stands for itself, in its own place.
+NetworkGraph with_patches_dissolved(const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy,
+                                    const std::vector<bool>& marked, const BVH* bvh, const FaceOptions& options);
 
 // ---- Its steps
 

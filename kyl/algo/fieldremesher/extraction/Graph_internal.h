@@ -30,6 +30,14 @@ struct LatticeGraph {
     VertexSet creases;  // the vertices on creases and on constraints
     // Which vertex each one of the input has become. Not kept up to date while triangles are snapped.
     VectorXu vertexOfInput = {};
+    std::uint32_t firstOfInput = INVALID;  // from this vertex on, they are the input's own
+
+    std::uint32_t AddVertex(const Vector3f& position, const Vector3f& normal) {
+        adjacency.emplace_back();
+        positions.push_back(position);
+        normals.push_back(normal);
+        return std::uint32_t(positions.size() - 1);
+    }
 };
 
 struct GraphOptions {

@@ -1,0 +1,256 @@
+// A triangular network on a mesh has a vertex for each patch of the input. Where the input is thinner than an edge, a
+// patch may go around it, and the network then loses what lay there, or runs through itself. Such patches fall apart
+// into the input's own vertices, so that the input itself stands in for the network there. What is finer than it needs
+// to be is collapsed afterwards, as far as that does no harm.
+#include "kyl/algo/fieldremesher/NetworkMesh_internal.h"
+
+#include <array>
+#include <cmath>
+#include <deque>
+#include <utility>
+
+#include "kyl/algo/deformation/remesh/RemeshOperators.h"
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshFromArrays.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+
+namespace kyl::Algo::FieldRemesher {
+namespace {
+
+using MeshHealing::Details::RedoResult;
+using MeshHealing::Details::RedoWithoutHarm;
+
+// The vertices that are the network's own are selected, and those of the input aren't.
+bool IsOfNetwork(MeshVertex* v) { return v->GetAttribSelect(); }
+
+// With the network's triangles as they are. Where fans of them only touch, each gets a vertex of its own.
+Mesh LinkedMeshOf(const NetworkGraph& network) {
+    const MatrixXu F = without_flaps(network.F, network.O.size());
+    if (F.empty()) return {};
+    std::vector<GPointDouble> points;
+    for (const Vector3f& p : network.O) points.emplace_back(p.x, p.y, p.z);
+    Mesh mesh(
+        Reconstruction::MeshFromArrays(points, {F.col(0).data(), F.size()}, /*addIndexExtraData=*/false, nullptr));
+    for (MeshVertex* const v : mesh.GetVertices()) v->SetAttribSelect(v->TableIndex < network.FirstOfInput);
+    Reconstruction::BuildNeighborhood(mesh);
+    mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+    return mesh;
+}
+
+// 0 between triangles in one plane, and 2 between those that lie on each other.
+double BendBetween(const Triangle& a, const Triangle* b) {
+    if (!b) return 0.0;
+    const GVector3 normal = a.GetNormal(0), other = b->GetNormal(0);
+    const double lengths = normal.Length() * other.Length();
+    return lengths > 0.0 ? 1.0 - Dot(normal, other) / lengths : 1.0;
+}
+
+// Beside a singularity of the fields, vertices may have changed places, so that a triangle lies face down. A flip lays
+// it flat or, where it has no edge to flip, a move of a corner into the middle of its neighbours.
+class Unfolding {
+public:
+    explicit Unfolding(GPolyhedron& mesh) : m_Mesh(mesh) {}
+
+    void Run() {
+        constexpr std::size_t MostTries = 10;  // for each triangle: nothing proves that flips come to an end
+        const Data::Surface::MeshEdit edit(m_Mesh);
+        for (Triangle* const t : m_Mesh.Triangles) QueueIfFolded(t);
+        for (std::size_t left = MostTries * m_Queue.size(); left > 0 && !m_Queue.empty(); --left) {
+            Triangle* const t = m_Queue.front();
+            m_Queue.pop_front();
+            if (IsFolded(*t) && !FlipBestEdge(*t)) MoveBestCorner(*t);
+        }
+    }
+
+private:
+    static constexpr double Folded = 1.5;   // a bend of 120 degrees
+    static constexpr double WorthIt = 0.1;  // of the squares of the bends around
+
+    static int CountFolds(const Triangle& t) {
+        return int(std::ranges::count_if(t.Neighbor, [&](const Triangle* n) { return BendBetween(t, n) > Folded; }));
+    }
+    static bool IsFolded(const Triangle& t) { return CountFolds(t) > 0; }
+    void QueueIfFolded(Triangle* t) {
+        if (t && IsFolded(*t)) m_Queue.push_back(t);
+    }
+    static double BendsOf(const Triangle& t, const Triangle* except) {
+        double sum = 0.0;
+        for (const Triangle* const n : t.Neighbor)
+            if (n != except) sum += std::pow(BendBetween(t, n), 2);
+        return sum;
+    }
+
+    static bool MayFlip(const Triangle& t, const Triangle& n) {
+        const auto apexOf = [](const Triangle& of, const Triangle& other) {
+            return *std::ranges::find_if(of.Vertex, [&](const MeshVertex* v) { return other.FindVertexIndex(v) < 0; });
+        };
+        if (std::ranges::count(t.Neighbor, &n) != 1 || std::ranges::none_of(t.Vertex, IsOfNetwork) ||
+            std::ranges::none_of(n.Vertex, IsOfNetwork) ||
+            std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return n.FindVertexIndex(v) >= 0; }))
+            return false;
+        const MeshVertex *const from = apexOf(t, n), *const to = apexOf(n, t);
+        bool isJoined = false;  // already
+        WalkFan(&t, from, [&](const Triangle& each, int) { return isJoined |= each.FindVertexIndex(to) >= 0; });
+        return !isJoined;
+    }
+    bool FlipBestEdge(Triangle& t) {
+        Triangle* best = nullptr;
+        double most = WorthIt;
+        const auto bendsAround = [&](const Triangle& n) {
+            return BendsOf(t, &n) + BendsOf(n, &t) + std::pow(BendBetween(t, &n), 2);
+        };
+        for (Triangle* const n : std::array{t.Neighbor[0], t.Neighbor[1], t.Neighbor[2]}) {
+            if (!n || !MayFlip(t, *n)) continue;
+            const double before = bendsAround(*n);
+            if (!m_Mesh.FlipEdge(t, *n)) continue;
+            const double gain = before - bendsAround(*n);
+            m_Mesh.FlipEdge(t, *n);
+            if (gain > most) best = n, most = gain;
+        }
+        if (!best) return false;
+        m_Mesh.FlipEdge(t, *best);
+        for (Triangle* const changed : {&t, best}) {
+            QueueIfFolded(changed);
+            for (Triangle* const n : changed->Neighbor) QueueIfFolded(n);
+        }
+        return true;
+    }
+
+    void MoveBestCorner(Triangle& t) {
+        if (CountFolds(t) < 2) return;  // one may be a sharp edge
+        MeshVertex* best = nullptr;
+        GPointDouble place;
+        double most = WorthIt;
+        for (MeshVertex* const v : t.Vertex) {
+            if (!IsOfNetwork(v)) continue;
+            GVector3 sum;
+            int count = 0;
+            const auto add = [&](const Triangle& each, int corner) {
+                sum += each.Vertex[Data::Primitive::NextCorner(corner)]->Position - v->Position;
+                ++count;
+            };
+            if (WalkFan(&t, v, add) != Data::Primitive::TriangleFanCursor::State::Inside) continue;
+            const auto bendsAround = [&] {
+                double bends = 0.0;
+                WalkFan(&t, v, [&](const Triangle& each, int) { bends += BendsOf(each, nullptr); });
+                return bends;
+            };
+            const GPointDouble former = v->Position, middle = former + sum / count;
+            const double before = bendsAround();
+            v->Position = middle;
+            const double gain = before - bendsAround();
+            v->Position = former;
+            if (gain > most) best = v, place = middle, most = gain;
+        }
+        if (!best) return;
+        best->Position = place;
+        WalkFan(&t, best, [&](Triangle& each, int) { QueueIfFolded(&each); });
+    }
+
+    GPolyhedron& m_Mesh;
+    std::deque<Triangle*> m_Queue;
+};
+
+// Collapses the shorter edges and flips others, but leaves the marked vertices as they are.
+void EvenOut(Mesh& mesh, double shortest, const std::vector<bool>& stays, Thermometer* progress) {
+    using namespace Deformation::RemeshInternal;
+    constexpr int MostSweeps = 3;  // what only becomes short by a collapse waits for the next one
+    const auto throwIfHalfDone = [](auto code) {
+        if (code == decltype(code)::UnexpectedError) throw Exception::ImpossibleOperation();
+    };
+    const bool isWhole = stays.empty();
+    mesh.SelectAllTriangles();
+    for (Triangle* const t : mesh.GetTriangles())
+        if (!isWhole && std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return stays[v->TableIndex]; }))
+            t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+
+    Deformation::Remesh::InOut inOut{mesh};
+    for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
+        before = mesh.GetTriangleCount();
+        throwIfHalfDone(
+            RemeshCollapseEdge::Compute({.SquaredEdgeLength = shortest * shortest, .UseSelection = !isWhole}, inOut));
+        ThrowIfStopped(progress);
+    }
+    mesh.Convert().SetAttribFreeEdge();
+    throwIfHalfDone(RemeshFlipEdge::Compute({.UseSelection = !isWhole}, inOut));
+    mesh.SelectAllVertices();
+    if (isWhole) Unfolding(mesh.Convert()).Run();
+    ThrowIfStopped(progress);
+}
+
+}  // namespace
+
+std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermometer* progress) {
+    // Two triangles on the same corners, back to back, are no part of the surface; the reader would keep both.
+    const MatrixXu F = without_flaps(network.F, network.O.size());
+    if (F.empty()) return nullptr;
+
+    constexpr int AreFloats = 0, AreWide = 1, AsTheyAre = 0;
+    static_assert(sizeof(Vector3f) == 3 * sizeof(float));
+    int withoutArea = 0;  // such triangles are left out, which is no reason to give up the others
+    const auto pieces = GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), F.col(0).data(),
+                                                AreWide, int(F.cols()), false, {}, withoutArea, progress, 0.0);
+    if (!pieces || pieces->empty()) return nullptr;
+    auto mesh = std::make_unique<GPolyhedron>();
+    mesh->AddCompound(*pieces, AsTheyAre, nullptr);
+    return mesh;
+}
+
+std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, const GPolyhedron& input, double scale,
+                                                const Dissolve& dissolve, Thermometer* progress) {
+    // In edge lengths. The corners of a block lose half an edge, and what is collapsed afterwards a little more.
+    constexpr double MostRounded = 0.6, MostCollapsed = 0.3;
+    ProgressStages stages(progress, {2.0, 1.0});
+    const Mesh original(const_cast<GPolyhedron*>(&input), Data::Conversion::DontTakeOwnership());
+    Mesh mesh;
+    bool isMixed = false;  // whether the input stands in for the network somewhere
+    const auto build = [&](const std::vector<bool>& marked, Thermometer* parting) -> const GPolyhedron* {
+        isMixed = !marked.empty();
+        mesh = LinkedMeshOf(isMixed ? dissolve(marked) : network);
+        if (mesh.IsEmpty()) return nullptr;
+        Unfolding(mesh.Convert()).Run();
+        ThrowIfStopped(parting);
+        MeshHealing::Details::PartThinWalls(mesh, original, parting, {.MayMove = IsOfNetwork});
+        return &mesh.Convert();
+    };
+    const RedoResult result = RedoWithoutHarm(input,
+                                              {.Reach = MostRounded * scale,
+                                               .KeepsSurface = true,
+                                               .KeepsVolume = true,
+                                               .GrowsSlowly = true,
+                                               .ProgressBar = stages.Next()},
+                                              build);
+    if (result == RedoResult::Failed) return nullptr;
+    if (result == RedoResult::Harmful) mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
+
+    // Beside the singularities of the fields, some edges are much too short. Where the input stands in, nearly all are:
+    // then each step is held to what the one before has left.
+    constexpr double Shortest = 0.4;  // in edge lengths
+    const double isFine = isMixed ? 1.0 : 0.0;
+    ProgressStages evening(stages.Next(), {isFine, isFine, 1.0});
+    for (const double share : {0.25, 0.5, 1.0}) {
+        Thermometer* const gauge = evening.Next();
+        if (!isMixed && share < 1.0) continue;
+        const auto evenOut = [&](const std::vector<bool>& stays, Thermometer* collapsing) {
+            EvenOut(mesh, share * Shortest * scale, stays, collapsing);
+        };
+        RedoWithoutHarm(
+            mesh,
+            {.Reach = share * MostCollapsed * scale, .KeepsSurface = true, .KeepsVolume = true, .ProgressBar = gauge},
+            evenOut);
+    }
+    mesh.SelectAllTriangles();
+    return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));
+}
+
+}  // namespace kyl::Algo::FieldRemesher

@@ -1,0 +1,25 @@
+// A network of triangles as a mesh, in the coordinates of the network.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "kyl/algo/fieldremesher/extraction/Faces_internal.h"
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::FieldRemesher {
+
+// Of any network, as it is, less triangles without area and flaps; null without triangles.
+std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermometer* progress);
+
+// Gives the network in which the patches of the marked vertices of the input fall apart.
+using Dissolve = std::function<NetworkGraph(const std::vector<bool>& marked)>;
+
+// Of a network on a mesh with triangles: as sound as that mesh, which is given as it was subdivided. Where the network
+// would cross itself, lie on itself or lose what is thinner than an edge, it is replaced by the input there. The scale
+// is the length of the edges. Null without triangles, and where nothing helped.
+std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, const GPolyhedron& input, double scale,
+                                                const Dissolve& dissolve, Thermometer* progress);
+
+}  // namespace kyl::Algo::FieldRemesher
