@@ -179,6 +179,19 @@ std::vector<MeshVertex*> EdgeSplitter::Split(const std::function<void(std::span<
     return added;
 }
 
+std::vector<std::pair<MeshVertex*, GPointDouble>> EdgeSplitter::GetOrigins() const {
+    std::vector<std::pair<MeshVertex*, GPointDouble>> origins;
+    for (const auto& cut : m_Cuts) {
+        for (int k = 0; k < 3 && cut; ++k) {
+            const Cut* const next = CutOf(cut->Neighbor[k]);
+            if (!cut->Middle[k] || (next && next->Whole->TableIndex < cut->Whole->TableIndex)) continue;
+            const GPointDouble &a = cut->Vertex[k]->Position, &b = cut->Vertex[NextCorner(k)]->Position;
+            origins.emplace_back(cut->Middle[k], a + Data::Surface::ShareAt(a, b, cut->Middle[k]->Position) * (b - a));
+        }
+    }
+    return origins;
+}
+
 void EdgeSplitter::MakeTriangles(Cut& cut) const {
     cut.Corners = cut.Plan();
     cut.Parts.reserve(cut.Corners.size());

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -37,6 +38,9 @@ public:
     // For triangles that have an iS3_ReorgInfoTri: new ones get theirs in the table. Edges that stay whole keep their
     // RefinementState; halves may be split again, and inner edges are new.
     std::vector<MeshVertex*> Split(iS3_ReorgInfoTri::Table& records);
+
+    // Afterwards: the new vertices, and where on the former surface each has what it carries from.
+    std::vector<std::pair<MeshVertex*, GPointDouble>> GetOrigins() const;
 
 private:
     struct Cut;

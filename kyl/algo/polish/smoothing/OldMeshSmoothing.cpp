@@ -77,10 +77,22 @@ public:
 
     bool HasWork() const { return !m_TriangleRecords.empty(); }
 
-    void Split(double lowAngle, double highAngle, double mostMoved, Thermometer* progress) {
+    // Splits keep in place what the mesh carries. When vertices only move from then on, this gives them what they slide
+    // to: new ones from where they were made, on the former surface.
+    ScopeBase Split(double lowAngle, double highAngle, double mostMoved, bool onlyMoveAfterwards,
+                    Thermometer* progress) {
         const std::size_t before = m_Mesh.Vertices.size();
-        SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved, m_VertexRecords, m_TriangleRecords);
+        auto origins = SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved, m_VertexRecords,
+                                                 m_TriangleRecords);
         m_MovingCount += m_Mesh.Vertices.size() - before;
+        if (!onlyMoveAfterwards) return {};
+        const auto exchangePlaces = [&origins] {
+            for (auto& [v, place] : origins) std::swap(v->Position, place);
+        };
+        exchangePlaces();
+        ScopeBase carried = KeepCarriedData(m_Mesh, DuringWork::OnlyMoved);
+        exchangePlaces();
+        return carried;
     }
 
     // False when links between triangles are broken.
@@ -166,7 +178,8 @@ struct Settings {
     double ParallelTolerance;
     double LowAngle, HighAngle;
 
-    double MostMoved() const { return Mode == iS3_SmoothInfoVtx::Free ? NoLimit : MaximumDisplacement; }
+    double MostMoved() const { return SlidesVertices() ? NoLimit : MaximumDisplacement; }
+    bool SlidesVertices() const { return Mode == iS3_SmoothInfoVtx::Free; }  // far over the surface
     bool HasFlips() const { return FlipBudget >= 0; }
     bool HasSplits() const { return HighAngle > LowAngle && Iterations > 0; }
 };
@@ -175,6 +188,7 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
     Smoother smoother(mesh);
     bool isGood = true;
     try {
+        ScopeBase carried;
         smoother.Attach();
         const bool withFlips = in.HasFlips() && smoother.HasWork();
         for (unsigned i = 0; i < in.Iterations && isGood; ++i) {
@@ -182,7 +196,8 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
             Thermometer iteration(1.0 / in.Iterations, progress);
             ProgressStages stages(&iteration, {withSplits ? 1.0 : 0.0, 5.0, withFlips ? 15.0 : 0.0});
             if (Thermometer* const stage = stages.Next(); withSplits)
-                smoother.Split(in.LowAngle, in.HighAngle, in.MostMoved(), stage);
+                carried = smoother.Split(in.LowAngle, in.HighAngle, in.MostMoved(),
+                                         in.SlidesVertices() && !in.HasFlips(), stage);
             isGood = smoother.Move(short(in.Mode), in.Factor, in.MaximumDisplacement, withFlips, stages.Next()) &&
                      (!withFlips || smoother.Flip(in.FlipBudget, in.ParallelTolerance, in.MostMoved(), stages.Next()));
         }
@@ -235,9 +250,9 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
     const Settings in{factor,     iterations,        mode,     maximumDisplacement,
                       flipBudget, parallelTolerance, lowAngle, highAngle};
     const bool makesTriangles = in.HasFlips() || in.HasSplits();
-    ScopeBase carried;  // for vertices that move freely slide far
-    if (mode == iS3_SmoothInfoVtx::Free)
-        carried = KeepCarriedData(mesh, makesTriangles ? DuringWork::SetAside : DuringWork::OnlyMoved);
+    ScopeBase carried;
+    if (in.SlidesVertices() && (in.HasFlips() || !in.HasSplits()))  // else once the edges are split
+        carried = KeepCarriedData(mesh, in.HasFlips() ? DuringWork::SetAside : DuringWork::OnlyMoved);
     try {
         if (MeshHealing::Details::IsGuarded(mesh)) return Smooth(mesh, in, progress);
         return makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);

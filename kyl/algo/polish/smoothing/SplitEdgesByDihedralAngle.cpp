@@ -73,9 +73,9 @@ GPointDouble EdgePoint(const Triangle& t, int edge, int back, double mostMoved) 
 
 }  // namespace
 
-void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle,
-                               double mostMoved, iS3_SmoothInfoVtx::Table& vertexRecords,
-                               iS3_ReorgInfoTri::Table& triangleRecords) {
+std::vector<std::pair<MeshVertex*, GPointDouble>> SplitEdgesByDihedralAngle(
+    GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle, double mostMoved,
+    iS3_SmoothInfoVtx::Table& vertexRecords, iS3_ReorgInfoTri::Table& triangleRecords) {
     General::ThermProgress steps(progress, 2);
     std::vector<Triangle*> triangles;
     std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), iS3_ReorgInfoTri::Of);
@@ -91,6 +91,7 @@ void SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress
     splitter.AvoidFolds(EdgeSplitter::Remedy::SplitInTheMiddle);
     for (MeshVertex* const v : splitter.Split(triangleRecords)) vertexRecords.emplace_back(*v);
     steps.Progress(1, ProgressMode::Increment);
+    return splitter.GetOrigins();
 }
 
 }  // namespace kyl::Algo::Polish

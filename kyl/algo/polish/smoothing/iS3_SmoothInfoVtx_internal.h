@@ -44,9 +44,10 @@ struct iS3_SmoothInfoVtx {
 };
 
 // Splits the edges at which triangles with new records meet at an angle between the two, in degrees, and the flatter
-// edges of these triangles. What is new gets records in the tables. The mesh must not have a search octree.
-void SplitEdgesByDihedralAngle(Data::Surface::GPolyhedron& mesh, General::Thermometer* progress, double lowAngle,
-                               double highAngle, double mostMoved, iS3_SmoothInfoVtx::Table& vertexRecords,
-                               iS3_ReorgInfoTri::Table& triangleRecords);
+// edges of these triangles. What is new gets records in the tables. The mesh must not have a search octree. Gives the
+// new vertices, and where on the former surface each has what it carries from.
+std::vector<std::pair<MeshVertex*, GPointDouble>> SplitEdgesByDihedralAngle(
+    GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle, double mostMoved,
+    iS3_SmoothInfoVtx::Table& vertexRecords, iS3_ReorgInfoTri::Table& triangleRecords);
 
 }  // namespace kyl::Algo::Polish

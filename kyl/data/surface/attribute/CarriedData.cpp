@@ -15,6 +15,7 @@
 
 #include "kyl/data/extradata/StoredExtraData_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
@@ -497,13 +498,47 @@ public:
             former = std::exchange(foot.Below, next);
             foot.Weights = WeightsIn(*next, p);
         }
-        return foot;
+        constexpr double High = 0.2;  // in edges
+        const auto [a, b, c] = CornersOf(*foot.Below);
+        const bool isHigh = SquareHeight(*foot.Below, p) > High * High * (b - a).SquareLength();
+        return isHigh ? LowestAround(foot, p, way) : foot;
     }
 
 private:
+    std::array<GPointDouble, 3> CornersOf(const Triangle& t) const {
+        return {m_Places[t.Vertex[0]->TableIndex], m_Places[t.Vertex[1]->TableIndex],
+                m_Places[t.Vertex[2]->TableIndex]};
+    }
     std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p) const {
-        const auto placeOf = [&](int k) { return m_Places[t.Vertex[k]->TableIndex]; };
-        return WeightsAt({placeOf(0), placeOf(1), placeOf(2)}, p);
+        return WeightsAt(CornersOf(t), p);
+    }
+
+    double SquareHeight(const Triangle& t, const GPointDouble& p) const {  // over its plane
+        const auto [a, b, c] = CornersOf(t);
+        const GVector3 normal = Cross(b - a, c - a);
+        const double along = Dot(p - a, normal), square = normal.SquareLength();
+        return square > 0.0 ? along * along / square : NoLimit;
+    }
+
+    // In a sharp valley, a place may lie over both sides. Looks around the nearest corner.
+    Foot LowestAround(const Foot& foot, const GPointDouble& p, Way way) const {
+        constexpr int MostTriangles = 32;  // of thousands, asking all for each vertex around takes too long
+        Foot lowest = foot;
+        double least = SquareHeight(*foot.Below, p);
+        int count = 0;
+        bool isCut = false;
+        const auto corner = std::ranges::max_element(foot.Weights) - foot.Weights.begin();
+        Primitive::WalkFan(foot.Below, foot.Below->Vertex[corner], [&](Triangle& t, int k) {
+            isCut |= way == Way::WithoutSeams && IsBarrier(t, k);
+            const Foot other{&t, WeightsIn(t, p)};
+            const double square = SquareHeight(t, p);
+            if (square < least && std::ranges::min(other.Weights) >= 0.0) {
+                lowest = other;
+                least = square;
+            }
+            return ++count == MostTriangles;
+        });
+        return isCut ? foot : lowest;
     }
 
     std::vector<GPointDouble> m_Places;

@@ -318,6 +318,21 @@ TEST(KeepCarriedData, ATextureThatJumpsALittleIsNotCut) {
     }
 }
 
+TEST(KeepCarriedData, InASharpValleyVerticesGetTheNearerSide) {
+    const auto onWall = [](double height) { return GVector3(-0.3 * height, 0.0, height); };  // it leans over
+    Mesh mesh(Shapes::Mapped(Shapes::Sheet(10, 10), [&](const GPointDouble& p) {
+        return p.x < 5.0 ? p : GPointDouble(5.0, p.y, 0.0) + onWall(p.x - 5.0);
+    }));
+    mesh.Convert().SetType(GPolyhedron::FloatValue);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetValueFloat(float(v->Position.z));
+    {
+        const ScopeBase carried = KeepCarriedData(mesh.Convert(), DuringWork::OnlyMoved);
+        for (MeshVertex* const v : mesh.GetVertices())
+            if (v->Position.x == 5.0) v->Position += onWall(0.5);
+    }
+    for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_NEAR(v->Colour.GetValueFloat(), v->Position.z, 1e-5);
+}
+
 TEST(KeepCarriedData, AMeshHasAllAgainWhetherItWasEditedOrNot) {
     for (const DuringWork during : {DuringWork::Carried, DuringWork::SetAside}) {
         for (const bool isEdited : {true, false}) {
