@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <map>
 #include <unordered_set>
@@ -77,14 +78,18 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
     return GetTrianglesAround(mesh, box);
 }
 
-// As many triangles should run along an edge one way as the other, unless it has only one. What was amiss before is no
-// fault of the new ones.
+// As many triangles should run along an edge one way as the other, unless it has only one. Places count, for a file has
+// one vertex in each. What was amiss before is no fault of the new ones.
 bool AreTangled(Mesh& mesh, std::uint32_t first) {
     struct Edge {
         int Count = 0, Excess = 0, FormerExcess = 0;
     };
-    std::map<std::pair<const MeshVertex*, const MeshVertex*>, Edge> edges;
-    const auto endsOf = [](const Triangle& t, int k) { return std::minmax(t.Vertex[k], t.Vertex[NextCorner(k)]); };
+    using Place = std::array<double, 3>;
+    const auto placeOf = [](const GPointDouble& p) { return Place{p.x, p.y, p.z}; };
+    const auto endsOf = [&](const Triangle& t, int k) -> std::pair<Place, Place> {
+        return std::minmax({placeOf(t.Corner(k)), placeOf(t.Corner(NextCorner(k)))});
+    };
+    std::map<std::pair<Place, Place>, Edge> edges;
     GBBox box;
     for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i) {
         const Triangle& t = mesh.GetTriangle(i);
@@ -95,7 +100,7 @@ bool AreTangled(Mesh& mesh, std::uint32_t first) {
         for (const int k : {0, 1, 2}) {
             const auto found = edges.find(endsOf(*t, k));
             if (found == edges.end()) continue;
-            const int sense = found->first.first == t->Vertex[k] ? 1 : -1;
+            const int sense = found->first.first == placeOf(t->Corner(k)) ? 1 : -1;
             ++found->second.Count;
             found->second.Excess += sense;
             if (t->TableIndex < first) found->second.FormerExcess += sense;
@@ -103,7 +108,7 @@ bool AreTangled(Mesh& mesh, std::uint32_t first) {
     }
     return std::ranges::any_of(edges, [](const auto& entry) {
         const Edge& edge = entry.second;
-        return edge.Count > 2 && std::abs(edge.Excess) > std::abs(edge.FormerExcess);
+        return edge.Count > 1 && std::abs(edge.Excess) > std::abs(edge.FormerExcess);
     });
 }
 
