@@ -117,30 +117,30 @@ inline void FindCorners(GPolyVolum::Cavity& cavity, std::size_t first, const GPo
     const auto last = std::uint32_t(cavity.Slots.size() - 1);
     const int shift = std::countl_zero(last);
     std::uint32_t count = isCrowded ? 0 : std::uint32_t(cavity.CornerCount);
-    const auto isUsed = [&](std::uint32_t slot) { return slots[slot] < count && corners[slots[slot]].Slot == slot; };
-    const auto findSlot = [&](std::uint32_t place) {  // of the vertex there, or for it
+    const auto find = [&](const ShortPointer<Primitive::TetraVertex>& v, const auto& makeCorner) {
         constexpr std::uint32_t golden = 0x9e3779b9;
-        std::uint32_t slot = place * golden >> shift;
-        while (isUsed(slot) && corners[slots[slot]].Vertex.GetPlace() != place) slot = (slot + 1) & last;
-        return slot;
-    };
-    for (; count < cavity.CornerCount; ++count) {
-        corners[count].Slot = findSlot(corners[count].Vertex.GetPlace());
-        slots[corners[count].Slot] = count;
-    }
-    const auto find = [&](const ShortPointer<Primitive::TetraVertex>& v) {
-        const std::uint32_t slot = findSlot(v.GetPlace());
-        if (!isUsed(slot)) {
-            const GVector3 away = v->Position - p;
-            corners[count] = {v, slot, away, away.SquareLength()};
-            slots[slot] = count++;
+        for (std::uint32_t slot = v.GetPlace() * golden >> shift;; slot = (slot + 1) & last) {
+            const std::uint32_t i = slots[slot];
+            if (i < count && corners[i].Vertex.GetPlace() == v.GetPlace()) return i;
+            if (i < count && corners[i].Slot == slot) continue;
+            corners[count] = makeCorner(slot);
+            return slots[slot] = count++;
         }
-        return slots[slot];
     };
+    while (count < cavity.CornerCount) {
+        GPolyVolum::Cavity::Corner corner = corners[count];
+        find(corner.Vertex, [&](std::uint32_t slot) { return corner.Slot = slot, corner; });
+    }
     for (std::size_t i = first; i < cavity.Border.size(); ++i) {
         GPolyVolum::Cavity::Face& face = cavity.Border[i];
         const std::uint8_t* const numbers = Primitive::GTetrah::FaceVertex[face.InsideFace];
-        for (int k = 0; k < 3; ++k) face.Corners[k] = find(face.Inside->Vertex[numbers[k]]);
+        for (int k = 0; k < 3; ++k) {
+            const ShortPointer<Primitive::TetraVertex> v = face.Inside->Vertex[numbers[k]];
+            face.Corners[k] = find(v, [&](std::uint32_t slot) -> GPolyVolum::Cavity::Corner {
+                const GVector3 away = v->Position - p;
+                return {v, slot, away, away.SquareLength()};
+            });
+        }
     }
     cavity.CornerCount = count;
 }

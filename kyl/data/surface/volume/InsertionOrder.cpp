@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "kyl/data/surface/volume/InsertionOrder_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -17,6 +18,7 @@ namespace kyl::Data::Surface {
 
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
+using Multithread::TBBHelper::ParallelReduce;
 
 namespace {
 
@@ -28,12 +30,20 @@ struct Entry {
 }  // namespace
 
 InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
-    GPointDouble low(NoLimit, NoLimit, NoLimit), high(-NoLimit, -NoLimit, -NoLimit);
-    for (const GPointDouble& p : points) {
-        if (!IsFinite(p)) continue;
-        low = {std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-        high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-    }
+    using Corners = std::pair<GPointDouble, GPointDouble>;
+    const auto widen = [&](const auto& chunk, Corners box) {
+        for (const std::size_t i : chunk)
+            if (IsFinite(points[i])) points[i].BoundingBox_Update(box.first, box.second);
+        return box;
+    };
+    const auto join = [](Corners a, const Corners& b) {
+        b.first.BoundingBox_Update(a.first, a.second);
+        b.second.BoundingBox_Update(a.first, a.second);
+        return a;
+    };
+    Corners none;
+    GPointDouble::BoundingBox_Init(none.first, none.second);
+    const auto [low, high] = ParallelReduce(Indices(points), none, widen, join);
     constexpr double last = 65535.0;  // cell on each axis
     const double scale = last / std::max((high - low).MaxAbs(), 1e-300);
     const auto cell = [&](double d) { return std::uint32_t(std::clamp(d * scale, 0.0, last)); };
@@ -51,11 +61,12 @@ InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
         return a.Round != b.Round ? a.Round > b.Round : a.Place != b.Place ? a.Place < b.Place : a.Point < b.Point;
     });
 
-    ReserveLarge(Points, points.size());
-    for (std::size_t i = 0; i < entries.size(); ++i) {
-        Points.push_back(entries[i].Point);
-        if (i + 1 == entries.size() || entries[i].Round != entries[i + 1].Round)
-            RoundEnds.push_back(std::uint32_t(i + 1));
+    Points.resize(points.size());
+    ParallelForEach(Indices(points), [&](std::size_t i) { Points[i] = entries[i].Point; });
+    for (auto next = entries.begin(); next != entries.end();) {
+        next = std::upper_bound(next, entries.end(), *next,
+                                [](const Entry& a, const Entry& b) { return a.Round > b.Round; });
+        RoundEnds.push_back(std::uint32_t(next - entries.begin()));
     }
 }
 
