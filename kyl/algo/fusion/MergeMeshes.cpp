@@ -12,6 +12,7 @@
 #include <map>
 #include <numeric>
 
+#include "kyl/algo/fusion/ShareTextures_internal.h"
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
@@ -21,7 +22,6 @@
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
-#include "kyl/texture/KylTexture.h"
 
 namespace kyl::Algo::Fusion {
 
@@ -45,17 +45,6 @@ void Pour(const Mesh& mesh, IndexedTriangleSet& soup) {
     }
 }
 
-// Gives the target the textures of the source that it lacks. The result tells their numbers there.
-std::vector<std::uint16_t> ShareTextures(const GPolyhedron& source, GPolyhedron& target) {
-    std::vector<std::uint16_t> numbers;
-    for (const Texture::KylTexture* const texture : source.Textures) {
-        const std::uint16_t known = texture ? target.GetTextureID(*texture) : Triangle::NoTexture;
-        const bool isAdded = texture && known == Triangle::NoTexture && target.Textures.size() < Triangle::NoTexture;
-        numbers.push_back(isAdded ? target.AddTexture(texture->GetCopy()) : known);
-    }
-    return numbers;
-}
-
 // The records of the source's triangles begin at "first".
 void TransferTextures(const GPolyhedron& source, const IndexedTriangleSet& soup, std::size_t first) {
     if (source.Textures.empty()) return;
@@ -64,7 +53,7 @@ void TransferTextures(const GPolyhedron& source, const IndexedTriangleSet& soup,
         Triangle* const made = soup.Triangles[first + t->TableIndex].Made;
         if (!made) continue;
         std::vector<std::uint16_t>& numbers = numbersInPiece[made->Owner];
-        if (numbers.empty()) numbers = ShareTextures(source, *made->Owner);
+        if (numbers.empty()) numbers = Details::ShareTextures(source, *made->Owner);
         if (t->Texture < numbers.size()) made->Texture = numbers[t->Texture];
     }
 }

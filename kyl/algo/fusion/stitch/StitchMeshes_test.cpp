@@ -23,6 +23,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"
 #include "kyl/testing/Units.h"
+#include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::Algo::Fusion {
 namespace {
@@ -101,10 +102,14 @@ TEST(StitchMeshes, BothKeepTheirTextureAlongTheSeam) {
     const GPolyhedron strip = Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(2 * u, 20 * v, 0); });
     for (const int bits : {1, 2, 3}) {  // which move and flip at the seam
         base = Shapes::Moved(strip, {}), other = Shapes::Moved(strip, {1.9, 0, 0});
-        DrapeTexture(base);
-        DrapeTexture(other);
+        for (Mesh* const mesh : {&base, &other}) {
+            DrapeTexture(*mesh);
+            mesh->Convert().AddTexture(new Texture::KylTextureStatic(IO::FilePath("both.png")));
+            mesh->Convert().TextureNumberSet(0, /*all=*/true);
+        }
         base = Stitched(base, other, Options(bits, 0.02));
         EXPECT_LT(FarthestTextureShift(base), 0.02) << bits;
+        EXPECT_EQ(base.Convert().Textures.size(), 1u);
     }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kyl/algo/fusion/ShareTextures_internal.h"
 #include "kyl/algo/fusion/stitch/CommonEdges_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
@@ -12,7 +13,6 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
-#include "kyl/texture/KylTexture.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -172,8 +172,7 @@ void iS3_Stitch::Setup() {
     m_BaseJudge.emplace(base, m_Reach.MaxDistance);
     m_OverlapJudge.emplace(overlap, m_Reach.MaxDistance);
     Step();
-    for (const Texture::KylTexture* const texture : overlap.Textures)
-        m_TexturesInBase.push_back(texture ? base.AddTexture(texture->GetCopy()) : Triangle::NoTexture);
+    m_TexturesInBase = Details::ShareTextures(overlap, base);
     const auto textureInBase = [&](std::uint16_t texture) { return TextureInBase(texture); };
     if (const std::vector<CommonEdge> edges = FindCommonEdges(m_BaseMesh, m_OverlappingMesh, coverage, m_Reach);
         !edges.empty()) {
