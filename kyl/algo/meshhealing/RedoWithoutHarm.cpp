@@ -14,12 +14,15 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <stdexcept>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -29,6 +32,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -44,16 +48,78 @@ GBBox BoxAround(const Triangle& t) {
     return box;
 }
 
-// The two sides of a thin plate may come to lie on each other, though neither goes far. So what has lost much of its
-// volume is held to a part of its thickness.
+struct Solid {
+    std::vector<unsigned> Triangles;
+    GBBox Box;
+    double Volume = 0.0, Area = 0.0;
+};
+
+// The closed pieces.
+std::vector<Solid> FindSolids(const MeshCore& mesh) {
+    Collection::DisjointSets pieces(mesh.Triangles.size());
+    std::vector<bool> isOpen(mesh.Triangles.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const Triangle* const n : t->Neighbor)
+            if (n) pieces.unite_lock_free(t->TableIndex, n->TableIndex);
+    for (const Triangle* const t : mesh.Triangles)
+        if (std::ranges::count(t->Neighbor, nullptr) > 0) isOpen[pieces.find(t->TableIndex)] = true;
+
+    std::vector<Solid> solids;
+    std::unordered_map<std::uint32_t, std::size_t> solidOf;
+    for (const Triangle* const t : mesh.Triangles) {
+        const std::uint32_t root = pieces.find(t->TableIndex);
+        if (isOpen[root]) continue;
+        const auto [known, isNew] = solidOf.emplace(root, solids.size());
+        if (isNew) solids.emplace_back();
+        Solid& solid = solids[known->second];
+        solid.Triangles.push_back(t->TableIndex);
+        solid.Box += BoxAround(*t);
+        const GPointDouble& origin = mesh.Triangles[root]->Corner(0);
+        const GVector3 doubleArea = t->GetNormal(0);
+        solid.Volume += Dot(doubleArea, t->Corner(0) - origin) / 6.0;
+        solid.Area += 0.5 * doubleArea.Length();
+    }
+    return solids;
+}
+
+// Each of the present solids counts for the former one whose box is most like its own.
+std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std::vector<Solid>& present) {
+    std::vector<std::uint32_t> indices(former.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const BoxTree tree(indices, [&](std::uint32_t i) { return former[i].Box; });
+    std::vector<double> left(former.size());
+    for (const Solid& solid : present) {
+        std::uint32_t best = 0;
+        double least = std::numeric_limits<double>::max();
+        tree.ForEachMeeting(solid.Box, [&](std::uint32_t i) {
+            const GBBox& box = former[i].Box;
+            const double difference = (box.GetLowerPt() - solid.Box.GetLowerPt()).SquareLength() +
+                                      (box.GetUpperPt() - solid.Box.GetUpperPt()).SquareLength();
+            if (difference < least || (difference == least && i < best)) best = i, least = difference;
+        });
+        if (least < std::numeric_limits<double>::max()) left[best] += std::abs(solid.Volume);
+    }
+    return left;
+}
+
+// The two sides of a thin plate may come to lie on each other, though neither goes far. So a solid that has lost much
+// of its volume is held to a part of its thickness.
 std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh) {
     constexpr double LeastLeft = 2.0 / 3.0, OfThickness = 0.25;
-    const double volume = std::abs(former.GetVolume());  // 0 for open ones
-    if (!(std::abs(mesh.GetVolume()) < LeastLeft * volume)) return {};
-    const double thickness = 2.0 * volume / former.GetSurface(), reach = OfThickness * thickness;
+    const std::vector<Solid> solids = FindSolids(former);
+    const std::vector<double> left = FindVolumesLeft(solids, FindSolids(mesh));
+    const Mesh whole(const_cast<GPolyhedron*>(&former), Data::Conversion::DontTakeOwnership());  // only read
     std::vector<GBBox> places;
-    for (const GPointDouble& p : HarmJudge(former, reach).FindLostPlaces(mesh))
-        places.push_back(Widened({p, p}, reach));
+    for (std::size_t i = 0; i < solids.size(); ++i) {
+        const double volume = std::abs(solids[i].Volume);
+        if (!(left[i] < LeastLeft * volume)) continue;
+        const double reach = OfThickness * 2.0 * volume / solids[i].Area;
+        const auto [solid, code] =
+            MeshToolbox::GetSubMesh::Compute({whole, solids[i].Triangles, /*KeepTextures=*/false});
+        if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("A solid can't be copied");
+        for (const GPointDouble& p : HarmJudge(solid.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh))
+            places.push_back(Widened({p, p}, reach));
+    }
     return places;
 }
 

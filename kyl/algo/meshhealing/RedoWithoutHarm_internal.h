@@ -16,7 +16,7 @@ struct RedoRules {
     bool KeepsSurface =
         false;                // what was farther than the reach from the new surface is harm, too: flaps that are gone
     bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
-    // A closed mesh mustn't lose a third of it, as thin plates may within the reach.
+    // No closed piece may lose a third of it, as thin plates may within the reach.
     bool KeepsVolume = false;
     // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,
     // and whose result suffers much from each vertex that stays.

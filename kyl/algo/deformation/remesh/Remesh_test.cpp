@@ -228,9 +228,12 @@ TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
 }
 
 TEST(Remesh, TheSidesOfAThinPlateDoNotMeet) {
-    const Mesh plate = Shapes::Together(Shapes::Box({10.0, 10.0, 0.6}),
-                                        Shapes::Moved(Shapes::Cylinder(0.5, 0.6, 8, 2), {14.0, 5.0, 0.0}));
-    EXPECT_GT(Remeshed(plate, {.TargetEdgeLength = 2.0}).ComputeVolume(), 0.9 * plate.ComputeVolume());
+    const GPolyhedron plate = Shapes::Together(Shapes::Box({10.0, 10.0, 0.6}),
+                                               Shapes::Moved(Shapes::Cylinder(0.5, 0.6, 8, 2), {14.0, 5.0, 0.0}));
+    const double volume = plate.GetVolume();
+    EXPECT_GT(Remeshed(Mesh(GPolyhedron(plate)), {.TargetEdgeLength = 2.0}).ComputeVolume(), 0.9 * volume);
+    const Mesh besideBlock = Shapes::Together(plate, Shapes::Moved(Shapes::Box({30.0, 30.0, 30.0}), {20.0, 0.0, 0.0}));
+    EXPECT_GT(Remeshed(besideBlock, {.TargetEdgeLength = 2.0}).ComputeVolume(), 27'000.0 + 0.9 * volume);
 }
 
 TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
