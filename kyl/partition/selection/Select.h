@@ -17,7 +17,8 @@
 // depth first. The second may write the element, its score and its subset into the current record, which is what "best"
 // gets in the end; a procedure that looks for one element writes only what beats the record's score. For points of
 // clouds, CompSelected(const PointInfo& point, SelectedComp* current) may stand in its place; or a procedure takes
-// whole leaves by "int SelectPointsInVoxel(VoxOcExplo3D* leaf)", which ends the walk with 1 or 2. "static constexpr int
+// whole leaves by "int SelectPointsInVoxel(VoxOcExplo3D* leaf)", which ends the walk with 1 or 2. Where a leaf holds
+// hundreds of triangles, a procedure may know better than to ask for each: see SelPrcTriPnt2. "static constexpr int
 // ElementTable = 0" makes the walk take the first table of leaves with two tables, as in trees of segments, instead of
 // the second, which holds triangles.
 //

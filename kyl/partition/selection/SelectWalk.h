@@ -191,9 +191,17 @@ void AddCellInList(Procedure& procedure, const VoxOctree3D& node, WhichList whic
 
 // 0 to go on, or the SelectResult that ends the walk.
 template <class Procedure>
-int SelectCompsInLeaf(const VoxOctree3D& leaf, Procedure& procedure, WalkState& state) {
+int SelectCompsInLeaf(const VoxOcExplo3D& cell, Procedure& procedure, WalkState& state) {
+    if constexpr (requires { procedure.SelectFromCrowd(cell, &state.m_Current); }) {
+        if (procedure.IsCrowd(*cell.voxel) && !state.m_SelectedList && !state.m_RejectedList) {
+            const SelProc_CompSelectedOutput answer = procedure.SelectFromCrowd(cell, &state.m_Current);
+            state.m_AnySelected |= answer == SelProc_CompIn;
+            state.m_AnyRejected = true;
+            return answer == SelProc_CompStopIn ? SelectResult::Found : 0;
+        }
+    }
     return ForEachComp<Procedure>(
-        leaf, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) -> int {
+        *cell.voxel, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) -> int {
             int answer = SelProc_CompIgnore;
             constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
             if constexpr (takesPoints) {
@@ -250,7 +258,7 @@ int WalkCells(SortedCandidateList& cells, Procedure& procedure, WalkState& state
             if constexpr (requires { procedure.SelectPointsInVoxel(&cell); }) {
                 end = procedure.SelectPointsInVoxel(&cell);
             } else {
-                end = SelectCompsInLeaf(*cell.voxel, procedure, state);
+                end = SelectCompsInLeaf(cell, procedure, state);
             }
             if (end) return end;
             progress.Advance();

@@ -23,11 +23,11 @@ SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell
     Build(Root(), pieces);
 }
 
-const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
-    constexpr std::uint32_t SearchesBefore = 10;
+const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell, Look look) {
+    constexpr std::uint32_t Worth = 10 * std::uint32_t(Look::Distance);
     const SliverTreeSlot& slot = leaf.tables.slivers;
     if (const SliverTree* const tree = slot.Get()) return tree;
-    if (!slot.IsSearch(SearchesBefore)) return nullptr;
+    if (!slot.ReachesLimit(std::uint32_t(look), Worth)) return nullptr;
     slot.Set(std::make_unique<SliverTree>(TriangleTree::TrianglesOf(leaf), cell));
     return slot.Get();
 }

@@ -2,6 +2,16 @@
 // something in them, and the search ends where the next cell begins behind the best crossing.
 #include "kyl/partition/selection/triangle/SelPrcTriPnt2.h"
 
+#include <algorithm>
+#include <cstddef>
+#include <functional>
+#include <limits>
+#include <memory_resource>
+#include <numeric>
+#include <span>
+#include <utility>
+#include <vector>
+
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
@@ -9,6 +19,8 @@
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/selection/GCompSel.h"
 
 namespace kyl::Partition::Selection {
@@ -18,10 +30,30 @@ using Data::Primitive::PreviousCorner;
 using Graphics::GCompSelClippingPlane;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
+using Octree3D::SliverTree;
+using Octree3D::TriangleTree;
+using Octree3D::VoxOctree3D;
 
 namespace {
 
 double SumOfSizes(const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); }
+
+// The line and the margin are measured as the box is.
+bool LineMeets(const SliverTree::Box& box, const GVector3& origin, const GVector3& direction, double margin) {
+    double first = -std::numeric_limits<double>::infinity(), last = -first;
+    for (const auto& [axis, low, high] : box.Ranges) {
+        const GVector3 along(axis[0], axis[1], axis[2]);
+        const double at = Dot(origin, along), slope = Dot(direction, along);
+        const double toLow = low - margin - at, toHigh = high + margin - at;
+        if (std::abs(slope) < Math::Utility::EPSIL_DBLE) {
+            if (toLow > 0.0 || toHigh < 0.0) return false;
+            continue;
+        }
+        first = std::max(first, std::min(toLow / slope, toHigh / slope));
+        last = std::min(last, std::max(toLow / slope, toHigh / slope));
+    }
+    return first <= last;
+}
 
 }  // namespace
 
@@ -90,11 +122,51 @@ SelProc_VoxSelectedOutput SelPrcTriPnt2::VoxSelected(VoxOcExplo3D* cell) const {
 
 SelProc_CompSelectedOutput SelPrcTriPnt2::CompSelected(void* triangle, const GCloudSubset*, SelectedComp* current) {
     Triangle& t = *static_cast<Triangle*>(triangle);
-    if (!IsFirstVisit(t, m_SearchNum) || (m_Filter && m_Filter(&t))) return SelProc_CompOut;
+    return IsFirstVisit(t, m_SearchNum) ? Test(t, nullptr, current) : SelProc_CompOut;
+}
+
+bool SelPrcTriPnt2::IsCrowd(const VoxOctree3D& leaf) {
+    return leaf.kind == Octree3D::VoxelType::TwoTables &&
+           TriangleTree::TrianglesOf(leaf).size() >= SliverTree::WorthTriangles;
+}
+
+// In the order in which the walk would take them one by one.
+SelProc_CompSelectedOutput SelPrcTriPnt2::SelectFromCrowd(const VoxOcExplo3D& leaf, SelectedComp* current) {
+    const std::span triangles = TriangleTree::TrianglesOf(std::as_const(*leaf.voxel));
+    const Cell<3> cell{leaf.centre, leaf.size / 4}, place{cell.Centre, cell.Quarter * (1 + 1e-8) + s_AbsoluteAccuracy};
+    std::byte room[1024];
+    std::pmr::monotonic_buffer_resource memory(room, sizeof room);
+    std::pmr::vector<std::uint32_t> near(&memory);
+    if (const SliverTree* const slivers = SliverTree::Of(*leaf.voxel, cell, SliverTree::Look::Crossing)) {
+        const double scale = 0.5 / cell.Quarter, margin = 1e-6 + 2 * s_AbsoluteAccuracy * scale;
+        const GVector3 toOrigin = m_Origin - cell.Centre;
+        const GVector3 nearest = (toOrigin - Dot(toOrigin, m_Direction) * m_Direction) * scale;  // point of the line
+        near.reserve(64);
+        slivers->ForEachWhere([&](const SliverTree::Box& box) { return LineMeets(box, nearest, m_Direction, margin); },
+                              [&](std::uint32_t i) { near.push_back(i); });
+        std::ranges::sort(near, std::greater());
+    } else {
+        near.resize(triangles.size());
+        std::iota(near.rbegin(), near.rend(), 0u);
+    }
+    SelProc_CompSelectedOutput best = SelProc_CompOut;
+    for (const std::uint32_t i : near) {
+        if (!IsFirstVisit(*triangles[i], m_SearchNum)) continue;
+        const SelProc_CompSelectedOutput answer = Test(*triangles[i], &place, current);
+        if (answer == SelProc_CompStopIn) return answer;
+        if (answer == SelProc_CompIn) best = answer;
+    }
+    return best;
+}
+
+// Of the crossings in the place, if there is one, or of all.
+SelProc_CompSelectedOutput SelPrcTriPnt2::Test(Triangle& t, const Cell<3>* place, SelectedComp* current) {
+    if (m_Filter && m_Filter(&t)) return SelProc_CompOut;
     if (m_HasNormalFilter && !IsFacing(t.GetNormal(0), m_NormalDir, m_MinCos)) return SelProc_CompOut;
 
     GPointDouble crossing;
     if (!FindCrossing(t, crossing)) return SelProc_CompOut;
+    if (place && !place->Contains(crossing)) return ForgetVisit(t), SelProc_CompOut;
     if (m_ClippingPlane && !m_ClippingPlane->IsPointVisible(crossing, s_AbsoluteAccuracy)) return SelProc_CompOut;
     const double depth = KeptDepth(crossing);
     if (!(depth < m_BestDepth) || (m_FromOrigin && !m_Unsigned && depth <= 0.0)) return SelProc_CompOut;

@@ -7,6 +7,7 @@
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/partition/Cells.h"
 #include "kyl/partition/selection/Select.h"
 
 namespace kyl::Graphics {
@@ -53,12 +54,16 @@ struct SelPrcTriPnt2 : SelectProc3D {
 
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* triangle, const Data::Cloud::GCloudSubset*, SelectedComp* current);
+    // For leaves with very many triangles, among which the line hits few. Crossings in other cells are left to these.
+    static bool IsCrowd(const Octree3D::VoxOctree3D& leaf);
+    SelProc_CompSelectedOutput SelectFromCrowd(const VoxOcExplo3D& leaf, SelectedComp* current);
     int CubeAperture(const VoxOcExplo3D& cell) const;  // 1 when the line doesn't meet the cell
     int EvalDistCube(VoxOcExplo3D& cell) const;        // gives the cell its score; 1 when nothing in it can be the best
 
 private:
     double Depth(const GPointDouble& p) const;      // signed
     double KeptDepth(const GPointDouble& p) const;  // by which crossings are compared
+    SelProc_CompSelectedOutput Test(Triangle& t, const Cell<3>* place, SelectedComp* current);
     bool FindCrossing(const Triangle& t, GPointDouble& crossing) const;
     bool FindCrossingInPlane(const Triangle& t, GPointDouble& crossing) const;
 };

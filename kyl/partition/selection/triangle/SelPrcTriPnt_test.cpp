@@ -13,6 +13,7 @@
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/selection/GCompSel.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Partition::Selection {
@@ -163,6 +164,26 @@ TEST(SelPrcTriPnt2, FindsWhatALineHitsFirst) {
         check(SelPrcTriPnt2::FromOrigin, hits && ahead > 0.0, ahead);
         check(SelPrcTriPnt2::FromOriginEitherSide, hits, std::min(std::abs(depths[0]), std::abs(depths[1])));
     }
+}
+
+// Crowded leaves of the octree come to know better than to test each triangle.
+TEST(SelPrcTriPnt2, FindsTheHitAmongThousandsOfSlivers) {
+    Searched disc{Testing::Shapes::Cylinder(5.0, 1.0, 600, 1)};
+    Testing::Random random;
+    int hits = 0;
+    for (int n = 0; n < 2000; ++n) {
+        const GPointDouble p = random.Point({-2, -2, -1}, {2, 2, 2});
+        const GVector3 direction = random.Direction();
+        const std::uint32_t options = random.Index(4);
+        SelPrcTriPnt2 first(p, direction, options, nullptr, 0.0), slow(p, direction, options, nullptr, 0.0);
+        SelectedComp expected;
+        for (Triangle* const t : disc.mesh.Triangles) slow.CompSelected(t, nullptr, &expected);
+        double depth;
+        ASSERT_EQ(disc.Find(first, &depth) != nullptr, expected.m_Comp != nullptr) << n;
+        ASSERT_EQ(depth, expected.m_Score) << n;
+        hits += expected.m_Comp != nullptr;
+    }
+    EXPECT_GT(hits, 1000);
 }
 
 TEST(SelPrcTriPnt2, LooksInFrontOfWhatWasHit) {
