@@ -275,6 +275,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     const MeshHealing::Details::RedoRules rules{.Reach = reach,
                                                 .IsHeldToReach = true,
                                                 .MayGoFarther = isOnCloud,
+                                                .GrowsSlowly = true,
                                                 .ProgressBar = stages.Next(),
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
     Settings own = settings;
