@@ -29,6 +29,12 @@ constexpr double LeastSquareCosineOfTurn = 0.5;  // a normal may turn 45 degrees
 constexpr double SmallestSquareSine = 1e-20;     // below it a triangle has a normal by rounding only
 constexpr std::size_t UsualMostTriangles = 32;   // around an edge
 
+// In four steps to the next power of two. So lists that grow are seldom made anew, and waste little.
+std::size_t RoundedUp(std::size_t count) {
+    const std::size_t step = std::max(std::bit_floor(count) / 4, std::size_t{1});
+    return (count + step - 1) / step * step;
+}
+
 const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
     return static_cast<const ScanningScoreVertexExtraData*>(
         v->ExtraData.GetExtraData(General::GetFactoryTypeId<ScanningScoreVertexExtraData>()));
@@ -159,7 +165,7 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
         ReduceTriangleED* const data = ReduceDataOf(t);
         if (!data) continue;
         data->AssignedPoints.clear();
-        data->AssignedPoints.reserve(std::bit_ceil(data->Points.size() + 2));
+        data->AssignedPoints.reserve(RoundedUp(data->Points.size() + 2));
     }
 
     MeshVertex moved(iFinalVertexPosition);
