@@ -7,12 +7,15 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/fusion/ShareTextures_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -72,6 +75,40 @@ void CloseCracks(Mesh& mesh, double width) {
 
 constexpr double Rounding = 1e-6;  // of the size, as files leave it
 
+ExitCode StitchOnce(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam) {
+    Stitch::iS3_Stitch stitcher(base, overlapping, iParam);
+    stitcher.Setup();
+    stitcher.Stitching();
+    stitcher.PostTreatment();
+    return stitcher.HasLostSurface() ? ExitCode::SurfaceLost
+           : stitcher.IsTwisted()    ? ExitCode::SurfaceTwisted
+                                     : ExitCode::Success;
+}
+
+// The mesh keeps its own textures, and gets those of the other that it lacks.
+void TakeElements(Mesh& mesh, GPolyhedron&& other) {
+    const std::vector<std::uint16_t> numbers = Details::ShareTextures(other, mesh.Convert());
+    for (Triangle* const t : other.Triangles)
+        if (t->Texture < numbers.size()) t->Texture = numbers[t->Texture];
+    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(other));
+}
+
+// Where the border of one mesh passes the vertices of the other so closely that the sewing fails, that of the other one
+// mostly has a clear way.
+ExitCode StitchEitherWay(Mesh& base, Mesh& overlapping, StitchMeshes::Input input) {
+    GPolyhedron formerBase(base.Convert(), /*withOptimStruct=*/false),
+        formerOverlapping(overlapping.Convert(), /*withOptimStruct=*/false);
+    const ExitCode code = StitchOnce(base, overlapping, input);
+    if (code == ExitCode::Success) return code;
+    Mesh otherBase(std::move(formerOverlapping)), otherOverlapping(std::move(formerBase));
+    Thermometer onlyForStop(0.0, input.ProgressBar);
+    input.ProgressBar = &onlyForStop;
+    if (StitchOnce(otherBase, otherOverlapping, input) != ExitCode::Success) return code;
+    TakeElements(base, std::move(otherBase.Convert()));
+    TakeElements(overlapping, std::move(otherOverlapping.Convert()));
+    return ExitCode::Success;
+}
+
 ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
     Mesh &base = ioParam.BaseMesh, &overlapping = ioParam.OverlappingMesh;
     DebugTool::Dump().Mesh("StitchMeshes_BaseMesh", base);
@@ -96,14 +133,8 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         const EnlargedScope enlargedBase(base, enlargement), enlargedOverlapping(overlapping, enlargement);
         StitchMeshes::Input input = iParam;
         input.ToleranceDistance *= enlargement;
-        Stitch::iS3_Stitch stitcher(base, overlapping, input);
-        stitcher.Setup();
-        stitcher.Stitching();
-        stitcher.PostTreatment();
-        if (stitcher.HasLostSurface())
-            code = ExitCode::SurfaceLost;
-        else if (stitcher.IsTwisted())
-            code = ExitCode::SurfaceTwisted;
+        if (!input.KeepTriangleOrientation) Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()});
+        code = StitchEitherWay(base, overlapping, input);
     }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);

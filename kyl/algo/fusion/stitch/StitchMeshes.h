@@ -6,8 +6,10 @@
 // What lies of the overlapping mesh on the base is cut away along the base's free borders, outline and holes alike, and
 // the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
-// Parts of one mesh that were cut along its edges are joined as they were, without cutting anything.
-// Choose the tolerance just above the gap between the meshes: one of several edges may fold the seam on creased ground.
+// Should that lose surface or twist it, the meshes change places: the overlapping one's surface counts where they lie
+// on each other, and OverlappingMesh keeps the base's. Parts of one mesh that were cut along its edges are joined as
+// they were, without cutting anything. Choose the tolerance just above the gap between the meshes: one of several edges
+// may fold the seam on creased ground.
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest

@@ -276,6 +276,27 @@ TEST(StitchMeshes, ClosesTheGapsOfTheSewing) {
     }
 }
 
+// Near the corner of a plate, the border of the first part passes vertices of the second one too closely.
+TEST(StitchMeshes, WhereOneBorderHasNoWayTheOtherOneMay) {
+    const GPolyhedron plate = Shapes::Mapped(Shapes::GriddedCube(2, 10.0), [](const GPointDouble& p) {
+        return GPointDouble(p.x + 0.3 * p.y - 0.2 * p.z, p.y + 0.1 * p.x, 0.1 * (p.z - 0.15 * p.y));
+    });
+    for (const double x : {12.016, 12.262, 12.508}) {
+        SCOPED_TRACE(x);
+        Mesh base = Clipped(plate, x, -1.0),
+             other = Shapes::Moved(Clipped(plate, x - 0.6, 1.0), {0.009, -0.007, 0.011});
+        for (Mesh* const mesh : {&base, &other})
+            mesh->Convert().AddTexture(new Texture::KylTextureStatic(IO::FilePath("x.png")));
+        other.Convert().TextureNumberSet(0, /*all=*/true);
+        const Mesh whole = Stitched(base, other, Options(8, 0.04));
+        ExpectSolid(whole);
+        const auto hasTexture = [](const Triangle* t) { return t->Texture == 0; };
+        EXPECT_EQ(whole.Convert().Textures.size(), 1u);
+        EXPECT_TRUE(std::ranges::any_of(whole.GetTriangles(), hasTexture));
+        EXPECT_FALSE(std::ranges::all_of(whole.GetTriangles(), hasTexture));
+    }
+}
+
 // Faces with a bore have long triangles that stand against each other like teeth, where a cut between them ends.
 TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 14.0, 90, 1), {4, 6, -2});

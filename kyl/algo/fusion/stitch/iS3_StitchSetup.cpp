@@ -10,7 +10,6 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -161,7 +160,6 @@ iS3_Stitch::iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input&
 void iS3_Stitch::Setup() {
     GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
     Step();
-    if (!m_Param.KeepTriangleOrientation) Data::Surface::OrientTogether({&base, &overlap});
     RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
     m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     m_OverlappingMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
