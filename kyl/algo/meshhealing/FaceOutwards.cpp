@@ -55,7 +55,7 @@ GPointDouble MiddleOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
-bool Contains(const Piece& piece, const GPointDouble& p) {
+bool ContainsPoint(const Piece& piece, const GPointDouble& p) {
     double angle = 0.0;  // half of it, by the formula of van Oosterom and Strackee
     for (const Triangle* const t : piece.triangles) {
         const GVector3 a = t->Corner(0) - p, b = t->Corner(1) - p, c = t->Corner(2) - p;
@@ -66,28 +66,45 @@ bool Contains(const Piece& piece, const GPointDouble& p) {
     return std::abs(angle) > std::numbers::pi;
 }
 
+// Not one that runs through it.
+bool Contains(const Piece& piece, const Piece& other) {
+    constexpr std::size_t MostSamples = 20;
+    if (!piece.box.Contains(other.box)) return false;
+    const std::size_t count = other.triangles.size(), step = (count + MostSamples - 1) / MostSamples;
+    for (std::size_t i = 0; i < count; i += step)
+        if (!ContainsPoint(piece, MiddleOf(*other.triangles[i]))) return false;
+    return true;
+}
+
+// Those that face inwards, but for cavities, and cavities that face outwards.
+std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermometer* progress) {
+    if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return {};
+
+    // The larger box first, so that what is around a piece comes before it. Only what would turn otherwise matters.
+    std::vector<const Piece*> sorted;
+    for (const Piece& piece : pieces) sorted.push_back(&piece);
+    std::ranges::stable_sort(sorted, std::greater(), [](const Piece* piece) { return piece->box.GetDiagonalLength(); });
+    std::vector<const Piece*> known[2];  // those that stay, and those that turn
+    for (const Piece* const piece : sorted) {
+        ThrowIfStopped(progress);
+        const bool isInsideOut = piece->volume < 0.0;
+        const bool isWithinOther =
+            std::ranges::any_of(known[!isInsideOut], [&](const Piece* around) { return Contains(*around, *piece); });
+        known[isInsideOut != isWithinOther].push_back(piece);
+    }
+    return std::move(known[true]);
+}
+
 }  // namespace
 
 bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
     if (mesh.IsEmpty()) return false;
-    std::vector<Piece> pieces = GatherClosedPieces(mesh);
-    if (std::ranges::none_of(pieces, [](const Piece& piece) { return piece.volume < 0.0; })) return false;
-
-    // The larger box first, so that what is around a piece comes before it. Only what would turn otherwise matters.
-    std::ranges::stable_sort(pieces, std::greater(), [](const Piece& piece) { return piece.box.GetDiagonalLength(); });
-    std::vector<const Piece*> known[2];  // those that stay, and those that turn
-    for (const Piece& piece : pieces) {
-        ThrowIfStopped(progress);
-        const bool isInsideOut = piece.volume < 0.0;
-        const bool isWithinOther = std::ranges::any_of(known[!isInsideOut], [&](const Piece* around) {
-            return around->box.Contains(piece.box) && Contains(*around, MiddleOf(*piece.triangles[0]));
-        });
-        known[isInsideOut != isWithinOther].push_back(&piece);
-    }
+    const std::vector<Piece> pieces = GatherClosedPieces(mesh);
+    const std::vector<const Piece*> turned = FindInsideOut(pieces, progress);
     constexpr short AllThatTurnsAlong = 0xFF;
-    for (const Piece* const piece : known[true])
+    for (const Piece* const piece : turned)
         for (Triangle* const t : piece->triangles) t->Invert(AllThatTurnsAlong);
-    return !known[true].empty();
+    return !turned.empty();
 }
 
 void FaceOutwards(Mesh& mesh, Thermometer* progress) {
@@ -95,10 +112,10 @@ void FaceOutwards(Mesh& mesh, Thermometer* progress) {
 }
 
 bool DoAllFaceOutwards(const Mesh& mesh) {
+    const std::vector<Piece> pieces = GatherClosedPieces(mesh);
     std::size_t count = 0;
-    for (const Piece& piece : GatherClosedPieces(mesh))
-        if (piece.volume > 0.0) count += piece.triangles.size();
-    return count == mesh.GetTriangleCount();
+    for (const Piece& piece : pieces) count += piece.triangles.size();
+    return count == mesh.GetTriangleCount() && FindInsideOut(pieces, nullptr).empty();
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -13,10 +13,12 @@
 
 #include <fmt/format.h>
 
+#include "kyl/algo/meshhealing/Caps_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Flaps_internal.h"
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
@@ -30,6 +32,7 @@
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -89,13 +92,36 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
     return result.Status != StepStatus::Fail;
 }
 
+// What a result may cost: next to nothing of what could be seen, no crossing that is new, and no more folds than
+// before.
+class HarmLimit {
+public:
+    HarmLimit(const Mesh& first, double tolerance)
+        : m_Judge(first.Convert(), ReachOf(first, tolerance)), m_FoldCount(FindFoldedPairs(first.Convert()).size()) {}
+
+    bool IsExceeded(const Mesh& mesh) const {
+        constexpr double MostLost = 5e-3;  // of the area: crumbs go with the cuts that they come from
+        const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert());
+        return harm.Crossings > 0 || harm.Folds > m_FoldCount ||
+               harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
+    }
+
+private:
+    // Borders that are welded may move by 10 tolerances.
+    static double ReachOf(const Mesh& mesh, double tolerance) {
+        return std::max(1e-4 * mesh.ComputeMaxDimension(), 10.0 * tolerance);
+    }
+
+    Data::Surface::Details::HarmJudge m_Judge;
+    std::size_t m_FoldCount;
+};
+
 // Remembers the states of a part that were no more open, and no less manifold, than the first. Steps in between may be
-// worse: cutting along a crossing is how it gets resolved. In the end the last of these states counts that also covers
-// what could be seen of the first, and has no new crossings and folds.
+// worse: cutting along a crossing is how it gets resolved. In the end the last of these states counts that has also
+// done no harm.
 class Fallback {
 public:
-    Fallback(const Mesh& part, double tolerance)
-        : m_First(part), m_Judge(part.Convert(), ReachOf(part, tolerance)), m_Good{part} {}
+    Fallback(const Mesh& part, double tolerance) : m_First(part), m_Limit(part, tolerance), m_Good{part} {}
 
     void Note(const Mesh& part) {
         const FaultyEdges now(part);
@@ -105,7 +131,7 @@ public:
     // Whether it had to.
     bool Restore(Mesh& part) {
         bool isUndone = m_IsWorse;
-        while (m_Good.size() > 1 && IsHarmed(m_Good.back())) {
+        while (m_Good.size() > 1 && m_Limit.IsExceeded(m_Good.back())) {
             m_Good.pop_back();
             isUndone = true;
         }
@@ -114,18 +140,8 @@ public:
     }
 
 private:
-    // Borders that are welded may move by 10 tolerances.
-    static double ReachOf(const Mesh& part, double tolerance) {
-        return std::max(1e-4 * part.ComputeMaxDimension(), 10.0 * tolerance);
-    }
-    bool IsHarmed(const Mesh& part) const {
-        constexpr double MostLost = 5e-3;  // of the area: crumbs go with the cuts that they come from
-        const Data::Surface::Details::Harm harm = m_Judge.FindHarm(part.Convert());
-        return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * part.ComputeSurface();
-    }
-
     FaultyEdges m_First;
-    Data::Surface::Details::HarmJudge m_Judge;
+    HarmLimit m_Limit;
     std::vector<Mesh> m_Good;  // handles will do: the steps that cut, weld or delete make new meshes
     bool m_IsWorse = false;
 };
@@ -392,21 +408,38 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
     return std::move(output);
 }
 
-// Again, with vertices moved out of crossings, where a part has failed.
-Result<HealMesh::Output, HealMesh::ExitCode> HealInTwoAttempts(const HealMesh::Input& iParam) {
+// Only closed pieces tell what lies within them. So the holes get caps for the time of the work. Nothing where there
+// are none, and where something could be seen through a hole that is gone now.
+std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    Mesh capped = mesh.Clone();
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(capped.Convert());
+    if (!Details::AddCaps(capped, progress)) return {};
+    Details::FaceOutwards(capped, progress);
+    std::optional<HealMesh::Output> healed = Heal(capped, tolerance, progress);
+    if (!healed) return {};
+    Details::RemoveCaps(healed->Mesh, mesh.Convert(), MostMoved * tolerance);
+    if (Details::HarmLimit(mesh, tolerance).IsExceeded(healed->Mesh)) return {};
+    return healed;
+}
+
+// Where a part has failed, again with vertices moved out of crossings, and last with caps.
+Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
     // Where neighbours lie on each other, parts often fail.
     const double furtherWork = iParam.ProgressBar && Details::MayHaveFolds(iParam.Mesh->Convert()) ? 0.4 : 0.1;
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
-    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork});
+    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork, furtherWork});
     std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, progress.Next());
-    if (!healed || healed->FailedPartCount > 0) {
+    const auto hasFailed = [&] { return !healed || healed->FailedPartCount > 0; };
+    const auto keepBetter = [&](std::optional<HealMesh::Output> again) {
+        if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
+    };
+    if (hasFailed()) {
         Mesh moved = iParam.Mesh->Clone();
-        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next())) {
-            std::optional<HealMesh::Output> again = Heal(moved, iParam.Tolerance, progress.Next());
-            if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
-        }
+        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next()))
+            keepBetter(Heal(moved, iParam.Tolerance, progress.Next()));
     }
-    whole.ProgressUntilMaxi();  // also without a second attempt
+    if (hasFailed()) keepBetter(HealWithCaps(*iParam.Mesh, iParam.Tolerance, progress.Next()));
+    whole.ProgressUntilMaxi();  // also without further attempts
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
@@ -420,7 +453,7 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
         if (!Details::IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
-        return HealEnlarged(iParam, HealInTwoAttempts);
+        return HealEnlarged(iParam, HealInAttempts);
     });
 }
 

@@ -58,6 +58,10 @@ namespace Experimental {
 // both sides, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills holes nor
 // removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
+// Solids may have holes. Where a part would fail, they are closed for the time of the work, so that what lies within
+// can be told and goes. They are open again afterwards, but for one that another piece runs through: there the gap is
+// closed.
+//
 // Neighbours that lie on each other are the last to go, where that costs no more than crumbs: as at flat tetrahedra, or
 // at the bottom of slits without width.
 //

@@ -9,6 +9,7 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
@@ -104,6 +105,44 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
             EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
         }
     }
+}
+
+Mesh WithoutFace(const Mesh& mesh, const GVector3& normal) {
+    std::vector<unsigned> face;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (Dot(t->GetNormal(1), normal) > 0.99) face.push_back(t->TableIndex);
+    Mesh open = mesh.Clone();
+    open.DeleteTriangles(face);
+    return open;
+}
+
+TEST(HealMesh, UnitesSolidsWithHoles) {
+    const auto withHoleNear = [](const GPolyhedron& solid, const GPointDouble& place) {
+        Arrays arrays = ToArrays(solid);
+        const auto distance = [&](const Corners& corners) {
+            return ((arrays.points[corners[0]] - place) + (arrays.points[corners[1]] - place)).Length();
+        };
+        arrays.triangles.erase(std::ranges::min_element(arrays.triangles, {}, distance));
+        return FromArrays(arrays.points, arrays.triangles);
+    };
+    const auto below = withHoleNear(GriddedCube(20), {0.3, 0.3, 0.0});
+    const auto above = withHoleNear(GriddedCube(20, 1.0, {0.5, 0.4, 0.3}), {1.2, 1.2, 1.3});
+    const Mesh healed = Healed(Together(below, above), 1e-6);
+    EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+    const Data::Surface::Details::FaultyEdges faults(healed);
+    EXPECT_EQ(faults.Free, 6u);
+    EXPECT_EQ(faults.NonManifold, 0u);
+    const double within = 2.0 * (0.5 * 0.6 + 0.6 * 0.7 + 0.7 * 0.5), holes = 1.0 / 400.0;
+    EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
+}
+
+TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
+    const Mesh pot = WithoutFace(Cube(), {0, 0, 1});
+    const auto stake = Box({0.2, 0.2, 2.0}, 1, {0.4, 0.4, -0.5});
+    const Mesh mesh = Together(pot.Convert(), stake);
+    const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+    ASSERT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
 }
 
 // Most edges are less than a hundred times as long as the absolute accuracy.

@@ -157,7 +157,9 @@ bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result
     return true;
 }
 
-constexpr double MostSpecks = 0.01;  // that cuts leave, far shorter than the lines along which they were made
+// What cuts leave, far shorter than the lines along which they were made: faults, and cracks, which the next welding
+// closes.
+constexpr double MostSpecks = 0.01, MostCracks = 1e-4;
 
 bool IsCut(Mesh& mesh, double cutLength, Thermometer* progress) {
     constexpr double CoincidenceTolerance = 1e-9;  // in the unit of the mesh: only true crossings count
@@ -190,7 +192,7 @@ bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
         MeshAlignNormals::Compute({false, nullptr}, inOut);
         after = FaultyEdges(united);
     }
-    if (after.IsMoreOpenThan(before) ||
+    if (after.FreeLength > before.FreeLength + MostCracks * before.NonManifoldLength ||
         after.TurnedLength > before.TurnedLength + MostSpecks * before.NonManifoldLength ||
         (cuts == Cuts::Made && !IsCut(united, before.NonManifoldLength, checking)))
         return false;

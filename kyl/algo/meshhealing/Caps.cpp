@@ -1,0 +1,65 @@
+#include "kyl/algo/meshhealing/Caps_internal.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Collection::DisjointSets;
+
+bool AddCaps(Mesh& mesh, Thermometer* progress) {
+    using namespace Reconstruction;
+    bool isAny = false;
+    for (MeshHole& hole : MeshHole::AllOf(mesh)) {
+        ThrowIfStopped(progress);
+        isAny |= FillHole::Compute({}, {&mesh, &hole}) == FillHole::ExitCode::Success;
+    }
+    return isAny;
+}
+
+void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach) {
+    const std::vector<std::uint32_t> added =
+        Data::Surface::Details::HarmJudge(former, reach).FindAdded(healed.Convert());
+    std::vector<bool> isCap(healed.GetTriangleCount());
+    for (const std::uint32_t t : added) isCap[t] = true;
+
+    const EdgeTable edges(healed);
+    DisjointSets capOf(healed.GetTriangleCount());
+    DisjointSets rimOf(healed.GetVertexCount());
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> rims;  // a cap, and a vertex on its rim
+    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        const auto isOfCap = [&](const EdgeTable::Side& side) { return isCap[side.Owner]; };
+        const auto first = std::ranges::find_if(sides, isOfCap);
+        if (first == sides.end()) return;
+        if (std::ranges::all_of(sides, isOfCap)) {
+            for (const EdgeTable::Side& side : sides) capOf.unite_lock_free(first->Owner, side.Owner);
+        } else {
+            rimOf.unite_lock_free(low, sides[0].High);
+            rims.emplace_back(first->Owner, low);
+        }
+    });
+    std::map<std::uint32_t, std::uint32_t> firstRims;  // by cap
+    std::vector<bool> stays(healed.GetTriangleCount());
+    for (const auto& [triangle, vertex] : rims) {
+        const std::uint32_t cap = capOf.find(triangle), rim = rimOf.find(vertex);
+        if (firstRims.try_emplace(cap, rim).first->second != rim) stays[cap] = true;
+    }
+    std::vector<unsigned> removed;
+    for (const std::uint32_t t : added)
+        if (!stays[capOf.find(t)]) removed.push_back(t);
+    if (removed.empty()) return;
+    DeleteWithVertices(healed, removed);
+    TidyUp(healed);
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

@@ -1,0 +1,16 @@
+// Closes the holes of a mesh for the time of its healing: what lies within a solid can only be told when it is closed.
+#pragma once
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// Closes all holes by flat caps, which may run through the mesh. Tells whether there was any that could be closed.
+// Throws Exception::E_Escape after a stop.
+bool AddCaps(Mesh& mesh, Thermometer* progress);
+
+// Takes them out of the healed mesh: what is farther than the reach from the mesh that had the holes. One that a part
+// of the mesh runs through stays, for the gap around that would be open from there.
+void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach);
+
+}  // namespace kyl::Algo::MeshHealing::Details
