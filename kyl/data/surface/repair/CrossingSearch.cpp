@@ -4,8 +4,10 @@
 #include <cassert>
 #include <utility>
 
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -34,24 +36,55 @@ CrossingSearch::Stretch::Stretch(const Triangle& t) {
     Base = (t.Corner(NextCorner(tip)) + t.Corner(PreviousCorner(tip))) * 0.5;
 }
 
+void CrossingSearch::PlaceTable::Init(std::size_t mostTriangles) {
+    m_Entries = MakeLarge<Entry>(std::bit_ceil(2 * mostTriangles + 1));
+}
+
+std::size_t CrossingSearch::PlaceTable::Home(const Triangle* t) const {
+    return (std::bit_cast<std::uintptr_t>(t) * 0x9E3779B97F4A7C15u >> 32) & (m_Entries.size() - 1);
+}
+
+std::size_t CrossingSearch::PlaceTable::Find(const Triangle* t) const {
+    std::size_t i = Home(t);
+    while (m_Entries[i].Of && m_Entries[i].Of != t) i = (i + 1) & (m_Entries.size() - 1);
+    return i;
+}
+
+// Those behind it that would stand nearer to their homes in its gap move up.
+std::uint32_t CrossingSearch::PlaceTable::Take(const Triangle* t) {
+    const std::size_t mask = m_Entries.size() - 1;
+    std::size_t gap = Find(t);
+    if (!m_Entries[gap].Of) return NoPlace;
+    const std::uint32_t place = m_Entries[gap].Place;
+    for (std::size_t i = (gap + 1) & mask; m_Entries[i].Of; i = (i + 1) & mask) {
+        if (((i - Home(m_Entries[i].Of)) & mask) < ((i - gap) & mask)) continue;
+        m_Entries[gap] = m_Entries[i];
+        gap = i;
+    }
+    m_Entries[gap] = {};
+    return place;
+}
+
 CrossingSearch::CrossingSearch(const MeshCore& mesh) {
     GBBox box;
     mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt(), /*force=*/1);
     m_Accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
-    std::vector<Item> items;
-    items.reserve(mesh.Triangles.size());
-    for (const Triangle* const t : mesh.Triangles) items.push_back({Stretch(*t), t});
+    std::vector<Item> items(mesh.Triangles.size());
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(items), [&](std::size_t i) {
+        items[i] = {Stretch(*mesh.Triangles[i]), mesh.Triangles[i]};
+    });
     m_Places.resize(items.size());
-    m_PlaceOf.reserve(items.size());
     m_Groups.resize(2 * std::bit_ceil((items.size() + Run::LeafSize - 1) / Run::LeafSize) - 1);
     Build(Root(), items);
+    m_PlaceOf.Init(items.size());
+    for (std::uint32_t i = 0; i < m_Places.size(); ++i) m_PlaceOf.Add(m_Places[i], i);
 }
 
 // The slivers of a fan all end in one place: they are parted by their other ends.
 void CrossingSearch::Build(const Run& run, std::vector<Item>& items) {
     const auto first = items.begin() + run.First, last = items.begin() + run.End;
     if (run.IsLeaf()) {
-        for (std::uint32_t i = run.First; i < run.End; ++i) m_PlaceOf[m_Places[i] = items[i].Of] = i;
+        std::transform(first, last, m_Places.begin() + run.First, [](const Item& item) { return item.Of; });
         m_Groups[run.Place] = Measure(run);
         return;
     }
@@ -66,7 +99,12 @@ void CrossingSearch::Build(const Run& run, std::vector<Item>& items) {
     const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
     std::nth_element(first, items.begin() + run.Half(1).First, last,
                      [&](const Item& a, const Item& b) { return (a.Where.*end)[axis] < (b.Where.*end)[axis]; });
-    for (const int i : {0, 1}) Build(run.Half(i), items);
+    constexpr std::uint32_t WorthAThread = 8192;  // triangles
+    const auto build = [&](int half) { Build(run.Half(half), items); };
+    if (run.End - run.First < WorthAThread)
+        build(0), build(1);
+    else
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<int>(0, 2, 1), build);
     m_Groups[run.Place] = Measure(run);
 }
 
@@ -113,10 +151,8 @@ void CrossingSearch::Update(std::uint32_t place) {
 }
 
 void CrossingSearch::RemoveTriangle(const Triangle* t) {
-    const auto found = m_PlaceOf.find(t);
-    if (found == m_PlaceOf.end()) return;
-    const std::uint32_t place = found->second;
-    m_PlaceOf.erase(found);
+    const std::uint32_t place = m_PlaceOf.Take(t);
+    if (place == NoPlace) return;
     m_Places[place] = nullptr;
     m_Free.push_back({Stretch(*t), place});
     Update(place);
@@ -134,7 +170,7 @@ void CrossingSearch::InsertTriangle(const Triangle* t) {
     const std::uint32_t place = chosen->Place;
     m_Free.erase(chosen);
     m_Places[place] = t;
-    m_PlaceOf[t] = place;
+    m_PlaceOf.Add(t, place);
     Update(place);
 }
 

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <unordered_map>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -43,12 +42,31 @@ private:
     struct Stretch {                             // of a sliver; both ends are the centroid of a wider triangle
         GPointDouble Tip, Base;
 
+        Stretch() = default;
         explicit Stretch(const Triangle& t);
     };
     struct Item {
         Stretch Where;
         const Triangle* Of;
     };
+    // Where each triangle stands. A hash table without lists, as millions are entered at once.
+    class PlaceTable {
+    public:
+        void Init(std::size_t mostTriangles);
+        void Add(const Triangle* t, std::uint32_t place) { m_Entries[Find(t)] = {t, place}; }
+        std::uint32_t Take(const Triangle* t);  // out of the table; NoPlace when it isn't there
+
+    private:
+        struct Entry {
+            const Triangle* Of = nullptr;
+            std::uint32_t Place = 0;
+        };
+        std::size_t Home(const Triangle* t) const;
+        std::size_t Find(const Triangle* t) const;  // or where it would have to stand
+
+        std::vector<Entry> m_Entries;  // a power of two
+    };
+    static constexpr std::uint32_t NoPlace = ~0u;
     struct FreePlace {
         Stretch Former;  // of the triangle that was there
         std::uint32_t Place;
@@ -74,7 +92,7 @@ private:
     double m_Accuracy;
     std::vector<const Triangle*> m_Places;  // null where one is free
     std::vector<FreePlace> m_Free;          // the last one at the end
-    std::unordered_map<const Triangle*, std::uint32_t> m_PlaceOf;
+    PlaceTable m_PlaceOf;
     std::vector<Group> m_Groups;  // by the places of the runs
 };
 
