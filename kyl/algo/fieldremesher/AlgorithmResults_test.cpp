@@ -159,11 +159,12 @@ TEST(RemeshedResults, ACloudKeepsASixteenthOfItsPointsAndClosesOverEdges) {
 TEST(RemeshedResults, DontDependOnThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
         const GPolyhedron tube = Shapes::Tube(1.0, 2.0);
-        Remesher ofMesh({.Scale = 0.3, .SmoothIterations = 1}), ofCloud(Triangles);
-        EXPECT_TRUE(ofMesh.Solve(tube) && ofCloud.Solve(BallOfPoints().Convert()));
+        Remesher ofMesh({.Scale = 0.3, .SmoothIterations = 1}), ofRing(Triangles), ofCloud(Triangles);
+        EXPECT_TRUE(ofMesh.Solve(tube) && ofRing.Solve(Shapes::Torus(1.0, 0.05)) &&
+                    ofCloud.Solve(BallOfPoints().Convert()));
         Lines border;
         return std::vector{PointsOf(Owned(ofMesh.ExtractEdges(&tube, &border, nullptr, nullptr))), PointsOf(border),
-                           CornersOf(Mesh(ofCloud.ExtractMesh(nullptr)))};
+                           CornersOf(Mesh(ofRing.ExtractMesh(nullptr))), CornersOf(Mesh(ofCloud.ExtractMesh(nullptr)))};
     });
     const auto isSame = [](const GPointDouble& a, const GPointDouble& b) { return (a - b).equals({}); };
     for (std::size_t i = 0; i < one.size(); ++i) EXPECT_TRUE(std::ranges::equal(one[i], eight[i], isSame));

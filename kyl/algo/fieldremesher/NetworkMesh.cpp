@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <deque>
+#include <limits>
 #include <utility>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
@@ -161,18 +162,21 @@ private:
     std::deque<Triangle*> m_Queue;
 };
 
-// Collapses the shorter edges and flips others, but leaves the marked vertices as they are.
-void EvenOut(Mesh& mesh, double shortest, const std::vector<bool>& stays, Thermometer* progress) {
+// Collapses the shorter edges and flips others, but only between triangles that may change.
+void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangle&)>& mayChange,
+             Thermometer* progress) {
     using namespace Deformation::RemeshInternal;
     constexpr int MostSweeps = 3;  // what only becomes short by a collapse waits for the next one
     const auto throwIfHalfDone = [](auto code) {
         if (code == decltype(code)::UnexpectedError) throw Exception::ImpossibleOperation();
     };
-    const bool isWhole = stays.empty();
+    bool isWhole = true;
     mesh.SelectAllTriangles();
-    for (Triangle* const t : mesh.GetTriangles())
-        if (!isWhole && std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return stays[v->TableIndex]; }))
-            t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+    for (Triangle* const t : mesh.GetTriangles()) {
+        if (mayChange(*t)) continue;
+        t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+        isWhole = false;
+    }
 
     Deformation::Remesh::InOut inOut{mesh};
     for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
@@ -183,8 +187,8 @@ void EvenOut(Mesh& mesh, double shortest, const std::vector<bool>& stays, Thermo
     }
     mesh.Convert().SetAttribFreeEdge();
     throwIfHalfDone(RemeshFlipEdge::Compute({.UseSelection = !isWhole}, inOut));
-    mesh.SelectAllVertices();
-    if (isWhole) Unfolding(mesh.Convert()).Run();
+    if (isWhole) mesh.SelectAllVertices();  // else the inner ones of what isn't marked are selected
+    Unfolding(mesh.Convert()).Run();
     ThrowIfStopped(progress);
 }
 
@@ -208,8 +212,8 @@ std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermome
 
 std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, const GPolyhedron& input, double scale,
                                                 const Dissolve& dissolve, Thermometer* progress) {
-    // In edge lengths. The corners of a block lose half an edge, and what is collapsed afterwards a little more.
-    constexpr double MostRounded = 0.6, MostCollapsed = 0.3;
+    // In edge lengths. The corners of a block lose half an edge.
+    constexpr double MostRounded = 0.6;
     ProgressStages stages(progress, {2.0, 1.0});
     const Mesh original(const_cast<GPolyhedron*>(&input), Data::Conversion::DontTakeOwnership());
     Mesh mesh;
@@ -220,7 +224,8 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
         if (mesh.IsEmpty()) return nullptr;
         Unfolding(mesh.Convert()).Run();
         ThrowIfStopped(parting);
-        MeshHealing::Details::PartThinWalls(mesh, original, parting, {.MayMove = IsOfNetwork});
+        // Among the input's small triangles that takes long, and the next round clears what is left.
+        if (!isMixed) MeshHealing::Details::PartThinWalls(mesh, original, parting);
         return &mesh.Convert();
     };
     const RedoResult result = RedoWithoutHarm(input,
@@ -234,20 +239,32 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
     if (result == RedoResult::Harmful) mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
 
     // Beside the singularities of the fields, some edges are much too short. Where the input stands in, nearly all are:
-    // then each step is held to what the one before has left.
-    constexpr double Shortest = 0.4;  // in edge lengths
-    const double isFine = isMixed ? 1.0 : 0.0;
-    ProgressStages evening(stages.Next(), {isFine, isFine, 1.0});
-    for (const double share : {0.25, 0.5, 1.0}) {
-        Thermometer* const gauge = evening.Next();
-        if (!isMixed && share < 1.0) continue;
+    // then each step is held to what the one before has left, and the last one goes on where triangles are still small.
+    struct Step {
+        double Shortest, Reach, LargestArea;  // in edge lengths
+    };
+    constexpr double Any = std::numeric_limits<double>::infinity();
+    constexpr Step Usual{0.4, 0.3, Any};
+    const std::vector<Step> steps =
+        isMixed ? std::vector<Step>{{0.1, 0.07, Any}, {0.2, 0.15, Any}, Usual, {0.7, 0.3, 0.25}} : std::vector{Usual};
+    Thermometer* const evening = stages.Next();
+    for (std::size_t i = 0; i < steps.size(); ++i) {
+        Thermometer gauge(1.0 / double(steps.size() - i), ThermoShare::OfRest, evening);
         const auto evenOut = [&](const std::vector<bool>& stays, Thermometer* collapsing) {
-            EvenOut(mesh, share * Shortest * scale, stays, collapsing);
+            const auto mayChange = [&](const Triangle& t) {
+                return t.GetArea() <= steps[i].LargestArea * scale * scale &&
+                       (stays.empty() ||
+                        std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return stays[v->TableIndex]; }));
+            };
+            EvenOut(mesh, steps[i].Shortest * scale, mayChange, collapsing);
         };
-        RedoWithoutHarm(
-            mesh,
-            {.Reach = share * MostCollapsed * scale, .KeepsSurface = true, .KeepsVolume = true, .ProgressBar = gauge},
-            evenOut);
+        RedoWithoutHarm(mesh,
+                        {.Reach = steps[i].Reach * scale,
+                         .KeepsSurface = true,
+                         .KeepsVolume = true,
+                         .GrowsSlowly = true,
+                         .ProgressBar = progress ? &gauge : nullptr},
+                        evenOut);
     }
     mesh.SelectAllTriangles();
     return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));

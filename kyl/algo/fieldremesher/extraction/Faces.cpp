@@ -125,12 +125,13 @@ public:
     FaceBuilder(LatticeGraph graph, int positionalSymmetry)
         : m_Links(std::move(graph.adjacency)),
           m_Edges(m_Links),
-          m_FirstOfInput(graph.firstOfInput),
           m_Creases(std::move(graph.creases)),
           m_Mesh{MatrixXu(std::uint32_t(positionalSymmetry), std::size_t{0}),
                  std::move(graph.positions),
                  std::move(graph.normals),
-                 {}} {}
+                 {}} {
+        m_Mesh.FirstOfInput = graph.firstOfInput;
+    }
 
     NetworkGraph Build(float scale, const BVH* bvh, const FaceOptions& options);
 
@@ -159,7 +160,6 @@ private:
 
     std::vector<Links> m_Links;  // to walk along; for the holes, only those around them are kept
     std::vector<Links> m_Edges;  // all of them, and the cuts across polygons
-    std::uint32_t m_FirstOfInput;
     VertexSet m_Creases;
     NetworkGraph m_Mesh;
     std::vector<VectorXu> m_Fans;
@@ -213,7 +213,7 @@ void FaceBuilder::FillHoles() {
     std::uint32_t count = 0;
     ForEachFreeFace(0, [&](const VectorXu& corners) {
         // Where the input stands in for the network, its holes are no fault of the extraction.
-        if (std::ranges::max(corners) >= m_FirstOfInput) return;
+        if (std::ranges::max(corners) >= m_Mesh.FirstOfInput) return;
         if (corners.size() > MaxCorners) return solverLog("Not trying to fill a hole of degree {}", corners.size());
         Fill(corners);
         ++count;
@@ -299,7 +299,7 @@ NetworkGraph FaceBuilder::Build(float scale, const BVH* bvh, const FaceOptions& 
         remove_nonmanifold(m_Mesh.F, m_Mesh.O, m_Mesh.Nf);
         step.Done();
     }
-    if (m_FirstOfInput != INVALID) return std::move(m_Mesh);  // these are known by their places
+    if (m_Mesh.FirstOfInput != INVALID) return std::move(m_Mesh);  // these are known by their places
     const LoggedStep step("Step 12: Reordering mesh for efficient access .. ");
     reorder_mesh(m_Mesh.F, std::array{&m_Mesh.O, &m_Mesh.N}, std::array{&m_Mesh.Nf});
     step.Done();
@@ -350,13 +350,9 @@ NetworkGraph with_patches_dissolved(const LatticeGraph& graph, const MultiResolu
     for (std::uint32_t i = 0; i < vertexOf.size(); ++i) {
         if (vertexOf[i] == INVALID ? !marked[i] : !isGone[vertexOf[i]]) continue;
         vertexOf[i] = dissolved.AddVertex(hierarchy.positions[0][i], hierarchy.normals[0][i]);
-        dissolved.creases.insert(vertexOf[i]);  // smoothing leaves it there
     }
     const MatrixXu faces = triangles_of_input(dissolved, hierarchy);
-    const std::uint32_t first = dissolved.firstOfInput;
-    NetworkGraph mesh = extract_faces(std::move(dissolved), 3, hierarchy.scale, bvh, options, faces);
-    mesh.FirstOfInput = first;
-    return mesh;
+    return extract_faces(std::move(dissolved), 3, hierarchy.scale, bvh, options, faces);
 }
 
 }  // namespace kyl::Algo::FieldRemesher

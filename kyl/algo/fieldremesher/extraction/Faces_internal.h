@@ -79,8 +79,8 @@ VectorXu fill_hole(NetworkGraph& mesh, VectorXu polygon, std::vector<Links>& edg
 Vector3f fitted_normal(const NetworkGraph& mesh, std::span<const std::uint32_t> vertices, const Vector3f& hint = {});
 Vector3f mean_of(const MatrixXf& values, std::span<const std::uint32_t> vertices);
 
-// Moves each vertex but those of the creases to the middle of its neighbours, and then along its normal onto the
-// input's triangles, if these are within half the scale.
+// Moves each vertex but those of the creases and of the input to the middle of its neighbours, and then along its
+// normal onto the input's triangles, if these are within half the scale.
 void smooth_and_reproject(NetworkGraph& mesh, const VertexSet& creases, float scale, const BVH* bvh, int iterations);
 
 struct Ray {

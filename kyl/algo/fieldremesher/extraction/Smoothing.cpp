@@ -130,7 +130,10 @@ void smooth_and_reproject(NetworkGraph& mesh, const VertexSet& creases, float sc
     MatrixXf positions(mesh.O.size()), normals(mesh.O.size());
     for (int pass = 0; pass < iterations; ++pass) {
         ForEachIndex(mesh.O.size(), [&](std::uint32_t v) {
-            if (neighbours[v].empty() || creases.contains(v)) {
+            if (v >= mesh.FirstOfInput) {
+                normals[v] = mesh.N[v];
+                positions[v] = mesh.O[v];
+            } else if (neighbours[v].empty() || creases.contains(v)) {
                 normals[v] = mesh.N[v];
                 positions[v] = pass == 0 ? Reproject(bvh, mesh.O[v], normals[v], reach) : mesh.O[v];
             } else {
