@@ -84,6 +84,7 @@ void SetVertexTypes(MeshCore& mesh, const Records& records);
 void LockVertices(MeshCore& mesh, const Records& records);
 
 // ---- Splitting (RefineSplit.cpp)
+double DistanceToCloud(const GPointDouble& p, const GCloud& cloud);  // which has an octree
 // With a cloud, which then has an octree, a new vertex leaves the middle of its edge only to come nearer to a point.
 void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud);
 // After each change, "remeshed" gets the new triangles, which have no records yet, and whether the obtuse one lay

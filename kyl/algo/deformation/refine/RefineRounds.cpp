@@ -21,6 +21,7 @@
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
@@ -265,16 +266,23 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
     points.Convert().GetOctree(/*create=*/true);
     const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
-    const auto isOnCloud = [&](const Triangle& t) {
+    Mesh former = mesh.Clone();
+    // In a gap of the cloud the surface may go with what lies around, but not away from the points.
+    const auto isTowardsCloud = [&](const Triangle& t) {
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
-        return points.Convert().IsPointCloseTo(reach, centre) != 0;
+        if (points.Convert().IsPointCloseTo(reach, centre)) return true;
+        if (!former.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) former.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        const auto [foot, code] =
+            Algo::Projection::ProjectPointOnMesh::Compute({.Mesh = former, .PointToProject = centre});
+        return code == Algo::Projection::ProjectPointOnMesh::ExitCode::Success &&
+               DistanceToCloud(centre, points.Convert()) <= DistanceToCloud(foot.ProjectedPoint, points.Convert());
     };
     constexpr double RefiningTime = 8.0;  // over that of the search for what fits
     ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
     const std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
     const MeshHealing::Details::RedoRules rules{.Reach = reach,
                                                 .IsHeldToReach = true,
-                                                .MayGoFarther = isOnCloud,
+                                                .MayGoFarther = isTowardsCloud,
                                                 .GrowsSlowly = true,
                                                 .ProgressBar = stages.Next(),
                                                 .FurtherRounds = 0.33};  // noise makes harm likely

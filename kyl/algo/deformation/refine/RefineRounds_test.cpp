@@ -142,14 +142,14 @@ TYPED_TEST(RefineRounds, AModelKeepsItsSharpEdgesWhereTheyLieOnTheCloud) {
 TYPED_TEST(RefineRounds, AGapInTheCloudMovesWithWhatLiesAroundIt) {
     Clouds::Points points;
     for (const GPointDouble& p :
-         VerticesOf(Shapes::Patch(80, 80, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0.4); })))
+         VerticesOf(Shapes::Patch(80, 80, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 1.0); })))
         if (std::hypot(p.x - 8, p.y - 8) > 1.8) points.push_back(p);
     const Mesh mesh = this->Refined(Mesh(Shapes::Sheet(16, 16)), {.Cloud = Clouds::From(points),
                                                                   .DeviationError = 0.05,
                                                                   .MoveFreeBorders = true,
                                                                   .MoveNonCoveredVertices = true});
     for (const GPointDouble& p : VerticesOf(mesh))
-        EXPECT_TRUE(std::hypot(p.x - 8, p.y - 8) > 6.0 || std::abs(p.z - 0.4) < 0.2);
+        EXPECT_TRUE(std::hypot(p.x - 8, p.y - 8) > 6.0 || std::abs(p.z - 1.0) < 0.4);
 }
 
 // Each vertex is a point, and so the mesh lies on all of them.

@@ -54,11 +54,6 @@ std::vector<Edge> FindEdgesToSplit(GPolyhedron& mesh, const Records& records, un
     return edges;
 }
 
-double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
-    GPointDouble closest;
-    return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
-}
-
 GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
     const MeshVertex &a = *edge.Owner->Vertex[edge.Index], &b = *edge.Owner->Vertex[NextCorner(edge.Index)];
     GPointDouble onCurve;
@@ -68,6 +63,11 @@ GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
 }
 
 }  // namespace
+
+double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
+    GPointDouble closest;
+    return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
+}
 
 void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud) {
     const std::vector<Edge> edges = FindEdgesToSplit(mesh, records, maxTriangles);
