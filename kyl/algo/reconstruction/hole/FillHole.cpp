@@ -86,7 +86,8 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
                                                      .ProgressBar = rest,
                                                      .StopIfFolding = !iParam.MayFold},
                                                     {ioParam.Mesh, &hole});
-    if (spatial != ExitCode::Success && Details::AreTangled(*ioParam.Mesh, before.GetTriangleCount()))
+    if (spatial != ExitCode::Success && !iParam.MayFold &&
+        Details::AreTangled(*ioParam.Mesh, before.GetTriangleCount()))
         hole = before.Restore();
     return spatial;
 }

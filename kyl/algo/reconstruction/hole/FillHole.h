@@ -38,7 +38,8 @@ public:
         bool StopIfIntersection = false;
         double Tension = 0.0;  // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;
-        bool MayFold = false;  // with StopIfIntersection: admits triangles that fold back, for callers that check
+        // For callers that check the patch: admits triangles that fold back, and takes back none after a failure.
+        bool MayFold = false;
     };
     struct InOut {
         Data::Surface::Mesh* Mesh = nullptr;
