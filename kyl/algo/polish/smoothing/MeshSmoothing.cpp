@@ -320,6 +320,7 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
             throw Exception::E_Exception("The edges could not be flipped.");
         if (!HoldsNewTriangles(in)) return;
         std::vector<GPointDouble> places = PlacesOf(mesh);  // new vertices stay
+        assert(places.size() >= formerPlaces.size());
         std::ranges::copy(formerPlaces, places.begin());
         MeshHealing::Details::TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/true, rules.Reach,
                                                  progress);

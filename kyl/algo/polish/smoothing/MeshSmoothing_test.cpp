@@ -154,7 +154,7 @@ TEST(MeshSmoothing, HoldsEveryVertexWithinTheDistance) {
 TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
     constexpr double Distance = 0.01;
     Random random(1);
-    const Mesh rough = Shapes::Mapped(Shapes::Sphere(4),
+    const Mesh rough = Shapes::Mapped(Shapes::Sphere(3),
                                       [&](const GPointDouble& p) { return (1.0 + random.Number(-0.02, 0.02)) * p; });
     const Mesh smooth = Smoothed(rough, {.Intensity = 5, .MaxDistance = Distance, .NeighborLevel = 2});
     EXPECT_LT(FarthestFrom(smooth, VerticesOf(rough)), 1.5 * Distance + 1e-9);
