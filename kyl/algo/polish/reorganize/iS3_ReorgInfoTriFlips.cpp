@@ -307,14 +307,15 @@ private:
     int m_OuterCount = 0;
 };
 
-// Null when no candidate has a value above 0.
-iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring) {
+// Null when no candidate has a value above 0. Along a chain of flips the ring grows, but only the edge of the last flip
+// and the new one behind it are candidates.
+iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring, int depth) {
     iS3_ReorgEdge *worst = nullptr, *node = ring;
     double highest = 0.0;
     do {
         const double value = node->IsDone ? 0.0 : Record::Of(node->Tri)->EdgeValues[node->Edge];
         if (value > highest) highest = value, worst = node;
-        node = node->Next;
+        node = depth == 0 ? node->Next : node == ring ? ring->Prev : ring;
     } while (node != ring);
     return worst;
 }
@@ -352,7 +353,7 @@ double Record::CombineEdgeValues(double a, double b, double penalty) {
 double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int depth, double parallelTolerance,
                             const GVector3* direction) {
     if (depth >= LongestChain) return gain;
-    while (iS3_ReorgEdge* const node = WorstOf(ring)) {
+    while (iS3_ReorgEdge* const node = WorstOf(ring, depth)) {
         Triangle& t = *node->Tri;
         const int edge = node->Edge, back = EdgeBack(t, edge);
         if (back < 0) return gain;
@@ -369,7 +370,7 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
             }
         }
         node->IsDone = true;
-        ring = node->Next;
+        if (depth == 0) ring = node->Next;
     }
     return gain;
 }
