@@ -4,7 +4,7 @@
 //   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle; or
 //     halved, where that would take little off a large one.
 //   - One that can't be flattened at all is cut along feature lines of its own. If that doesn't divide it, regions are
-//     merged less and less readily, and in the end its triangles are flattened one by one.
+//     merged less and less readily. In the end it is halved, as a closed disc whose rim is too finely cut for lines.
 //
 // So each repair works on fewer triangles, or with a larger divisor. The regions wait in a list rather than on the
 // stack, since cuts may take off little at a time. Each round of the list runs in parallel.
@@ -36,7 +36,7 @@ constexpr double LargestAreaRatio = 2.0;  // between the scales of a chart's tri
 constexpr std::uint32_t MostTriangles = 100'000;  // of a chart
 constexpr std::uint32_t ManyTriangles = 20'000;   // too many to be flattened again after each small cut
 constexpr double FlatAngle = 1e-6;           // below it, feature lines would follow the rounding of the coordinates
-constexpr double LastMergeDivisor = 2048.0;  // after so many halvings, triangles are flattened one by one
+constexpr double LastMergeDivisor = 2048.0;  // after so many halvings of it, the region itself is halved
 
 bool IsRegionValid(const Mesh& mesh) {
     const GPolyhedron& chart = mesh.Convert();
@@ -204,6 +204,13 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) c
     } else {
         for (Mesh& piece : Manifoldize(chart)) {
             if (candidate.IsWholeMesh && candidate.MergeDivisor >= LastMergeDivisor) {
+                UVUnwrapper halves(piece);
+                halves.m_Flattened = m_Flattened;
+                if (piece.GetTriangleCount() > 1 && halves.CutInHalf() && halves.m_Charts.size() > 1) {
+                    for (const Mesh& half : halves.m_Charts)  // one that can't be flattened either is halved at once
+                        outcome.Candidates.push_back({half, true, candidate.MergeDivisor});
+                    continue;
+                }
                 for (const Mesh& single : FlattenOneByOne(piece)) outcome.Charts.push_back(single);
                 continue;
             }

@@ -132,6 +132,7 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
         {"cube", Shapes::Cube(), 6},
         {"torus", Shapes::Torus(), 28},
         {"bumpy ball", Shapes::Mapped(Shapes::Sphere(3), bumpy), 64},
+        {"disc with two fans", Shapes::Cylinder(5.0, 2.0, 500, 1), 8},
     };
     for (auto [name, mesh, mostCharts] : cases) {
         SCOPED_TRACE(name);
