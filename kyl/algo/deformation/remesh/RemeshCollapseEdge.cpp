@@ -14,6 +14,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/KeptOrder_internal.h"
 
 namespace kyl::Algo::Deformation::RemeshInternal {
 namespace {
@@ -221,7 +222,12 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 void EdgeCollapse_internal::Compute() {
     const Data::Surface::MeshEdit edit(m_Mesh.Convert());
+    GPolyhedron& mesh = m_Mesh.Convert();
+    const Collection::KeptOrder triangles(mesh.Triangles);
+    const Collection::KeptOrder vertices(mesh.Vertices);
     Sweep(m_Param, m_Mesh).Run();
+    triangles.Restore();
+    vertices.Restore();
     m_Mesh.Convert().UpdateTriUsing();  // for pinched vertices
 }
 

@@ -202,7 +202,7 @@ TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
     Mesh ball = Shapes::Sphere(4);
     const double edge = ball.ComputeAverageEdgeLength(true);
     for (MeshVertex* const v : ball.GetVertices()) {
-        const double i = v->TableIndex, reach = (v->TableIndex % 50 == 0 ? 1.5 : 0.2) * edge;
+        const double i = v->TableIndex + 2000, reach = (v->TableIndex % 50 == 0 ? 1.5 : 0.2) * edge;
         v->Position += reach * GVector3(std::sin(12.9 * i), std::sin(78.2 * i), std::sin(39.3 * i));
     }
     const auto countCrossings = [](Mesh& mesh) {
