@@ -12,16 +12,12 @@ VertexColors::VertexColors(const MeshCore& mesh) : m_Type(mesh.GetType()) {
         m_Type = MeshCore::NoValue;
 }
 
-VertexColors::Parts VertexColors::Of(ColorValue color) const {
+float VertexColors::ValueOf(ColorValue color) const {
     constexpr float AsGrey = std::numbers::sqrt3_v<float>;  // that has three parts
     constexpr float Missing = -1.0f;                        // as far from the lowest as the highest is
-    Parts parts{};
-    if (m_Type != MeshCore::FloatValue) color.GetRGB(parts[0], parts[1], parts[2]);
-    if (m_Type == MeshCore::RgbColor) return parts;
     const float place = m_Type == MeshCore::FloatValue ? (color.GetValueFloat() - m_Low) / (m_High - m_Low)
                                                        : float(color.GetValueComp127()) / float(ColorValue::NoCode - 1);
-    parts[3] = AsGrey * (color.HasValue() ? std::clamp(place, 0.0f, 1.0f) : Missing);
-    return parts;
+    return AsGrey * (color.HasValue() ? std::clamp(place, 0.0f, 1.0f) : Missing);
 }
 
 }  // namespace kyl::Data::Surface

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 
 #include "kyl/data/surface/MeshCore.h"
 
@@ -17,9 +18,16 @@ public:
     bool IsEmpty() const { return m_Type == MeshCore::NoValue; }
     const VertexColors* IfAny() const { return IsEmpty() ? nullptr : this; }
     int GetType() const { return m_Type; }  // of the mesh
-    Parts Of(Primitive::ColorValue color) const;
+    Parts Of(Primitive::ColorValue color) const {
+        std::uint8_t r = 0, g = 0, b = 0;
+        if (m_Type != MeshCore::FloatValue) color.GetRGB(r, g, b);
+        constexpr float Unit = 1.0f / 255.0f;
+        return {Unit * r, Unit * g, Unit * b, m_Type == MeshCore::RgbColor ? 0.0f : ValueOf(color)};
+    }
 
 private:
+    float ValueOf(Primitive::ColorValue color) const;
+
     int m_Type;
     float m_Low = 0.0f, m_High = 0.0f;
 };
