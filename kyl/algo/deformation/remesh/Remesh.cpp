@@ -7,6 +7,7 @@
 #include <cassert>
 #include <cmath>
 #include <numbers>
+#include <optional>
 #include <stdexcept>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
@@ -108,6 +109,8 @@ struct Kept {
     bool IsWhole = false;             // with all between them. Else edges between them are split, as sharp ones are
 };
 
+using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
+
 // Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
 // that reach into each other are left out: their triangles have no vertices in common, nor side by side.
 std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
@@ -130,7 +133,7 @@ std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
     return isTangled;
 }
 
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermometer* gauge) {
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, TangledVertices& tangled, Thermometer* gauge) {
     assert(kept.Vertices.empty() || kept.Vertices.size() == mesh.GetVertexCount());
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
     const double cosine = std::cos(angleInDegrees * Degree);
@@ -138,8 +141,8 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Thermom
     for (MeshVertex* const v : mesh.GetVertices())
         if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
     // At 180 degrees no edge is sharp, so there is nothing to leave out.
-    const std::vector<bool> isTangled =
-        cosine > -1.0 ? FindTangledVertices(mesh, gauge) : std::vector<bool>(mesh.GetVertexCount());
+    if (!tangled) tangled = cosine > -1.0 ? FindTangledVertices(mesh, gauge) : std::vector<bool>(mesh.GetVertexCount());
+    const std::vector<bool>& isTangled = *tangled;
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
@@ -243,7 +246,7 @@ void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, co
 
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept,
-                           const Mesh& original, Mesh& mesh) {
+                           TangledVertices& tangled, const Mesh& original, Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     Thermometer* const preparing = stages.Next();
@@ -265,7 +268,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
         Thermometer onlyForStop(0.0, preparing);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept, &onlyForStop);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept, tangled, &onlyForStop);
     }
 
     Thermometer* const iterating = stages.Next();
@@ -309,6 +312,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
     ThrowIfStopped(iParam.ProgressBar);
+    TangledVertices tangled;
     int redone = 0;
     std::uint32_t firstCount = 0;  // of the triangles that the first round made
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
@@ -326,7 +330,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool wouldBeFiner = isFine && std::ranges::count(stays, true) > MostSplit * double(stays.size());
         const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner)};
         if (kept.IsWhole && std::ranges::count(stays, true) == std::ptrdiff_t(stays.size())) return;  // nothing is left
-        code = PrepareAndIterate(input, iterations, kept, original, mesh);
+        code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
     };
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
