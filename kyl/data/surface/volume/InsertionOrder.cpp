@@ -5,8 +5,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <utility>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/volume/InsertionOrder_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/MortonCode_internal.h"
@@ -30,20 +30,14 @@ struct Entry {
 }  // namespace
 
 InsertionOrder::InsertionOrder(std::span<const GPointDouble> points) {
-    using Corners = std::pair<GPointDouble, GPointDouble>;
-    const auto widen = [&](const auto& chunk, Corners box) {
+    const auto widen = [&](const auto& chunk, GBBox part) {
         for (const std::size_t i : chunk)
-            if (IsFinite(points[i])) points[i].BoundingBox_Update(box.first, box.second);
-        return box;
+            if (IsFinite(points[i])) part.Update(points[i]);
+        return part;
     };
-    const auto join = [](Corners a, const Corners& b) {
-        b.first.BoundingBox_Update(a.first, a.second);
-        b.second.BoundingBox_Update(a.first, a.second);
-        return a;
-    };
-    Corners none;
-    GPointDouble::BoundingBox_Init(none.first, none.second);
-    const auto [low, high] = ParallelReduce(Indices(points), none, widen, join);
+    const GBBox box =
+        ParallelReduce(Indices(points), GBBox(), widen, [](const GBBox& a, const GBBox& b) { return a + b; });
+    const GPointDouble low = box.GetLowerPt(), high = box.GetUpperPt();
     constexpr double last = 65535.0;  // cell on each axis
     const double scale = last / std::max((high - low).MaxAbs(), 1e-300);
     const auto cell = [&](double d) { return std::uint32_t(std::clamp(d * scale, 0.0, last)); };
