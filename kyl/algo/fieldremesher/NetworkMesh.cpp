@@ -199,14 +199,18 @@ std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermome
     const MatrixXu F = without_flaps(network.F, network.O.size());
     if (F.empty()) return nullptr;
 
+    ProgressStages stages(progress, {1.0, 1.0});
     constexpr int AreFloats = 0, AreWide = 1, AsTheyAre = 0;
     static_assert(sizeof(Vector3f) == 3 * sizeof(float));
     int withoutArea = 0;  // such triangles are left out, which is no reason to give up the others
     const auto pieces = GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), F.col(0).data(),
-                                                AreWide, int(F.cols()), false, {}, withoutArea, progress, 0.0);
+                                                AreWide, int(F.cols()), false, {}, withoutArea, stages.Next(), 0.0);
     if (!pieces || pieces->empty()) return nullptr;
     auto mesh = std::make_unique<GPolyhedron>();
     mesh->AddCompound(*pieces, AsTheyAre, nullptr);
+    Mesh handle(mesh.get(), Data::Conversion::DontTakeOwnership());
+    const Mesh nothing(std::make_unique<GPolyhedron>());  // a cloud tells of no place where it crosses itself
+    MeshHealing::Details::PartThinWalls(handle, nothing, stages.Next());
     return mesh;
 }
 
