@@ -173,7 +173,7 @@ SelProc_CompSelectedOutput SelPrcTriPnt2::Test(Triangle& t, const Cell<3>* place
 
     m_BestDepth = depth;
     if (current) current->m_Comp = &t, current->m_Score = depth;
-    return depth == 0.0 ? SelProc_CompStopIn : SelProc_CompIn;
+    return depth == 0.0 && m_FromOrigin ? SelProc_CompStopIn : SelProc_CompIn;  // else some may lie behind the origin
 }
 
 // Seen along the direction, the line is a point. It lies in the triangle when it is on the same side of all edges.

@@ -172,8 +172,10 @@ TEST(SelPrcTriPnt2, FindsTheHitAmongThousandsOfSlivers) {
     Testing::Random random;
     int hits = 0;
     for (int n = 0; n < 2000; ++n) {
-        const GPointDouble p = random.Point({-2, -2, -1}, {2, 2, 2});
-        const GVector3 direction = random.Direction();
+        const bool startsOnMesh = n % 4 == 0;  // then other crossings may lie behind the first one found
+        const GPointDouble p = startsOnMesh ? disc.mesh.Triangles[random.Index(disc.mesh.Triangles.size())]->Corner(0)
+                                            : random.Point({-2, -2, -1}, {2, 2, 2});
+        const GVector3 direction = startsOnMesh ? GVector3(0, 0, n % 8 ? 1 : -1) : random.Direction();
         const std::uint32_t options = random.Index(4);
         SelPrcTriPnt2 first(p, direction, options, nullptr, 0.0), slow(p, direction, options, nullptr, 0.0);
         SelectedComp expected;
