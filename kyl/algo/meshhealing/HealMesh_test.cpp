@@ -222,6 +222,23 @@ TEST(HealMesh, LeavesTheOutsideOfANoisyScan) {
     }
 }
 
+// The tip is inside out.
+TEST(HealMesh, KeepsTheTipOfASpikeThatRunsThroughTheOtherSide) {
+    const Mesh cube = GriddedCube(10);
+    for (const double depth : {0.5, 1.02, 1.6}) {
+        SCOPED_TRACE(depth);
+        const Mesh mesh = Mapped(cube.Convert(), [&](const GPointDouble& p) {
+            return (p - GPointDouble(0.5, 0.5, 1.0)).Length() < 1e-3 ? p - GVector3(0.0, 0.0, depth) : p;
+        });
+        const double spike = 1.0 - mesh.ComputeVolume(), tip = spike * std::pow(std::max(0.0, 1.0 - 1.0 / depth), 3);
+        const Mesh healed = Healed(mesh, 1e-6);
+        EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_TRUE(healed.IsClosed());
+        EXPECT_EQ(healed.CountPieces(false), depth > 1.5 ? 2u : 1u);  // a crumb isn't missed
+        EXPECT_NEAR(healed.ComputeVolume(), 1.0 - spike + (depth > 1.5 ? 2.0 : 1.0) * tip, 1e-6);
+    }
+}
+
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
     Mesh mesh = Together(pair, Cube(1.0, {1.5, 0.5, 0.5}));

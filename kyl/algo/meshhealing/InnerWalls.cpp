@@ -7,7 +7,8 @@
 // cells, or between two empty ones, is no part of the surface.
 //
 // Where the solids are known to have faced outwards, their winding number tells more: how often they are around a cell,
-// which grows by one through each wall, from front to back. A surface that is folded has pockets with -1 or 2.
+// which grows by one through each wall, from front to back. A surface that is folded has pockets with -1 or 2. Those
+// with -1 are inside out: the small ones go, and what would be missed is solid, too.
 //
 // Cuts leave short edges and thin triangles, whose angles are noise. But a line where sheets meet has many edges, and
 // the clearest one tells their order. Sheets that lie on each other have no order by their angles: they get one by
@@ -175,16 +176,17 @@ struct Cell {
     bool seesBack = false;
 };
 
-// How often the solids wind around each cell, by its root, when they do so zero times around the outsides.
-std::unordered_map<std::uint32_t, int> FindWindings(const Cells& cells, std::uint32_t triangleCount,
-                                                    const std::vector<std::uint32_t>& outsides) {
+using Windings = std::unordered_map<std::uint32_t, int>;  // by the roots of the cells
+
+// How often the solids wind around each cell, when they do so zero times around the outsides.
+Windings FindWindings(const Cells& cells, std::uint32_t triangleCount, const std::vector<std::uint32_t>& outsides) {
     std::unordered_map<std::uint32_t, std::vector<std::pair<std::uint32_t, int>>> beyond;
     for (std::uint32_t t = 0; t < triangleCount; ++t) {
         const std::uint32_t front = cells.Find(FrontOf(t)), back = cells.Find(BackOf(t));
         beyond[front].emplace_back(back, 1);
         beyond[back].emplace_back(front, -1);
     }
-    std::unordered_map<std::uint32_t, int> windings;
+    Windings windings;
     std::vector<std::uint32_t> reached;
     const auto reach = [&](std::uint32_t cell, int winding) {
         if (windings.try_emplace(cell, winding).second) reached.push_back(cell);
@@ -193,6 +195,35 @@ std::unordered_map<std::uint32_t, int> FindWindings(const Cells& cells, std::uin
     for (std::size_t i = 0; i < reached.size(); ++i)
         for (const auto& [cell, step] : beyond[reached[i]]) reach(cell, windings[reached[i]] + step);
     return windings;
+}
+
+// Gives those that are inside out the winding number of a solid, but for the smallest, which are next to nothing of the
+// area in all.
+void FillLargePockets(const Mesh& mesh, const Cells& cells, Windings& windings) {
+    constexpr double MostLost = 2.5e-3;
+    const auto isInsideOut = [&](std::uint32_t cell) {
+        const auto known = windings.find(cell);
+        return known != windings.end() && known->second < 0;
+    };
+    if (std::ranges::none_of(windings, [](const auto& known) { return known.second < 0; })) return;
+    DisjointSets pocketOf(2 * mesh.GetTriangleCount());
+    std::vector<std::pair<std::uint32_t, double>> seen;  // cells with an area that they show to the outside
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const std::uint32_t front = cells.Find(FrontOf(t->TableIndex)), back = cells.Find(BackOf(t->TableIndex));
+        if (isInsideOut(front) && isInsideOut(back)) pocketOf.unite_lock_free(front, back);
+        if (isInsideOut(front) != isInsideOut(back)) seen.emplace_back(isInsideOut(front) ? front : back, t->GetArea());
+    }
+    std::map<std::uint32_t, double> areas;
+    for (const auto& [cell, area] : seen) areas[pocketOf.find(cell)] += area;
+    std::vector<std::pair<double, std::uint32_t>> sorted;
+    for (const auto& [pocket, area] : areas) sorted.emplace_back(area, pocket);
+    std::ranges::sort(sorted);
+    std::set<std::uint32_t> large;
+    double left = MostLost * mesh.ComputeSurface();
+    for (const auto& [area, pocket] : sorted)
+        if ((left -= area) < 0.0) large.insert(pocket);
+    for (auto& [cell, winding] : windings)
+        if (winding < 0 && large.contains(pocketOf.find(cell))) winding = 1;
 }
 
 struct Piece {  // hangs together by edges of any kind
@@ -269,7 +300,7 @@ private:
 
 }  // namespace
 
-std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress) {
+InnerWalls FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress) {
     ThrowIfStopped(progress);
     const EdgeTable edges(mesh);
     ThrowIfStopped(progress);
@@ -310,15 +341,16 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Facing facing, Thermomete
         if (const std::uint32_t cell = cells.Find(side); cellAt[cell].volume < cellAt[outside].volume) outside = cell;
     }
 
-    std::unordered_map<std::uint32_t, int> windings;
+    Windings windings;
     if (facing == Facing::Outwards) {
         std::vector<std::uint32_t> outsides;
         for (const Piece& piece : pieces)
             if (piece.isClosed && piece.isCrowded) outsides.push_back(piece.outside);
         windings = FindWindings(cells, count, outsides);
+        FillLargePockets(mesh, cells, windings);
     }
 
-    std::vector<unsigned> inner;
+    InnerWalls walls;
     for (std::uint32_t t = 0; t < count; ++t) {
         const Piece& piece = pieces[pieceOf.find(t)];
         if (!piece.isClosed || !piece.isCrowded) continue;
@@ -327,9 +359,12 @@ std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Facing facing, Thermomete
             if (const auto known = windings.find(cell); known != windings.end()) return known->second <= 0;
             return cell == piece.outside || !(cellAt[piece.outside].seesBack || cellAt[cell].seesBack);
         };
-        if (isEmpty(FrontOf(t)) == isEmpty(BackOf(t))) inner.push_back(t);
+        if (isEmpty(FrontOf(t)) == isEmpty(BackOf(t)))
+            walls.Within.push_back(t);
+        else if (!windings.empty() && isEmpty(BackOf(t)))
+            walls.InsideOut.push_back(t);
     }
-    return inner;
+    return walls;
 }
 
 bool SeparateTouchingSolids(GPolyhedron& mesh) {

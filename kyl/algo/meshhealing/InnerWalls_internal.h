@@ -8,14 +8,19 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 enum class Facing {
-    Outwards,  // every solid did before it was cut: then what it has turned inside out, as at a fold, isn't solid
+    Outwards,  // every solid did before it was cut: then the little that it has turned inside out, as at a fold, goes
     Unknown,
 };
 
-// The triangles, by ascending indices, that lie within solids which share edges, so that the others bound the union.
+// Of solids that share edges. Both by ascending indices.
+struct InnerWalls {
+    std::vector<unsigned> Within;     // the others bound the union
+    std::vector<unsigned> InsideOut;  // known only of those that faced outwards: these must turn for it
+};
+
 // The mesh must not cross itself. Of pieces that have a border or a fin, or no non-manifold edge, there are none.
 // Throws Exception::E_Escape after a stop.
-std::vector<unsigned> FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress);
+InnerWalls FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress);
 
 // Closed solids that only touch in an edge get one of their own there, at the same place. Whether there were any.
 bool SeparateTouchingSolids(GPolyhedron& mesh);

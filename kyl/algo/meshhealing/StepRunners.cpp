@@ -31,6 +31,7 @@
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -176,13 +177,15 @@ enum class Cuts { Made, Unknown };
 // that lie on each other don't count as crossings, since the walls between solids are about to go.
 bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
     ProgressStages stages(progress, {1, 1});
-    const std::vector<unsigned> inner = FindInnerWalls(*mesh, facing, stages.Next());
-    if (inner.empty()) return false;
+    const InnerWalls walls = FindInnerWalls(*mesh, facing, stages.Next());
+    if (walls.Within.empty() && walls.InsideOut.empty()) return false;
     const FaultyEdges before(*mesh);
     Mesh united = mesh->Clone();
     Thermometer* const checking = stages.Next();
     if (cuts == Cuts::Unknown && !IsCut(united, before.NonManifoldLength, checking)) return false;
-    DeleteWithVertices(united, inner);
+    constexpr short AllThatTurnsAlong = 0xFF;
+    for (const unsigned t : walls.InsideOut) united.Convert().Triangles[t]->Invert(AllThatTurnsAlong);
+    DeleteWithVertices(united, walls.Within);
     TidyUp(united);
     ThrowIfStopped(progress);
     FaultyEdges after(united);
