@@ -260,6 +260,15 @@ TEST(HealMesh, GivesSolidsThatTouchInACornerOneEach) {
     EXPECT_NEAR(healed.ComputeVolume(), 14.0, 1e-9);
 }
 
+// Both ends of the edge are common to all that meets there.
+TEST(HealMesh, KeepsAFrameClosedWhosePillarsTouchInAnEdge) {
+    const GPolyhedron pillars = Together(Cube(1.0, {0, 0, 1}), Cube(1.0, {1, 1, 1}));
+    const GPolyhedron plates = Together(Box({2, 2, 1}, 1), Box({2, 2, 1}, 1, {0, 0, 2}));
+    const Mesh healed = Healed(Together(plates, pillars), 1e-6);
+    ExpectSolid(healed, 0);
+    EXPECT_NEAR(healed.ComputeVolume(), 10.0, 1e-9);
+}
+
 TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {
     Mesh cavity = Cube();
     cavity.FlipTriangleRotation(true, false);

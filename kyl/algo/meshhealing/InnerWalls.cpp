@@ -27,6 +27,7 @@
 #include <unordered_map>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -245,7 +246,7 @@ std::vector<bool> FindOpenPieces(const EdgeTable& edges, DisjointSets& pieceOf) 
     return isOpen;
 }
 
-// The edges in which closed solids only touch: solid and empty space take turns around them.
+// The edges in which closed surfaces only touch.
 struct Touches {
     DisjointSets corners;              // those that stay together; corner k of triangle t has the number 3 t + k
     std::set<std::uint32_t> vertices;  // at such edges
@@ -263,31 +264,50 @@ struct Touches {
             if (sides.size() == 2) sheetOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
         });
         edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-            if (sides.size() <= 2 || isOpen[pieceOf.find(sides[0].Owner)] || !AddTouch(mesh, sheetOf, low, sides))
-                for (const EdgeTable::Side& side : sides) Join(mesh, sides[0], side);
+            if (sides.size() > 2 && !isOpen[pieceOf.find(sides[0].Owner)]) return AddTouch(mesh, sheetOf, low, sides);
+            for (const EdgeTable::Side& side : sides) Join(mesh, sides[0], side);
         });
     }
 
 private:
-    bool AddTouch(const Mesh& mesh, const DisjointSets& sheetOf, std::uint32_t low, EdgeTable::Sides sides) {
+    using Pairs = std::vector<std::pair<EdgeTable::Side, EdgeTable::Side>>;
+
+    // As parentheses do, so that no sheet runs through another one.
+    static Pairs PairUp(const std::vector<EdgeTable::Side>& around, bool risesFirst) {
+        Pairs pairs;
+        std::vector<EdgeTable::Side> open, early;
+        const auto close = [&](const EdgeTable::Side& side) {
+            pairs.emplace_back(open.back(), side);
+            open.pop_back();
+        };
+        for (const EdgeTable::Side& side : around)
+            if (side.Rises == risesFirst)
+                open.push_back(side);
+            else if (open.empty())
+                early.push_back(side);
+            else
+                close(side);
+        std::ranges::for_each(early, close);
+        return pairs;
+    }
+
+    void AddTouch(const Mesh& mesh, const DisjointSets& sheetOf, std::uint32_t low, EdgeTable::Sides sides) {
         const std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides, nullptr).sides;
-        for (std::size_t i = 1; i < around.size(); ++i)
-            if (around[i].Rises == around[i - 1].Rises) return false;
-        const auto after = [&](std::size_t i) { return around[(i + 1) % around.size()]; };
-        const auto isEachSheetAlone = [&](std::size_t first) {
-            for (std::size_t i = first; i < around.size(); i += 2)
-                if (sheetOf.find(around[i].Owner) != sheetOf.find(after(i).Owner)) return false;
-            return true;
+        assert(2 * std::size_t(std::ranges::count_if(around, &EdgeTable::Side::Rises)) == around.size());
+        const auto isEachSheetAlone = [&](const Pairs& pairs) {
+            return std::ranges::all_of(pairs, [&](const auto& pair) {
+                return sheetOf.find(pair.first.Owner) == sheetOf.find(pair.second.Owner);
+            });
         };
         // The backs of the walls tell where the solids are, unless these are inside out.
-        std::size_t first = around[0].Rises ? 1 : 0;
-        if (!isEachSheetAlone(first) && isEachSheetAlone(1 - first)) first = 1 - first;
-        for (std::size_t i = first; i < around.size(); i += 2) {
-            neighbors.emplace_back(around[i], after(i));
-            Join(mesh, around[i], after(i));
+        Pairs pairs = PairUp(around, /*risesFirst=*/false);
+        if (!isEachSheetAlone(pairs))
+            if (Pairs others = PairUp(around, true); isEachSheetAlone(others)) pairs = std::move(others);
+        for (const auto& [first, second] : pairs) {
+            neighbors.emplace_back(first, second);
+            Join(mesh, first, second);
         }
         vertices.insert({low, sides[0].High});
-        return true;
     }
     void Join(const Mesh& mesh, const EdgeTable::Side& a, const EdgeTable::Side& b) {
         for (const int k : {int(a.Edge), NextCorner(a.Edge)}) {
@@ -297,6 +317,22 @@ private:
         }
     }
 };
+
+// Where one surface comes back to an edge of its own, both ends stay common, and only a vertex between them helps.
+void PartDoubleEdges(GPolyhedron& mesh, const Touches& touches) {
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Triangle*>> byEnds;
+    for (const auto& [a, b] : touches.neighbors) {
+        Triangle &t = *mesh.Triangles[a.Owner], &n = *mesh.Triangles[b.Owner];
+        const std::uint32_t start = t.Vertex[a.Edge]->TableIndex, end = t.Vertex[NextCorner(a.Edge)]->TableIndex;
+        std::vector<Triangle*>& there = byEnds[std::minmax(start, end)];
+        there.insert(there.end(), {&t, &n});
+    }
+    std::vector<Triangle*> doubled;
+    for (const auto& [ends, there] : byEnds)
+        if (there.size() > 2) doubled.insert(doubled.end(), there.begin(), there.end());
+    Data::Surface::TrackedMesh tracked(mesh, nullptr);
+    Data::Surface::PartDoubleEdges(tracked, doubled);
+}
 
 }  // namespace
 
@@ -392,6 +428,7 @@ bool SeparateTouchingSolids(GPolyhedron& mesh) {
         mesh.Triangles[b.Owner]->Neighbor[b.Edge] = mesh.Triangles[a.Owner];
     }
     mesh.UpdateTriUsing();
+    PartDoubleEdges(mesh, touches);
     handle.UpdateNormals();  // at such an edge they were means over both solids
     return true;
 }

@@ -22,7 +22,7 @@ struct InnerWalls {
 // Throws Exception::E_Escape after a stop.
 InnerWalls FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress);
 
-// Closed solids that only touch in an edge get one of their own there, at the same place. Whether there were any.
+// Closed surfaces that only touch in an edge get one of their own there, at the same place. Whether there were any.
 bool SeparateTouchingSolids(GPolyhedron& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details
