@@ -100,10 +100,10 @@ for files in 'ring.glb ring.obj' 'ring.obj ring.msd' 'ring.msd ring.ply' 'ring.p
     expect 0 '^600 triangles became 600, with 100\.0 %' repair_mesh $files
 done
 expect 0 'What remains: 76 open edges\.$' repair_mesh raster.stl sheet.stl # an outline is no hole
-printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\n' >ends.stl
+printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
-echo endsolid >>ends.stl
+sed -i '$d' ends.stl # some writers leave the last line out
 expect 0 '^1 triangles became 1,' repair_mesh ends.stl ends.ply
 expect 2 '^usage' repair_mesh ring.ply
 expect 1 'there is no file missing.stl' repair_mesh missing.stl out.stl
