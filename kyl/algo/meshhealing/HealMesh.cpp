@@ -25,6 +25,7 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -266,10 +267,23 @@ namespace {
 
 constexpr double MostMoved = 10.0;  // the surface may move by so many tolerances
 
+Mesh Welded(const Mesh& mesh, double tolerance) {
+    return MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance}).Output.Mesh;
+}
+
 // Where the input contradicts itself, the side that a piece got is that of its first triangle, and so means nothing.
 bool FacesBothWays(const Mesh& mesh, double tolerance) {
-    const auto welded = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
-    return Details::FaultyEdges(welded.Output.Mesh).TurnedLength > 0.0 || Details::IsTwoSided(welded.Output.Mesh);
+    const Mesh welded = Welded(mesh, tolerance);
+    return Details::FaultyEdges(welded).TurnedLength > 0.0 || Details::IsTwoSided(welded);
+}
+
+// Two copies of a sheet have no border that would show, unless one of them goes.
+bool IsMoreOpen(const Mesh& healed, const Mesh& source, double tolerance) {
+    const Details::FaultyEdges faults(healed);
+    if (!faults.IsMoreOpenThan(Details::FaultyEdges(source))) return false;
+    const Mesh welded = Welded(source, tolerance);
+    const auto single = Details::SuppressDoubleTriangles::Compute({&welded, /*ConsiderOrientation=*/true});
+    return faults.IsMoreOpenThan(Details::FaultyEdges(single.Output.Mesh.IsEmpty() ? source : single.Output.Mesh));
 }
 
 // A mesh with a smaller surface has been welded across gaps.
@@ -401,8 +415,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
     if (code != Details::HealMesh::ExitCode::Success) return {};
     CorrectUnion(mesh, united && united->IsClosed(), tolerance, output, progress);
     // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
-    if (output.FailedPartCount > 0 && Details::FaultyEdges(output.Mesh).IsMoreOpenThan(Details::FaultyEdges(mesh)))
-        return {};
+    if (output.FailedPartCount > 0 && IsMoreOpen(output.Mesh, mesh, tolerance)) return {};
     if (FacesBothWays(given, tolerance)) Details::FaceOutwards(output.Mesh, progress);
     Details::SeparateTouchingSolids(output.Mesh.Convert());  // some can be told apart only now that all face outwards
     return std::move(output);
