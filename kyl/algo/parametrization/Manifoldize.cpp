@@ -1,5 +1,7 @@
-// A work list of meshes. One of several pieces is exploded; one with faulty triangles is divided into those and the
-// rest. Both parts are looked at again, since the cut may have pinched a vertex. A mesh that doesn't get smaller is
+// Where sheets only touch, each gets vertices of its own: else all triangles there would count as faulty.
+//
+// Then a work list of meshes. One of several pieces is exploded; one with faulty triangles is divided into those and
+// the rest. Both parts are looked at again, since the cut may have pinched a vertex. A mesh that doesn't get smaller is
 // rebuilt once, which rids it of unused vertices, and after that falls into single triangles: so the list runs out.
 #include "kyl/algo/parametrization/Manifoldize.h"
 
@@ -12,11 +14,16 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Exceptions.h"
 
 namespace kyl::Algo::Parametrization::Details {
 namespace {
 
+using Data::Surface::MeshEdit;
+using Data::Surface::Details::FanOf;
+using Data::Surface::Details::SeparateFans;
 using MeshToolbox::GetSubMesh;
 using Segmentation::MeshExplode;
 
@@ -61,6 +68,10 @@ std::vector<Mesh> Manifoldize(Mesh& mesh) {
     std::vector<Mesh> sound;
     if (mesh.IsEmpty()) return sound;
     const std::size_t countIn = mesh.GetTriangleCount();
+    {
+        const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
+        SeparateFans(mesh.Convert(), FanOf::Links);
+    }
 
     for (std::deque<Item> items = {{mesh}}; !items.empty(); items.pop_front()) {
         Item& item = items.front();

@@ -9,11 +9,15 @@
 #include "kyl/algo/parametrization/UVUnwrapper.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GetSubMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 
 namespace kyl::Algo::Parametrization::Details {
 
 using Analysis::GeodesicDistance;
+using Data::Surface::Details::FanOf;
+using Data::Surface::Details::SeparateFans;
 using MeshToolbox::GetSubMesh;
 
 // ---- Seeds
@@ -159,6 +163,7 @@ bool UVUnwrapper::ConsolidateRegions() {
         const auto [output, exitCode] = GetSubMesh::Compute({m_Mesh, triangles, true});
         if (exitCode != GetSubMesh::ExitCode::Success) return false;
         m_Charts.push_back(output.ExtractedMesh);
+        SeparateFans(m_Charts.back().Convert(), FanOf::Links);  // a region may touch itself
     }
     return true;
 }

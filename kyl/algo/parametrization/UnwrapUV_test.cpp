@@ -122,6 +122,7 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
     const auto bumpy = [](const GPointDouble& p) {
         return p * (1.0 + 0.15 * std::sin(3 * p.x + 1) * std::cos(4 * p.y + p.z));
     };
+    const auto isDiagonal = [](const GPointDouble& p) { return int(p.x) == int(p.y) && p.x > 2 && p.x < 7; };
     const struct {
         const char* name;
         Mesh mesh;
@@ -133,6 +134,7 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
         {"torus", Shapes::Torus(), 28},
         {"bumpy ball", Shapes::Mapped(Shapes::Sphere(3), bumpy), 64},
         {"disc with two fans", Shapes::Cylinder(5.0, 2.0, 500, 1), 8},
+        {"holes that touch", Shapes::Without(Shapes::Sheet(9, 9), isDiagonal), 1},
     };
     for (auto [name, mesh, mostCharts] : cases) {
         SCOPED_TRACE(name);
