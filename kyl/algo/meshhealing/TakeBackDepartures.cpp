@@ -142,8 +142,10 @@ void TakeBackDepartures(MeshCore& mesh, const Places& formerPlaces, const Mesh& 
         retreat.UnfoldTriangles();
         suspects = departures.FindAround([&](const Triangle& t, int) { return retreat.HasSteppedBack(t); });
     }
-    for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
-    mesh.UpdateCompressedNormal(MeshCore::NormalUpdate::VerticesAndTriangles);
+    for (const Triangle* const t : mesh.Triangles)
+        if (retreat.HasSteppedBack(*t))
+            for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+    mesh.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -165,6 +165,22 @@ TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
     EXPECT_GT(moved, 0.95 * rough.GetVertexCount());
 }
 
+TEST(MeshSmoothing, GivenNormalsStayBeyondTheSelection) {
+    using Kind = MeshVertex::NormalKind;
+    Mesh half = NoisySphere(3, 0.02);
+    for (MeshVertex* const v : half.GetVertices()) {
+        v->SetCompressedNormal(GVector3(v->Position).Normalized(), Kind::Exact);
+        v->SetAttribSelect(v->Position.z > 0.0);
+    }
+    for (const bool flips : {false, true}) {
+        Input input{.Intensity = 5, .MaxDistance = 0.005};
+        if (flips) input.NeighborLevel = 2;
+        const Mesh smooth = Smoothed(half, input);
+        for (const MeshVertex* const v : smooth.GetVertices())
+            EXPECT_TRUE(v->Position.z > -0.2 || v->GetCompressedNormalType() == Kind::Exact);
+    }
+}
+
 TEST(MeshSmoothing, ProjectsOnTheSmoothPatchesOfAReference) {
     Mesh coarse = Shapes::Sphere(1);
     coarse.CreateSpaceTree(Wait);
