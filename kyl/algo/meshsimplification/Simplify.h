@@ -65,8 +65,8 @@ struct Settings {
     // Pairs of vertices whose edges keep their course as borders do, though there are triangles on both sides.
     std::vector<std::array<std::uint32_t, 2>> heldEdges = {};
     std::vector<bool> lockedVertices = {};  // one for each point, or none: edges that touch these aren't collapsed
-    // One for each point, or none: a colour, with parts from 0 to 1, and one part more. Vertices keep to the lines
-    // where colours end or bend, a little as if they were creases. They stay the caller's.
+    // One for each point, or none: red, green and blue from 0 to 1, and a value, which counts like another colour.
+    // Vertices keep to the lines where colours end or bend, a little as if they were creases. They stay the caller's.
     std::span<const std::array<float, 4>> colors = {};
     QuadricSettings quadricSettings = {};
 };
