@@ -1,20 +1,31 @@
-// A closed piece faces outwards when its volume is positive. A point lies in a piece when the solid angles of its
-// triangles, seen from there, add up to a full sphere; only pieces whose boxes contain each other are looked at.
+// A closed piece faces outwards when its volume is positive. A point lies in a piece when the way up from there leaves
+// it once more than it enters it; only pieces whose boxes contain each other are looked at.
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 
 #include <algorithm>
-#include <cmath>
+#include <cstdint>
 #include <functional>
-#include <numbers>
+#include <limits>
+#include <numeric>
+#include <optional>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/math/geometry/Predicates.h"
+#include "kyl/math/Point2D.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Surface::Details::BoxTree;
+using Math::Algebra::Point2D;
+namespace Predicates = Math::Utility::Predicates;
+
 namespace {
 
 struct Piece {
@@ -55,26 +66,63 @@ GPointDouble MiddleOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
-bool ContainsPoint(const Piece& piece, const GPointDouble& p) {
-    double angle = 0.0;  // half of it, by the formula of van Oosterom and Strackee
-    for (const Triangle* const t : piece.triangles) {
-        const GVector3 a = t->Corner(0) - p, b = t->Corner(1) - p, c = t->Corner(2) - p;
-        const double lengthA = a.Length(), lengthB = b.Length(), lengthC = c.Length();
-        angle += std::atan2(Dot(a, Cross(b, c)), lengthA * lengthB * lengthC + Dot(a, b) * lengthC +
-                                                     Dot(b, c) * lengthA + Dot(c, a) * lengthB);
-    }
-    return std::abs(angle) > std::numbers::pi;
-}
+// Answers for many points, as a casting may have thousands of pores.
+class Solid {
+public:
+    explicit Solid(const Piece& piece) : m_Piece(piece) {}
 
-// Not one that runs through it.
-bool Contains(const Piece& piece, const Piece& other) {
-    constexpr std::size_t MostSamples = 20;
-    if (!piece.box.Contains(other.box)) return false;
-    const std::size_t count = other.triangles.size(), step = (count + MostSamples - 1) / MostSamples;
-    for (std::size_t i = 0; i < count; i += step)
-        if (!ContainsPoint(piece, MiddleOf(*other.triangles[i]))) return false;
-    return true;
-}
+    // Not one that runs through it.
+    bool Contains(const Piece& other) const {
+        constexpr std::size_t MostSamples = 20;
+        if (!m_Piece.box.Contains(other.box)) return false;
+        const std::size_t count = other.triangles.size(), step = (count + MostSamples - 1) / MostSamples;
+        for (std::size_t i = 0; i < count; i += step)
+            if (!Contains(MiddleOf(*other.triangles[i]))) return false;
+        return true;
+    }
+
+private:
+    bool Contains(const GPointDouble& p) const {
+        constexpr double Infinity = std::numeric_limits<double>::infinity();
+        int winding = 0;
+        GetTree().ForEachMeeting({p, {p.x, p.y, Infinity}}, [&](std::uint32_t i) {
+            const Triangle& t = *m_Piece.triangles[i];
+            const int turn = TurnAround(t, p);
+            if (turn != 0 && turn * Predicates::Orient(t.Corner(0), t.Corner(1), t.Corner(2), p) < 0) winding += turn;
+        });
+        return winding != 0;
+    }
+
+    // Which way the triangle's border runs around the point, as seen from above; 0 when it doesn't. Of two triangles
+    // whose common edge passes exactly over the point, one has it.
+    static int TurnAround(const Triangle& t, const GPointDouble& p) {
+        int turn = 0;
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t.Corner(k), &b = t.Corner(NextCorner(k));
+            const int rise = (b.y > p.y) - (a.y > p.y);
+            if (rise == 0) continue;
+            const GPointDouble &low = rise > 0 ? a : b, &high = rise > 0 ? b : a;
+            if (Predicates::Orient(Point2D(low.x, low.y), Point2D(high.x, high.y), Point2D(p.x, p.y)) > 0) turn += rise;
+        }
+        return turn;
+    }
+
+    const BoxTree& GetTree() const {
+        if (!m_Tree) {
+            std::vector<std::uint32_t> indices(m_Piece.triangles.size());
+            std::iota(indices.begin(), indices.end(), 0u);
+            m_Tree.emplace(indices, [&](std::uint32_t i) {
+                GBBox box;
+                for (const MeshVertex* const v : m_Piece.triangles[i]->Vertex) box.Update(v->Position);
+                return box;
+            });
+        }
+        return *m_Tree;
+    }
+
+    const Piece& m_Piece;
+    mutable std::optional<BoxTree> m_Tree;  // most pieces are never asked
+};
 
 // Those that face inwards, but for cavities, and cavities that face outwards.
 std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermometer* progress) {
@@ -84,15 +132,18 @@ std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermo
     std::vector<const Piece*> sorted;
     for (const Piece& piece : pieces) sorted.push_back(&piece);
     std::ranges::stable_sort(sorted, std::greater(), [](const Piece* piece) { return piece->box.GetDiagonalLength(); });
-    std::vector<const Piece*> known[2];  // those that stay, and those that turn
+    std::vector<const Piece*> turned;
+    std::vector<Solid> known[2];  // those that stay, and those that turn
     for (const Piece* const piece : sorted) {
         ThrowIfStopped(progress);
         const bool isInsideOut = piece->volume < 0.0;
         const bool isWithinOther =
-            std::ranges::any_of(known[!isInsideOut], [&](const Piece* around) { return Contains(*around, *piece); });
-        known[isInsideOut != isWithinOther].push_back(piece);
+            std::ranges::any_of(known[!isInsideOut], [&](const Solid& around) { return around.Contains(*piece); });
+        const bool turns = isInsideOut != isWithinOther;
+        known[turns].emplace_back(*piece);
+        if (turns) turned.push_back(piece);
     }
-    return std::move(known[true]);
+    return turned;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace kyl::Algo::MeshHealing::Details {
 bool TurnOutwards(Mesh& mesh, Thermometer* progress);
 void FaceOutwards(Mesh& mesh, Thermometer* progress);  // the same, and tidies up the mesh
 
-// Whether all pieces are closed, and none faces inwards, be it a cavity.
+// Whether all pieces are closed, and TurnOutwards would turn none.
 bool DoAllFaceOutwards(const Mesh& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details
