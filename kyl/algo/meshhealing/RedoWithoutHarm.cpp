@@ -109,15 +109,25 @@ std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& 
     const std::vector<Solid> solids = FindSolids(former);
     const std::vector<double> left = FindVolumesLeft(solids, FindSolids(mesh));
     const Mesh whole(const_cast<GPolyhedron*>(&former), Data::Conversion::DontTakeOwnership());  // only read
+    std::vector<std::pair<double, std::size_t>> lost;  // solids, after their reaches
+    for (std::size_t i = 0; i < solids.size(); ++i)
+        if (const double volume = std::abs(solids[i].Volume); left[i] < LeastLeft * volume)
+            lost.emplace_back(OfThickness * 2.0 * volume / solids[i].Area, i);
+    std::ranges::sort(lost);
+
+    // Each search goes through the whole mesh, which may have thousands of rivets: so like ones are held to one reach.
+    constexpr double Alike = 1.25;
     std::vector<GBBox> places;
-    for (std::size_t i = 0; i < solids.size(); ++i) {
-        const double volume = std::abs(solids[i].Volume);
-        if (!(left[i] < LeastLeft * volume)) continue;
-        const double reach = OfThickness * 2.0 * volume / solids[i].Area;
-        const auto [solid, code] =
-            MeshToolbox::GetSubMesh::Compute({whole, solids[i].Triangles, /*KeepTextures=*/false});
+    for (auto first = lost.begin(), last = first; first != lost.end(); first = last) {
+        const double reach = first->first;
+        std::vector<unsigned> triangles;
+        for (; last != lost.end() && last->first <= Alike * reach; ++last) {
+            const std::vector<unsigned>& own = solids[last->second].Triangles;
+            triangles.insert(triangles.end(), own.begin(), own.end());
+        }
+        const auto [part, code] = MeshToolbox::GetSubMesh::Compute({whole, triangles, /*KeepTextures=*/false});
         if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("A solid can't be copied");
-        for (const GPointDouble& p : HarmJudge(solid.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh))
+        for (const GPointDouble& p : HarmJudge(part.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh))
             places.push_back(Widened({p, p}, reach));
     }
     return places;
