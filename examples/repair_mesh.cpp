@@ -25,6 +25,8 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -83,17 +85,21 @@ std::size_t CountPinchedVertices(const Mesh& mesh) {
     }));
 }
 
-// Where borders lie on each other, or sheets with vertices of their own meet. Files without common vertices, as STL,
-// make one edge of them.
-std::size_t CountTouchingEdges(const Mesh& mesh) {
+// The number of each vertex's place. Files without common vertices, as STL, make one of all that have the same.
+std::vector<std::uint32_t> NumberPlaces(const Mesh& mesh) {
     std::vector<const MeshVertex*> vertices(mesh.GetVertices().begin(), mesh.GetVertices().end());
     const auto placeOf = [](const MeshVertex* v) { return std::tuple(v->Position.x, v->Position.y, v->Position.z); };
     std::ranges::sort(vertices, {}, placeOf);
-    std::vector<std::uint32_t> places(vertices.size());  // the number of each vertex's place
+    std::vector<std::uint32_t> places(vertices.size());
     for (std::size_t i = 1; i < vertices.size(); ++i)
         places[vertices[i]->TableIndex] =
             places[vertices[i - 1]->TableIndex] + (placeOf(vertices[i]) != placeOf(vertices[i - 1]));
+    return places;
+}
 
+// Where borders lie on each other, or sheets with vertices of their own meet.
+std::size_t CountTouchingEdges(const Mesh& mesh) {
+    const std::vector<std::uint32_t> places = NumberPlaces(mesh);
     using Ends = std::pair<std::uint32_t, std::uint32_t>;
     std::vector<std::pair<Ends, Ends>> edges;  // the numbers of both places, and of both vertices
     for (const Triangle* const t : mesh.GetTriangles())
@@ -291,6 +297,47 @@ void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches) {
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
 
+// A sheet may end on an edge of another one. Files without common vertices would make one edge of it, with three
+// triangles: so the border draws back by a hair.
+void DrawBordersBack(Mesh& mesh, ProgressLine&) {
+    const double width = 2e-5 * mesh.ComputeMaxDimension();
+    const std::vector<std::uint32_t> places = NumberPlaces(mesh);
+    struct Side {
+        const Triangle* Of;
+        int Edge;
+    };
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Side>> edges;
+    const auto placeOf = [&](const Side& side, int end) {
+        return places[side.Of->Vertex[(side.Edge + end) % 3]->TableIndex];
+    };
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int i = 0; i < 3; ++i) edges[std::minmax(placeOf({t, i}, 0), placeOf({t, i}, 1))].push_back({t, i});
+
+    std::map<std::uint32_t, GVector3> ways;  // by vertex
+    for (const auto& [ends, sides] : edges) {
+        const auto rises = [&](const Side& side) { return placeOf(side, 0) < placeOf(side, 1); };
+        if (sides.size() < 2 || 2 * std::size_t(std::ranges::count_if(sides, rises)) == sides.size()) continue;
+        for (const Side& side : sides) {
+            if (side.Of->Neighbor[side.Edge]) continue;
+            for (const int end : {0, 1}) {
+                const MeshVertex* const v = side.Of->Vertex[(side.Edge + end) % 3];
+                const auto isOfOther = [&](const Side& other) {
+                    return other.Of != side.Of && other.Of->FindVertexIndex(v) >= 0;
+                };
+                if (std::ranges::any_of(sides, isOfOther)) continue;
+                GVector3 inwards;
+                Data::Primitive::WalkFan(side.Of, v, [&](const Triangle& t, int) {
+                    for (const MeshVertex* const corner : t.Vertex) inwards += (corner->Position - v->Position) / 3.0;
+                });
+                ways[v->TableIndex] = std::min(0.1, width / inwards.Length()) * inwards;
+            }
+        }
+    }
+    if (ways.empty()) return;
+    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+    for (const auto& [v, way] : ways) mesh.GetVertex(v).Position += way;
+}
+
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
     using Algo::Deformation::ReduceMesh;
     const auto [light, exitCode] =
@@ -364,6 +411,7 @@ int main(int argc, char** argv) try {
     Try("Tidying", RemoveFlatTriangles, mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
+    if (defects.Touching > 0 && defects.Open > 0) Try("Parting", DrawBordersBack, mesh, defects);
 
     WriteMesh(mesh, arguments[1]);
     Tell(before, defects);

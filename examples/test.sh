@@ -100,6 +100,9 @@ for files in 'ring.glb ring.obj' 'ring.obj ring.msd' 'ring.msd ring.ply' 'ring.p
     expect 0 '^600 triangles became 600, with 100\.0 %' repair_mesh $files
 done
 expect 0 'What remains: 76 open edges\.$' repair_mesh raster.stl sheet.stl # an outline is no hole
+printf '%s\n' 'v 0 0 0' 'v 0 0 1' 'v 1 0 0' 'v 0 1 0' 'v -1 -1 0' 'f 1 2 3' 'f 1 2 4' 'f 1 2 5' >fins.obj
+expect 0 '^  non-manifold edges +1 +0$' repair_mesh fins.obj fins.stl
+expect 0 '^  non-manifold edges +0 +0$' repair_mesh fins.stl fins.ply # where an edge is known by its place only
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
