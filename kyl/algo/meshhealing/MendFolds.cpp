@@ -113,11 +113,11 @@ enum class Edits {
 
 class Mender {
 public:
-    Mender(GPolyhedron& mesh, Edits allowed)
+    Mender(GPolyhedron& mesh, Edits allowed, double mostMoved)
         : m_Mesh(mesh),
           m_Allowed(allowed),
           m_Depth(Rounding * mesh.GetMaxDimension()),
-          m_MostHeight(MostMoved * mesh.GetMaxDimension()),
+          m_MostHeight(mostMoved * mesh.GetMaxDimension()),
           m_MostInEdit(LargestCrumb * mesh.GetSurface()),
           m_AreaLeft(MostOfArea * mesh.GetSurface()) {}
 
@@ -140,7 +140,6 @@ public:
 
 private:
     static constexpr double Rounding = 1e-6;      // of the size, as in files: what crosses no deeper only touches
-    static constexpr double MostMoved = 5e-5;     // of the size: between sheets that are farther apart is a gap
     static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
     static constexpr double MostOfArea = 5e-3;    // of all edits
 
@@ -335,10 +334,10 @@ std::vector<Pair> FindFolds(const GPolyhedron& mesh) {
 }
 
 // Whether no fold is left.
-bool MendBy(Edits allowed, GPolyhedron& mesh, Thermometer* progress) {
+bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Thermometer* progress) {
     constexpr int MostRounds = 20;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    Mender mender(mesh, allowed);
+    Mender mender(mesh, allowed, mostMoved);
     std::vector<Pair> folds = FindFolds(mesh);
     for (int round = 0; round < MostRounds && !folds.empty() && mender.DoRound(folds); ++round) {
         ThrowIfStopped(progress);
@@ -356,11 +355,17 @@ bool MendFolds(Mesh& mesh, Thermometer* progress) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
+    // Of the size. Between sheets that are farther apart than the former is a gap; but a fold that nothing else undoes
+    // is worth a dent.
+    constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     Mesh mended = mesh.Clone();
-    if (!MendBy(Edits::Final, mended.Convert(), progress)) {
+    if (!MendBy(Edits::Final, MostMoved, mended.Convert(), progress)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
         Mesh shortened = mended.Clone();
-        if (MendBy(Edits::Any, shortened.Convert(), progress)) mended = shortened;
+        if (MendBy(Edits::Any, MostMoved, shortened.Convert(), progress))
+            mended = shortened;
+        else
+            MendBy(Edits::Final, DeepestDent, mended.Convert(), progress);
     }
     if (FindFoldedPairs(mended.Convert()).size() == count) return false;
     mesh = mended;
