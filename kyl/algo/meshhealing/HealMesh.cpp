@@ -396,18 +396,25 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
     output.Mesh.UpdateNormals();
 }
 
+// When it is decided which chunks stay at an edge with more than two triangles: what crosses others may have to be cut
+// for that.
+enum class Choice { BeforeCuts, AfterCuts };
+
 // Nothing after an error.
-std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Thermometer* progress) {
+std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Thermometer* progress,
+                                     Choice choice = Choice::BeforeCuts) {
     const Mesh given = WithAllLinks(source);
     const std::optional<Mesh> united = UniteFirst(given, tolerance, progress);
     const Mesh& mesh = united ? *united : given;
     using enum Details::HealingStep;
+    std::vector steps{MergeSimilarChunks,           MergeCommonBorders,       SmartMergeChunks,
+                      SplitTriangleByIntersections, MergeVerticesAndTriangle, SmartMergeChunks};
+    if (choice == Choice::AfterCuts) steps.erase(std::ranges::find(steps, SmartMergeChunks));
     auto [output, code] = Details::HealMesh::Compute({
         .Mesh = &mesh,
         .Tolerance = tolerance,
         .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
-        .ParallelSteps = {MergeSimilarChunks, MergeCommonBorders, SmartMergeChunks, SplitTriangleByIntersections,
-                          MergeVerticesAndTriangle, SmartMergeChunks},
+        .ParallelSteps = steps,
         .FinalSteps = {ReorientNormals},
         .ProgressBar = progress,
         .UndoHarm = true,
@@ -435,17 +442,21 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance,
     return healed;
 }
 
-// Where a part has failed, again with vertices moved out of crossings, and last with caps.
+// Where a part has failed, again with cuts before all choices, then with vertices moved out of crossings, and last with
+// caps.
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
     // Where neighbours lie on each other, parts often fail.
     const double furtherWork = iParam.ProgressBar && Details::MayHaveFolds(iParam.Mesh->Convert()) ? 0.4 : 0.1;
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
-    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork, furtherWork});
+    ProgressStages progress(&whole, {1.0, furtherWork, 0.3 * furtherWork, furtherWork, furtherWork});
     std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, progress.Next());
     const auto hasFailed = [&] { return !healed || healed->FailedPartCount > 0; };
     const auto keepBetter = [&](std::optional<HealMesh::Output> again) {
         if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
     };
+    Thermometer* const cuttingFirst = progress.Next();
+    if (hasFailed() && Details::FaultyEdges(Welded(*iParam.Mesh, iParam.Tolerance)).NonManifold > 0)
+        keepBetter(Heal(*iParam.Mesh, iParam.Tolerance, cuttingFirst, Choice::AfterCuts));
     if (hasFailed()) {
         Mesh moved = iParam.Mesh->Clone();
         if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next()))

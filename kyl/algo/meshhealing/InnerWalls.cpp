@@ -397,7 +397,7 @@ InnerWalls FindInnerWalls(const Mesh& mesh, Facing facing, Thermometer* progress
         };
         if (isEmpty(FrontOf(t)) == isEmpty(BackOf(t)))
             walls.Within.push_back(t);
-        else if (!windings.empty() && isEmpty(BackOf(t)))
+        else if (isEmpty(BackOf(t)))
             walls.InsideOut.push_back(t);
     }
     return walls;

@@ -15,7 +15,7 @@ enum class Facing {
 // Of solids that share edges. Both by ascending indices.
 struct InnerWalls {
     std::vector<unsigned> Within;     // the others bound the union
-    std::vector<unsigned> InsideOut;  // known only of those that faced outwards: these must turn for it
+    std::vector<unsigned> InsideOut;  // those of them that face into it
 };
 
 // The mesh must not cross itself. Of pieces that have a border or a fin, or no non-manifold edge, there are none.

@@ -178,22 +178,25 @@ enum class Cuts { Made, Unknown };
 bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
     ProgressStages stages(progress, {1, 1});
     const InnerWalls walls = FindInnerWalls(*mesh, facing, stages.Next());
-    if (walls.Within.empty() && walls.InsideOut.empty()) return false;
+    if (walls.Within.empty() && (facing == Facing::Unknown || walls.InsideOut.empty())) return false;
     const FaultyEdges before(*mesh);
-    Mesh united = mesh->Clone();
     Thermometer* const checking = stages.Next();
+    Mesh united = mesh->Clone();
     if (cuts == Cuts::Unknown && !IsCut(united, before.NonManifoldLength, checking)) return false;
-    constexpr short AllThatTurnsAlong = 0xFF;
-    for (const unsigned t : walls.InsideOut) united.Convert().Triangles[t]->Invert(AllThatTurnsAlong);
-    DeleteWithVertices(united, walls.Within);
-    TidyUp(united);
-    ThrowIfStopped(progress);
-    FaultyEdges after(united);
+    const auto unite = [&](bool areTurned) {
+        constexpr short AllThatTurnsAlong = 0xFF;
+        if (areTurned)
+            for (const unsigned t : walls.InsideOut) united.Convert().Triangles[t]->Invert(AllThatTurnsAlong);
+        DeleteWithVertices(united, walls.Within);
+        TidyUp(united);
+        ThrowIfStopped(progress);
+        return FaultyEdges(united);
+    };
+    FaultyEdges after = unite(facing == Facing::Outwards);
     // Some may have been inside out, as where a file has all triangles on both sides.
-    if (after.TurnedLength > before.TurnedLength) {
-        MeshAlignNormals::InOut inOut{&united};
-        MeshAlignNormals::Compute({false, nullptr}, inOut);
-        after = FaultyEdges(united);
+    if (facing == Facing::Unknown && after.TurnedLength > before.TurnedLength) {
+        united = mesh->Clone();
+        after = unite(true);
     }
     if (after.FreeLength > before.FreeLength + MostCracks * before.NonManifoldLength ||
         after.TurnedLength > before.TurnedLength + MostSpecks * before.NonManifoldLength ||
