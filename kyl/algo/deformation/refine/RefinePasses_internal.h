@@ -57,6 +57,8 @@ void SumContributions(const Projection& projection, const Records& records);
 // The vertices, by their table indices, around which the mesh runs within the deviation of nearly all points and
 // through their middle. Where a mesh has few points for each vertex, it may only follow their noise: there is none.
 std::vector<bool> FindFitting(const Projection& projection, double deviation);
+// Moves vertices by what the points around them still ask for beyond their noise. It needs no records.
+void Settle(const Projection& projection, const std::function<bool(const MeshVertex&)>& moves);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
 void Deform(MeshCore& mesh, const Records& records, short mode);

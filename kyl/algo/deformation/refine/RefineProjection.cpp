@@ -165,11 +165,33 @@ struct Evidence {
         return (hasEnough || Weight >= LeastWeight) && Near >= LeastShare * Weight - 1.0 &&
                (pull <= MostErrors * std::sqrt(Variance) || pull <= NegligiblePull * deviation * Weight);
     }
+    // The mean way, less the more of it may be noise: null up to two standard errors.
+    GVector3 SureWay() const {
+        constexpr double NoisyErrors = 2.0;
+        const double square = Pull.SquareLength(), noise = NoisyErrors * NoisyErrors * Variance;
+        return Weight >= 1.0 && square > noise ? (1.0 - noise / square) / Weight * Pull : GVector3();
+    }
 
     GVector3 Pull;
     double Variance = 0.0;  // of the pull, as of the sum of so much noise
     double Weight = 0.0, Near = 0.0;
 };
+
+// By vertices. "visit" gets the triangle of each point, and whether the point is near it.
+template <class Visit>
+std::vector<Evidence> GatherEvidence(const Projection& in, double nearness, const Visit& visit) {
+    std::vector<Evidence> around(CoreOf(*in.Poly).Vertices.size());
+    VisitPoints(
+        in, 0, in.Cloud->GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
+        [&](const Triangle& t, const PointRef& point) {
+            const GPointDouble p = in.Cloud->GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
+            const std::array<double, 3> shares = SharesOf(foot, t);
+            const bool isNear = (p - foot).SquareLength() <= nearness * nearness;
+            for (std::size_t k = 0; k < 3; ++k) around[t.Vertex[k]->TableIndex].Add(p - foot, shares[k], isNear);
+            visit(t, isNear);
+        });
+    return around;
+}
 
 // A vertex without points goes with those around the gap: it fits if all of them do.
 template <class Test>
@@ -283,19 +305,12 @@ void AddContribution(const GCloud& cloud, const Triangle& t, const PointRef& poi
 
 std::vector<bool> FindFitting(const Projection& in, double deviation) {
     const MeshCore& mesh = CoreOf(*in.Poly);
-    std::vector<Evidence> around(mesh.Vertices.size());
     std::vector<int> nearer(mesh.Triangles.size());  // points that are near, less the others
     double total = 0.0;
-    VisitPoints(
-        in, 0, in.Cloud->GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
-        [&](const Triangle& t, const PointRef& point) {
-            const GPointDouble p = in.Cloud->GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
-            const std::array<double, 3> shares = SharesOf(foot, t);
-            const bool isNear = (p - foot).SquareLength() <= deviation * deviation;
-            for (std::size_t k = 0; k < 3; ++k) around[t.Vertex[k]->TableIndex].Add(p - foot, shares[k], isNear);
-            nearer[t.TableIndex] += isNear ? 1 : -1;
-            total += 1.0;
-        });
+    const std::vector<Evidence> around = GatherEvidence(in, deviation, [&](const Triangle& t, bool isNear) {
+        nearer[t.TableIndex] += isNear ? 1 : -1;
+        total += 1.0;
+    });
 
     const bool hasEnough = total >= Evidence::LeastWeight * mesh.Vertices.size();
     std::vector<bool> fits;
@@ -306,6 +321,12 @@ std::vector<bool> FindFitting(const Projection& in, double deviation) {
     JudgeGaps(
         mesh, [&](const MeshVertex* v) { return around[v->TableIndex].Weight < 1.0; }, fits);
     return fits;
+}
+
+void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& moves) {
+    const std::vector<Evidence> around = GatherEvidence(in, in.DistanceMax, [](const Triangle&, bool) {});
+    for (MeshVertex* const v : CoreOf(*in.Poly).Vertices)
+        if (moves(*v)) v->Position += around[v->TableIndex].SureWay();
 }
 
 void AddToClone(const Projection& in, const Triangle& t, const PointRef& point) {

@@ -1,6 +1,8 @@
 // A round evens the mesh out, pulls it onto the cloud, smooths away what is no more than the cloud's noise, and halves
 // the edges that still bend too much. Vertices without such an edge are done, and the points around them leave the
-// cloud: so later rounds work only where the detail is, and the last one is that which keeps no point.
+// cloud: so later rounds work only where the detail is, and the last one is that which keeps no point. Smoothing takes
+// some of the shape along each time, and new vertices lie on curves: so at the end, all are pulled onto the whole
+// cloud.
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 
 #include <algorithm>
@@ -36,6 +38,8 @@ namespace kyl::Algo::Deformation::Refinement {
 namespace {
 
 constexpr int EnoughForNoise = 100;  // points
+constexpr int LastPulls = 2;         // more bring little
+constexpr double LastPullShare = 0.05;
 
 struct Shares {  // of the progress
     double Smoothing, Projection, LateSmoothing;
@@ -118,6 +122,8 @@ private:
         }
         for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
             left = Round(*left, round, /*grows=*/false);
+        if (m_Resting.size() < m_Mesh.GetVertexCount())
+            for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
     }
 
     std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
@@ -129,8 +135,29 @@ private:
             m_Steps.Unselect(m_Mesh.GetVertex(i));
         }
         KeepEdgesBetweenStaying();
+        m_Resting.clear();
+        for (const MeshVertex* const v : m_Mesh.GetVertices())
+            if (!v->GetAttribSelect()) m_Resting.insert(v);
         Advance();
         return Round(cloud, 0, grows);
+    }
+
+    void Settle(const GCloud& cloud) {
+        GPolyhedron& mesh = m_Mesh.Convert();
+        mesh.SetAttribFreeEdge();
+        Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+        Thermometer progress(LastPullShare, m_In.ProgressBar);
+        const bool areBordersFixed = m_In.Borders == KylRefine::FixedBorders;
+        Refinement::Settle({.Cloud = &cloud,
+                            .Poly = &mesh,
+                            .Search = &octree,
+                            .RejectBorderPoints = true,
+                            .DistanceMax = m_Distance,
+                            .CosAngleMax = m_In.CosAngleMax,
+                            .Progress = &progress},
+                           [&](const MeshVertex& v) {
+                               return !m_Resting.contains(&v) && !(areBordersFixed && v.GetAttribFreeEdge());
+                           });
     }
 
     // No step flips them: what stays was sound, and must be found so by each further try.
@@ -213,7 +240,10 @@ private:
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
-        if (result == GPolyhedron::ToleranceMeshRebuilt) m_Staying.clear();  // new vertices may lie at their addresses
+        if (result == GPolyhedron::ToleranceMeshRebuilt) {  // new vertices may lie at their addresses
+            m_Staying.clear();
+            m_Resting.clear();
+        }
         KeepEdgesBetweenStaying();
         left |= beyondBorders;
         Advance();
@@ -242,6 +272,7 @@ private:
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
     std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
+    std::unordered_set<const MeshVertex*> m_Resting;  // these, and all others that take no part
     std::optional<Polish::EdgeMarks> m_KeptEdges;
     Steps& m_Steps;
     General::ThermProgress m_Progress;

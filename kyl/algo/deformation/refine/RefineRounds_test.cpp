@@ -89,6 +89,14 @@ TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
     EXPECT_LT(beside, besideBefore + 10);
 }
 
+TYPED_TEST(RefineRounds, WavesThatWereSmoothedAwayComeBack) {
+    const auto height = [](double x, double y) { return std::sin(x / 1.5) * std::sin(y / 1.5); };
+    const Mesh mesh = this->Refined(Mesh(Shapes::Sheet(16, 16)),
+                                    {.Cloud = Ground(0, 16, height), .DeviationError = 0.1, .MoveFreeBorders = true});
+    for (const GPointDouble& p : VerticesOf(mesh))
+        EXPECT_TRUE(std::max(std::abs(p.x - 8), std::abs(p.y - 8)) > 7 || std::abs(p.z - height(p.x, p.y)) < 0.08);
+}
+
 // Its vertices even out, and so slide far.
 TYPED_TEST(RefineRounds, ATextureStaysInItsPlace) {
     const auto height = [](double x, double y) { return 0.3 * std::sin(x / 2) * std::cos(y / 3); };
