@@ -5,7 +5,9 @@
 //     EXPECT_LT(std::ranges::max(ChangesOfPaint(before, after)), 0.1);
 #pragma once
 
+#include <algorithm>
 #include <cmath>
+#include <random>
 #include <vector>
 
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -44,6 +46,22 @@ inline double LevelOfPaint(const Mesh& mesh, const MeshVertex& v) {
         default:
             v.Colour.GetRGB(r, g, b);
             return r;
+    }
+}
+
+// As cameras and lasers add it to what they see. The deviation is in levels.
+inline void AddGrain(Mesh& mesh, double deviation) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> grain(0.0, deviation);
+    const int valueType = mesh.Convert().GetType();
+    for (MeshVertex* const v : mesh.GetVertices()) {
+        const double level = std::clamp(LevelOfPaint(mesh, *v) + grain(random), 0.0, 250.0);
+        if (valueType == GPolyhedron::FloatValue)
+            v->Colour.SetValueFloat(float(level));
+        else if (valueType == GPolyhedron::RgbColor)
+            v->Colour.SetRGB(int(level), 0, 0);
+        else
+            v->Colour.SetCompressedValue(std::uint8_t(level / 2));
     }
 }
 

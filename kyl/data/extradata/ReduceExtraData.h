@@ -28,11 +28,13 @@ struct FromPools {
     void deallocate(T* block, std::size_t count) { PooledObject::operator delete(block, count * sizeof(T)); }
     friend bool operator==(FromPools, FromPools) { return true; }
 };
-// A place on the surface as it was at first, and the colour or value that it showed there.
+// A place on the surface as it was at first, the colour or value that it showed there without grain, and the standard
+// deviation of that grain, where black and white differ by 1.
 struct SamplePoint : Math::Algebra::GPointDouble {
-    SamplePoint(const Math::Algebra::GPointDouble& place, Data::Primitive::ColorValue shown = {})
-        : GPointDouble(place), Shown(shown) {}
+    SamplePoint(const Math::Algebra::GPointDouble& place, Data::Primitive::ColorValue shown = {}, float scatter = 0.0f)
+        : GPointDouble(place), Shown(shown), Scatter(scatter) {}
     Data::Primitive::ColorValue Shown;
+    float Scatter;
 };
 using SamplePoints = std::vector<SamplePoint, FromPools<SamplePoint>>;
 
@@ -43,6 +45,8 @@ public:
     std::vector<Data::Primitive::Triangle*> Triangles;  // the selected ones around the vertex
     Math::Algebra::GVector3 NormalSum;                  // of their normals, each as long as twice its area
     bool OnSharpEdge = false;
+    float Scatter = 0.0f;                                     // as in SamplePoint
+    Data::Primitive::ColorValue Shown;                        // where there is scatter; else the vertex has it
     std::vector<Math::Algebra::GPointDouble> AbsorbedPoints;  // where vertices were on the free edge that starts here
 };
 

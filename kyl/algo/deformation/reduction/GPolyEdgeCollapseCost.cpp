@@ -60,14 +60,16 @@ double VolumeTo(const GPointDouble& position, const MeshVertex& centre, const Re
 
 // Whether a triangle shows at a point about what was there at first. Mostly, all its corners do.
 bool LooksAlike(const SimulatedTriangle& t, const SamplePoint& p, const VertexColors& colors) {
-    constexpr float SquareOfWhite = 3.0f, MostChange = 0.1f;  // of black to white: from farther off, nobody sees that
+    constexpr float SquareOfWhite = 3.0f;
+    constexpr float LeastSeen = 0.1f, SurelySeen = 0.5f;  // of black to white, from farther off
+    const float mostChange = std::min(LeastSeen + p.Scatter, SurelySeen);
     const VertexColors::Parts then = colors.Of(p.Shown);
     const auto isAlike = [&](Data::Primitive::ColorValue color) {
         if (color == p.Shown) return true;
         const VertexColors::Parts now = colors.Of(color);
         float square = 0.0f;
         for (std::size_t i = 0; i < now.size(); ++i) square += (now[i] - then[i]) * (now[i] - then[i]);
-        return square <= MostChange * MostChange * SquareOfWhite;
+        return square <= mostChange * mostChange * SquareOfWhite;
     };
     if (std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return isAlike(v->Colour); })) return true;
     const auto weights = Data::Surface::WeightsAt({t.Corner(0), t.Corner(1), t.Corner(2)}, p);

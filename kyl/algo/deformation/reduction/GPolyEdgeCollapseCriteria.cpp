@@ -40,6 +40,12 @@ const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
         v->ExtraData.GetExtraData(General::GetFactoryTypeId<ScanningScoreVertexExtraData>()));
 }
 
+SamplePoint SampleAt(const MeshVertex& v) {
+    const ReduceVertexED* const data = ReduceDataOf(&v);
+    if (!data || data->Scatter == 0.0f) return {v.Position, v.Colour};
+    return {v.Position, data->Shown, data->Scatter};
+}
+
 // The corner of a or b in a triangle that has just one of them; else -1.
 int MovingCorner(const Triangle& t, const MeshVertex* a, const MeshVertex* b) {
     const int i = t.FindVertexIndex(a), j = t.FindVertexIndex(b);
@@ -180,8 +186,7 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
     const auto isNear = [&](const SamplePoint& p) {
         return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax, colors.IfAny());
     };
-    if (!isNear({a->Position, a->Colour}) || (moved.Position != b->Position && !isNear({b->Position, b->Colour})))
-        return false;
+    if (!isNear(SampleAt(*a)) || (moved.Position != b->Position && !isNear(SampleAt(*b)))) return false;
     if (a->GetAttribFreeEdge() && !CheckDeviationOnFreeEdgeCriterion(a, b, moved.Position, around, iTriangleToSuppress,
                                                                      iSquaredDistMaxOnFreeEdges))
         return false;

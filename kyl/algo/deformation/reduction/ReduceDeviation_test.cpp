@@ -433,6 +433,26 @@ TEST(ReduceDeviation, KeepsTheColorsOfAFlatWall) {
     }
 }
 
+TEST(ReduceDeviation, GrainHoldsNoVerticesButBordersDo) {
+    for (const auto type : {GPolyhedron::RgbColor, GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
+        const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
+        Mesh mesh = Shapes::Together(Shapes::Sheet(50, 50), landmark);
+        Testing::PaintRing(mesh, type, {{25, 25, 0}, 15, 5});
+        Testing::AddGrain(mesh, 25.0);
+        const Mesh before = mesh.Clone();
+        ReduceDeviation::InOut inOut{mesh};
+        ReduceDeviation::Compute({.Deviation = 0.1,
+                                  .RemeshLocally = true,
+                                  .MoveVertices = type == GPolyhedron::FloatValue,
+                                  .ReduceOnFreeEdges = true},
+                                 inOut);
+        EXPECT_LT(mesh.GetTriangleCount(), before.GetTriangleCount() / 10) << type;
+        const std::vector<double> changes = Testing::ChangesOfPaint(before, mesh);
+        const auto lost = std::ranges::count_if(changes, [](double change) { return change > 100.0; });
+        EXPECT_LT(double(lost), 0.01 * double(changes.size())) << type;
+    }
+}
+
 // Like a window in a painted wall, whose corners lie in a plane with it.
 TEST(ReduceDeviation, KeepsWhatATextureLeavesFree) {
     for (const bool flips : {false, true}) {

@@ -41,9 +41,7 @@ namespace {
 std::vector<VertexColors::Parts> ColorsOf(const MeshCore& mesh) {  // none when the vertices show nothing
     const VertexColors shown(mesh);
     if (shown.IsEmpty()) return {};
-    std::vector<VertexColors::Parts> colors(mesh.Vertices.size());
-    ParallelForEach(Indices(colors), [&](std::size_t v) { colors[v] = shown.Of(mesh.Vertices[v]->Colour); });
-    return colors;
+    return Data::Surface::WithoutGrain(mesh, shown).Colors;
 }
 
 Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh,

@@ -152,6 +152,27 @@ TEST(ReduceMesh, BordersOfColorsStaySharp) {
     }
 }
 
+TEST(ReduceMesh, BordersOfColorsStaySharpInGrain) {
+    for (const auto type : {MeshCore::RgbColor, MeshCore::FloatValue, MeshCore::CompressedValue}) {
+        const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
+        Mesh mesh = Shapes::Together(Shapes::Sheet(60, 60), landmark);
+        Testing::PaintRing(mesh, type, {{30, 30, 0}, 18, 6});
+        Testing::AddGrain(mesh, 25.0);
+        const Mesh light =
+            ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 8}).Output;
+        const std::vector<double> changes = Testing::ChangesOfPaint(mesh, light);
+        double sum = 0.0;
+        int count = 0;
+        for (const MeshVertex* const v : mesh.GetVertices()) {
+            const double radius = std::hypot(v->Position.x - 30.0, v->Position.y - 30.0);
+            if (std::abs(std::abs(radius - 18.0) - 6.0) > 1.0) continue;
+            sum += changes[v->TableIndex];
+            ++count;
+        }
+        EXPECT_LT(sum / count, 15.0) << type;
+    }
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {

@@ -18,6 +18,7 @@
 #include <span>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -32,7 +33,9 @@ namespace kyl::Algo::Deformation {
 using namespace GPolyEdgeCollapse;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::CalmColors;
 using Data::Surface::EdgeBack;
+using Data::Surface::VertexColors;
 using Log::Verbosity;
 
 namespace {
@@ -229,28 +232,48 @@ void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
 
 namespace {
 
-SamplePoint SampleAtCenter(const Triangle& t, int valueType) {
+SamplePoint SampleAtCenter(const Triangle& t, const MeshCore& mesh, const VertexColors& colors,
+                           const CalmColors& calm) {
     const GPointDouble center = (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3.0);
-    if (valueType == GPolyhedron::NoValue) return center;
-    const auto corners = std::to_array<const MeshVertex*>({t.Vertex[0], t.Vertex[1], t.Vertex[2]});
-    return {center, Data::Surface::MixedColor(valueType, corners, Data::Surface::WeightsAt(t, center))};
+    if (colors.IsEmpty()) return center;
+    const auto hasGrain = [&](const MeshVertex* v) {
+        return mesh.Vertices.IsPresent(v) && calm.Scatter[v->TableIndex] > 0.0f;
+    };
+    if (!std::ranges::all_of(t.Vertex, hasGrain)) {
+        const auto corners = std::to_array<const MeshVertex*>({t.Vertex[0], t.Vertex[1], t.Vertex[2]});
+        return {center, Data::Surface::MixedColor(colors.GetType(), corners, Data::Surface::WeightsAt(t, center))};
+    }
+    VertexColors::Parts mean = {};
+    float scatter = 0.0f;
+    for (const MeshVertex* const v : t.Vertex) {
+        for (std::size_t k = 0; k < mean.size(); ++k) mean[k] += calm.Colors[v->TableIndex][k] / 3.0f;
+        scatter += calm.Scatter[v->TableIndex] / 3.0f;
+    }
+    return {center, colors.From(mean), scatter};
 }
 
 }  // namespace
 
 void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
     constexpr std::size_t UsualValence = 8;  // room for nearly all fans
+    const bool isDeviation = mode == Reduce_Internal::Mode::Deviation;
+    const MeshCore& core = CoreOf(mesh);
+    const VertexColors colors(core);
+    const CalmColors calm = isDeviation && !colors.IsEmpty() ? WithoutGrain(core, colors) : CalmColors();
     for (Triangle* const t : mesh.GetTriangles()) {
         if (!t->IsSelected()) continue;
         ReduceTriangleED& data = *ReduceDataOf(t);
         data.InitialNormal = data.Normal = t->GetNormal(0);
-        if (mode == Reduce_Internal::Mode::Deviation) data.Points.push_back(SampleAtCenter(*t, CoreOf(mesh).GetType()));
+        if (isDeviation) data.Points.push_back(SampleAtCenter(*t, core, colors, calm));
         for (const MeshVertex* const v : t->Vertex) {
             if (!v->GetAttribSelect()) continue;
             ReduceVertexED& ofVertex = *ReduceDataOf(v);
             ofVertex.Triangles.reserve(UsualValence);
             ofVertex.Triangles.push_back(t);
             ofVertex.NormalSum += data.Normal;
+            if (calm.Scatter.empty() || calm.Scatter[v->TableIndex] == 0.0f) continue;
+            ofVertex.Scatter = calm.Scatter[v->TableIndex];
+            ofVertex.Shown = colors.From(calm.Colors[v->TableIndex]);
         }
     }
 }

@@ -1,11 +1,28 @@
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
+#include <span>
+
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface {
 
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 using Primitive::ColorValue;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
+using Parts = VertexColors::Parts;
+
+namespace {
+
+constexpr float AsGrey = std::numbers::sqrt3_v<float>;  // that has three parts
+constexpr float Missing = -1.0f;                        // as far from the lowest value as the highest is
+
+}  // namespace
 
 VertexColors::VertexColors(const MeshCore& mesh) : m_Type(mesh.GetType()) {
     if (m_Type == MeshCore::FloatValue && (mesh.GetGradientRange(m_Low, m_High) != 0 || !(m_Low < m_High)))
@@ -13,11 +30,130 @@ VertexColors::VertexColors(const MeshCore& mesh) : m_Type(mesh.GetType()) {
 }
 
 float VertexColors::ValueOf(ColorValue color) const {
-    constexpr float AsGrey = std::numbers::sqrt3_v<float>;  // that has three parts
-    constexpr float Missing = -1.0f;                        // as far from the lowest as the highest is
     const float place = m_Type == MeshCore::FloatValue ? (color.GetValueFloat() - m_Low) / (m_High - m_Low)
                                                        : float(color.GetValueComp127()) / float(ColorValue::NoCode - 1);
     return AsGrey * (color.HasValue() ? std::clamp(place, 0.0f, 1.0f) : Missing);
+}
+
+ColorValue VertexColors::From(const Parts& parts) const {
+    ColorValue color;
+    const float place = parts[3] / AsGrey;
+    if (m_Type == MeshCore::FloatValue) {
+        color.SetValueFloat(place < 0.0f ? ColorValue::NoValue : m_Low + place * (m_High - m_Low));
+        return color;
+    }
+    color.SetRGB(parts[0], parts[1], parts[2]);
+    if (m_Type != MeshCore::RgbColor && place >= 0.0f)
+        color.SetCompressedValue(std::uint8_t(std::lround(place * float(ColorValue::NoCode - 1))));
+    return color;
+}
+
+// ---- Grain
+
+namespace {
+
+constexpr std::size_t MostAround = 16;  // neighbours that are asked: more tell nothing new
+
+// Calls visit(neighbour, left, right) for the edges at a vertex that have a triangle at each side, with the third
+// corners of these.
+template <class Visit>
+void VisitEdgesAround(const MeshVertex& v, const Visit& visit) {
+    std::size_t count = 0;
+    Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int corner) {
+        const Triangle* const across = corner < 0 ? nullptr : t.Neighbor[corner];
+        if (!across) return false;
+        const MeshVertex* const end = t.Vertex[NextCorner(corner)];
+        const auto right =
+            std::ranges::find_if(across->Vertex, [&](const MeshVertex* w) { return w != &v && w != end; });
+        if (right != std::end(across->Vertex)) visit(*end, *t.Vertex[PreviousCorner(corner)], **right);
+        return ++count == MostAround;
+    });
+}
+
+float SquareOf(const Parts& p) { return p[0] * p[0] + p[1] * p[1] + p[2] * p[2] + p[3] * p[3]; }
+
+float Difference(const Parts& a, const Parts& b) {
+    return std::sqrt(SquareOf({a[0] - b[0], a[1] - b[1], a[2] - b[2], a[3] - b[3]})) / AsGrey;
+}
+
+struct Median {
+    void Add(float value) { m_Values[m_Count++] = value; }
+    float Get() {  // 0 of none
+        if (m_Count == 0) return 0.0f;
+        const auto middle = m_Values.begin() + (m_Count - 1) / 2;
+        std::nth_element(m_Values.begin(), middle, m_Values.begin() + m_Count);
+        return *middle;
+    }
+
+private:
+    std::array<float, MostAround + 1> m_Values;
+    std::ptrdiff_t m_Count = 0;
+};
+
+// Two triangles make about a parallelogram. Where a colour changes evenly, the ends of its diagonals have the same sum,
+// and also where a border runs between two neighbouring corners and the others. So it takes scatter to move the median.
+float ScatterAt(const MeshVertex& v, const VertexColors& colors, double smallestSeen) {
+    const Parts own = colors.Of(v.Colour);
+    std::array<Median, 4> differences;  // by parts, as these mostly change together
+    double length = 0.0;
+    int count = 0;
+    VisitEdgesAround(v, [&](const MeshVertex& end, const MeshVertex& left, const MeshVertex& right) {
+        length += (end.Position - v.Position).Length();
+        ++count;
+        const Parts b = colors.Of(end.Colour), c = colors.Of(left.Colour), d = colors.Of(right.Colour);
+        if (std::min({own[3], b[3], c[3], d[3]}) < 0.0f) return;
+        for (std::size_t k = 0; k < own.size(); ++k) differences[k].Add(0.5f * std::abs(own[k] + b[k] - c[k] - d[k]));
+    });
+    const double hidden = count == 0 ? 0.0 : std::clamp(2.0 - 2.0 * length / (smallestSeen * count), 0.0, 1.0);
+    if (hidden == 0.0) return 0.0f;
+    constexpr float ToDeviation = 1.75f;  // from this median
+    Parts medians;
+    std::ranges::transform(differences, medians.begin(), [](Median& each) { return each.Get(); });
+    return float(hidden) * ToDeviation * std::sqrt(SquareOf(medians)) / AsGrey;
+}
+
+}  // namespace
+
+// Lee's sigma filter: the mean of those neighbours that may differ by scatter alone. So borders stay in their places.
+CalmColors WithoutGrain(const MeshCore& mesh, const VertexColors& colors) {
+    constexpr double SmallestSeen = 0.005;  // of the mesh's size, from two steps away; half of it isn't seen at all
+    GPointDouble low, high;
+    mesh.GetBoundingBox(low, high);
+    const double smallest = SmallestSeen * (high - low).Length();
+
+    const auto& vertices = mesh.Vertices;
+    std::vector<Parts> own(vertices.size());
+    std::vector<float> scatter(vertices.size());
+    ParallelForEach(Indices(own), [&](std::size_t i) {
+        own[i] = colors.Of(vertices[i]->Colour);
+        scatter[i] = ScatterAt(*vertices[i], colors, smallest);
+    });
+
+    CalmColors calm{own, std::vector<float>(own.size())};
+    ParallelForEach(Indices(own), [&](std::size_t i) {
+        constexpr float MostDeviations = 3.0f, MostDifference = 0.9f;  // a missing value differs by more
+        std::array<std::uint32_t, MostAround> around;
+        std::size_t count = 0;
+        Median median;
+        median.Add(scatter[i]);
+        VisitEdgesAround(*vertices[i], [&](const MeshVertex& end, const MeshVertex&, const MeshVertex&) {
+            if (!vertices.IsPresent(&end)) return;
+            median.Add(scatter[end.TableIndex]);
+            around[count++] = end.TableIndex;
+        });
+        const float usual = median.Get();
+        if (usual == 0.0f || own[i][3] < 0.0f) return;
+        calm.Scatter[i] = usual;
+        Parts& mean = calm.Colors[i];
+        float weight = 1.0f;
+        for (const std::uint32_t j : std::span(around).first(count)) {
+            if (Difference(own[i], own[j]) > std::min(MostDeviations * usual, MostDifference)) continue;
+            for (std::size_t k = 0; k < mean.size(); ++k) mean[k] += own[j][k];
+            ++weight;
+        }
+        for (float& part : mean) part /= weight;
+    });
+    return calm;
 }
 
 }  // namespace kyl::Data::Surface

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "kyl/data/surface/MeshCore.h"
 
@@ -24,6 +25,7 @@ public:
         constexpr float Unit = 1.0f / 255.0f;
         return {Unit * r, Unit * g, Unit * b, m_Type == MeshCore::RgbColor ? 0.0f : ValueOf(color)};
     }
+    Primitive::ColorValue From(const Parts& parts) const;  // the colour or value that has these
 
 private:
     float ValueOf(Primitive::ColorValue color) const;
@@ -31,5 +33,15 @@ private:
     int m_Type;
     float m_Low = 0.0f, m_High = 0.0f;
 };
+
+// Colours from cameras and intensities from lasers scatter from point to point. In a fine mesh that is grain: from two
+// steps away, nobody sees which speck is where. So algorithms that look out for colours go by what is left without it.
+struct CalmColors {
+    std::vector<VertexColors::Parts> Colors;  // of the vertices; in coarse meshes and without scatter, as they are
+    // How much the colours there differ from these by grain: the standard deviation, where black and white differ by 1.
+    // It is 0 where colours change evenly, and at borders between them.
+    std::vector<float> Scatter;
+};
+CalmColors WithoutGrain(const MeshCore& mesh, const VertexColors& colors);
 
 }  // namespace kyl::Data::Surface
