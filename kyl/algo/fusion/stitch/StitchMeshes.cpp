@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <iterator>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -20,9 +22,11 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Fusion {
 
+using Data::Primitive::NextCorner;
 using ExitCode = StitchMeshes::ExitCode;
 
 namespace {
@@ -71,6 +75,43 @@ void CloseCracks(Mesh& mesh, double width) {
     }
     Details::CloseTJunctions(mesh.Convert(), width, width, nullptr);
     LinkFreeEdges(mesh.Convert());
+}
+
+// No way leads along an edge without length. Vertices that short edges join become one. Where a mesh was cut, it must
+// lie in the same place in both parts: the least that one of them had on the border.
+void RemoveFlatBorderTriangles(GPolyhedron& mesh, double width) {
+    Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
+    edit.SkipCheck();  // a one-sided surface has no orientation
+    Collection::DisjointSets groups(mesh.Vertices.size());
+    std::vector<bool> isOnBorder(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        for (const int edge : {0, 1, 2}) {
+            const MeshVertex &a = *t->Vertex[edge], &b = *t->Vertex[NextCorner(edge)];
+            if (!t->Neighbor[edge]) isOnBorder[a.TableIndex] = isOnBorder[b.TableIndex] = true;
+            if ((b.Position - a.Position).Length() < width) groups.unite_lock_free(a.TableIndex, b.TableIndex);
+        }
+    }
+    struct Group {
+        GPointDouble Place;
+        int VerticesLeft = 0;
+    };
+    std::unordered_map<std::uint32_t, Group> atBorder;
+    for (const MeshVertex* const v : mesh.Vertices) {
+        if (!isOnBorder[v->TableIndex]) continue;
+        GPointDouble& place = atBorder.try_emplace(groups.find(v->TableIndex), Group{v->Position}).first->second.Place;
+        place = std::min(place, v->Position, std::less<GPointDouble>());
+    }
+    std::unordered_map<const MeshVertex*, Group*> groupOf;
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (const auto group = atBorder.find(groups.find(v->TableIndex)); group != atBorder.end())
+            groupOf[v] = &group->second;
+
+    mesh.FlatTriangleRepair(width, /*borderOnly=*/true);
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (const auto group = groupOf.find(v); group != groupOf.end()) ++group->second->VerticesLeft;
+    for (MeshVertex* const v : mesh.Vertices)
+        if (const auto group = groupOf.find(v); group != groupOf.end() && group->second->VerticesLeft == 1)
+            v->Position = group->second->Place;
 }
 
 constexpr double Rounding = 1e-6;  // of the size, as files leave it
@@ -125,7 +166,7 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         const double width = std::min(Rounding * mesh->ComputeMaxDimension(), iParam.ToleranceDistance);
         CloseCracks(*mesh, width);
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh->Convert());  // files may have triangles turned over
-        mesh->Convert().FlatTriangleRepair(width, /*borderOnly=*/true);    // no way leads along an edge without length
+        RemoveFlatBorderTriangles(mesh->Convert(), width);
     }
     {
         using namespace Data::Surface::Details;

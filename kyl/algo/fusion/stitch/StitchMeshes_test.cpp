@@ -319,6 +319,30 @@ TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
 }
 
 // A pin beside the part is a closed piece of the base that the other half cuts.
+// Both parts get a border edge of a few rounding errors there.
+TEST(StitchMeshes, APyramidThatIsCutBesideItsTipClosesAgain) {
+    const GPolyhedron pyramid = Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {5, 5, 10}},
+                                                   {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+    for (const double x : {5.0 - 2e-6, 5.0 - 1e-9, 5.0 + 1e-7})
+        ExpectSolid(Stitched(Clipped(pyramid, x, -1.0), Clipped(pyramid, x, 1.0), Options(8, 0.02)));
+}
+
+// The cut leaves slivers, one of which the border of the other part passes along.
+TEST(StitchMeshes, ASolidThatIsCutBesideItsVerticesClosesAgain) {
+    const Mesh part = Shapes::Mapped(Shapes::Sphere(1, 10.0), [](const GPointDouble& p) {
+        return GPointDouble(p.x + 0.2 * p.y - 0.13 * p.z, p.y, 0.6 * p.z + 0.1 * p.x);
+    });
+    const auto between = [&](double from, double to) {
+        using Segmentation::MeshSeparateWithBoundingBox;
+        return MeshSeparateWithBoundingBox::Compute({part, GBBox({from, -100, -100}, {to, 100, 100})})
+            .Output.InsideMesh;
+    };
+    for (const MeshVertex* const v : part.GetVertices()) {
+        const double x = v->Position.x + 1.7e-5;
+        if (std::abs(x) < 8.0) ExpectSolid(Stitched(between(x - 1.0, 100), between(-100, x), Options(8, 0.02)));
+    }
+}
+
 TEST(StitchMeshes, SmallBodiesThatBothHalvesHaveStay) {
     const Mesh whole = Shapes::Together(Shapes::GriddedCube(2, 10.0), Shapes::GriddedCube(6, 0.6, {4.6, 12, 5}));
     const Mesh mesh =

@@ -1,5 +1,7 @@
 // The first phase: which triangles of the overlapping mesh are covered, which are cut, and which join the base whole.
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <utility>
 
 #include "kyl/algo/fusion/ShareTextures_internal.h"
@@ -114,6 +116,16 @@ std::vector<bool> FindTrianglesInOverlap(const GPolyhedron& mesh, const std::vec
     return isInOverlap;
 }
 
+std::vector<Triangle*> FindSevered(const GPolyhedron& mesh, const std::vector<bool>& isInOverlap) {
+    std::vector<Triangle*> severed;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(severed), [&](const Triangle* t) {
+        const auto isGone = [&](const Triangle* other) { return !other || isInOverlap[other->TableIndex]; };
+        return !isInOverlap[t->TableIndex] && std::ranges::any_of(t->Neighbor, std::identity()) &&
+               std::ranges::all_of(t->Neighbor, isGone);
+    });
+    return severed;
+}
+
 // Moves the triangles that aren't in the overlap, and all vertices. Those that stay get copies of their vertices, for
 // each of which the result has the original.
 template <class FindTexture>
@@ -201,8 +213,9 @@ void iS3_Stitch::Setup() {
     // No step from here to the end of the sewing: a stop would leave a gap.
     const MeshEdit baseEdit(base, MeshEdit::Octree::Drop), overlapEdit(overlap, MeshEdit::Octree::Drop);
     SplitCrossedEdges(base, m_Border);
-    m_InBase =
-        MoveOverlapIntoBase(base, overlap, FindTrianglesInOverlap(overlap, m_CutTriangles, coverage), textureInBase);
+    const std::vector<bool> isInOverlap = FindTrianglesInOverlap(overlap, m_CutTriangles, coverage);
+    m_Severed = FindSevered(overlap, isInOverlap);
+    m_InBase = MoveOverlapIntoBase(base, overlap, isInOverlap, textureInBase);
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

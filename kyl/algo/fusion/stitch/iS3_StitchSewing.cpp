@@ -2,6 +2,7 @@
 // Where the border ran through a vertex or along an edge, some of them have no area, and go again at once.
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <iterator>
 #include <set>
 #include <utility>
@@ -86,6 +87,9 @@ void iS3_Stitch::Stitching() {
         std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);
         m_Seam.erase(std::unique(m_Seam.begin(), m_Seam.end()), m_Seam.end());
         LinkNewTriangles(base);
+        // A sliver that the border passes along may find the seam closed without it.
+        for (Triangle* const t : m_Severed)
+            if (std::ranges::all_of(t->Neighbor, std::logical_not())) base.RemoveTriAndDel(t);
 
         std::vector<MeshVertex*> touched = m_InBase;
         touched.insert(touched.end(), m_Seam.begin(), m_Seam.end());

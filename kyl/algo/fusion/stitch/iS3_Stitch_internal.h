@@ -58,6 +58,7 @@ private:
     std::optional<Data::Surface::Details::HarmJudge> m_Judge, m_BaseJudge, m_OverlapJudge;  // of both, and of each
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
+    std::vector<Triangle*> m_Severed;             // came into the base without any of their neighbours
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
     bool m_HasGap = false;                        // one that couldn't be closed
