@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <set>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -17,11 +21,40 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 
+namespace {
+
+// For each triangle, whether it belongs to a piece with a border that reaches about as far as the piece: the outline of
+// a sheet, which has no inside. With a cap, its hills would be solids, and the cap their bottom.
+std::vector<bool> FindSheets(const Mesh& mesh, const std::vector<Reconstruction::MeshHole>& holes) {
+    constexpr double OfPiece = 0.9;  // more than that of a cube without a face, 0.82
+    DisjointSets pieceOf(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const Triangle* const n : t->Neighbor)
+            if (n) pieceOf.unite_lock_free(t->TableIndex, n->TableIndex);
+    std::unordered_map<std::uint32_t, GBBox> boxes;  // by piece
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex) boxes[pieceOf.find(t->TableIndex)].Update(v->Position);
+    std::set<std::uint32_t> sheets;
+    for (const Reconstruction::MeshHole& hole : holes)
+        hole.ForEachCell([&, size = hole.GetBoundingBox().GetDiagonalLength()](const auto& cell) {
+            const std::uint32_t piece = pieceOf.find(cell.BorderTriangle->TableIndex);
+            if (size > OfPiece * boxes[piece].GetDiagonalLength()) sheets.insert(piece);
+        });
+    std::vector<bool> isOfSheet(mesh.GetTriangleCount());
+    for (std::uint32_t t = 0; t < isOfSheet.size(); ++t) isOfSheet[t] = sheets.contains(pieceOf.find(t));
+    return isOfSheet;
+}
+
+}  // namespace
+
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
     using namespace Reconstruction;
+    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    const std::vector<bool> isOfSheet = FindSheets(mesh, holes);
     bool isAny = false;
-    for (MeshHole& hole : MeshHole::AllOf(mesh)) {
+    for (MeshHole& hole : holes) {
         ThrowIfStopped(progress);
+        if (hole.IsEmpty() || isOfSheet[hole.GetContour()->First->BorderTriangle->TableIndex]) continue;
         isAny |= FillHole::Compute({}, {&mesh, &hole}) == FillHole::ExitCode::Success;
     }
     return isAny;

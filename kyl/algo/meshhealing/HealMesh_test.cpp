@@ -1,6 +1,7 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 
 #include <cmath>
+#include <numbers>
 #include <random>
 #include <regex>
 #include <sstream>
@@ -143,6 +144,23 @@ TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
     const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
     ASSERT_EQ(code, HealMesh::ExitCode::Success);
     EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
+}
+
+// Nothing lies within it. It may stay as it is, but neither gets a bottom nor falls apart.
+TEST(HealMesh, ARoughSheetStaysOne) {
+    for (const double height : {0.0, 8.0}) {
+        SCOPED_TRACE(height);
+        Testing::Random random;
+        const Mesh sheet = Mapped(Sheet(30, 30), [&](const GPointDouble& p) {
+            const double hill = std::sin(p.x * std::numbers::pi / 15) * std::sin(p.y * std::numbers::pi / 15);
+            return GPointDouble(p.x, p.y, height * hill) + 0.6 * random.Vector();
+        });
+        ASSERT_TRUE(sheet.Convert().HasSelfIntersection(nullptr, nullptr));
+        const auto [output, code] = HealMesh::Compute({&sheet, 1e-6});
+        ASSERT_EQ(code, HealMesh::ExitCode::Success);
+        EXPECT_NEAR(output.Mesh.ComputeSurface(), sheet.ComputeSurface(), 0.02 * sheet.ComputeSurface());
+        EXPECT_EQ(output.Mesh.CountPieces(false), 1u);
+    }
 }
 
 // Most edges are less than a hundred times as long as the absolute accuracy.
