@@ -102,22 +102,37 @@ std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std:
     return left;
 }
 
+struct LostVolume {
+    std::vector<GBBox> Places = {};     // where solids that have lost much went too far
+    std::vector<unsigned> ToStay = {};  // triangles of the former mesh
+};
+
 // The two sides of a thin plate may come to lie on each other, though neither goes far. So a solid that has lost much
-// of its volume is held to a part of its thickness.
-std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh) {
-    constexpr double LeastLeft = 2.0 / 3.0, OfThickness = 0.25;
+// of its volume is held to a part of its thickness. Where that doesn't help, it stays whole; and before the last round,
+// so do those that have lost nearly as much: of a thousand plates, others would be flattened each time.
+LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round,
+                          std::size_t mostRounds) {
+    constexpr double LeastLeft = 2.0 / 3.0, HardlyMore = 0.8, OfThickness = 0.25;
+    constexpr std::size_t Patient = 3;  // rounds
     const std::vector<Solid> solids = FindSolids(former);
     const std::vector<double> left = FindVolumesLeft(solids, FindSolids(mesh));
-    const Mesh whole(const_cast<GPolyhedron*>(&former), Data::Conversion::DontTakeOwnership());  // only read
     std::vector<std::pair<double, std::size_t>> lost;  // solids, after their reaches
     for (std::size_t i = 0; i < solids.size(); ++i)
         if (const double volume = std::abs(solids[i].Volume); left[i] < LeastLeft * volume)
             lost.emplace_back(OfThickness * 2.0 * volume / solids[i].Area, i);
     std::ranges::sort(lost);
 
+    LostVolume found;
+    if (round >= Patient && !lost.empty()) {
+        const double least = round + 1 < mostRounds ? LeastLeft : HardlyMore;
+        for (std::size_t i = 0; i < solids.size(); ++i)
+            if (const auto& own = solids[i].Triangles; left[i] < least * std::abs(solids[i].Volume))
+                found.ToStay.insert(found.ToStay.end(), own.begin(), own.end());
+        return found;
+    }
     // Each search goes through the whole mesh, which may have thousands of rivets: so like ones are held to one reach.
     constexpr double Alike = 1.25;
-    std::vector<GBBox> places;
+    const Mesh whole(const_cast<GPolyhedron*>(&former), Data::Conversion::DontTakeOwnership());  // only read
     for (auto first = lost.begin(), last = first; first != lost.end(); first = last) {
         const double reach = first->first;
         std::vector<unsigned> triangles;
@@ -128,9 +143,9 @@ std::vector<GBBox> FindLostVolume(const GPolyhedron& former, const GPolyhedron& 
         const auto [part, code] = MeshToolbox::GetSubMesh::Compute({whole, triangles, /*KeepTextures=*/false});
         if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("A solid can't be copied");
         for (const GPointDouble& p : HarmJudge(part.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh))
-            places.push_back(Widened({p, p}, reach));
+            found.Places.push_back(Widened({p, p}, reach));
     }
-    return places;
+    return found;
 }
 
 // The vertices of the former mesh that mustn't be touched. Where harm comes back beside some of them, more are added in
@@ -167,6 +182,11 @@ public:
             for (const MeshVertex* const v : t.Vertex)
                 m_Marks[v->TableIndex] = std::max(m_Marks[v->TableIndex], std::uint8_t(levels[i] + 1));
         });
+    }
+    void Add(const std::vector<unsigned>& triangles) {
+        for (const unsigned t : triangles)
+            for (const MeshVertex* const v : m_Former.Triangles[t]->Vertex)
+                m_Marks[v->TableIndex] = std::max<std::uint8_t>(m_Marks[v->TableIndex], 1);
     }
     std::vector<bool> Get() const { return {m_Marks.begin(), m_Marks.end()}; }
 
@@ -315,11 +335,16 @@ RedoResult RedoWithoutHarm(
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
         std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0, gauge.StartJudging());
-        if (harmful.empty() && rules.KeepsVolume) harmful = FindLostVolume(former, *mesh);
-        if (harmful.empty()) return RedoResult::Harmless;
+        LostVolume lost;
+        if (rules.KeepsVolume && (harmful.empty() || round > 0)) {
+            lost = FindLostVolume(former, *mesh, round, mostRounds);
+            harmful.insert(harmful.end(), lost.Places.begin(), lost.Places.end());
+        }
+        if (harmful.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
         if (round == mostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former, rules.GrowsSlowly);
-        staying->AddAround(std::move(harmful));
+        if (!harmful.empty()) staying->AddAround(std::move(harmful));
+        staying->Add(lost.ToStay);
         stays = staying->Get();
     }
 }

@@ -1,5 +1,7 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "kyl/data/surface/GPolyhedron.h"
@@ -63,6 +65,26 @@ TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
                                     }));
         EXPECT_EQ(mesh.GetVertex(5).Position.z == 3.0, keepsSurface);
     }
+}
+
+// Each time, the work flattens another one of the plates that may be touched, and all of them a little.
+TEST(RedoWithoutHarm, OfManyPlatesNoneLosesMuchVolume) {
+    constexpr std::uint32_t Count = 20, Corners = 8;
+    GPolyhedron plates;
+    for (std::uint32_t i = 0; i < Count; ++i)
+        plates = Shapes::Together(plates, Shapes::Box({4.0, 4.0, 1.0}, 1, {40.0 * i, 0.0, 0.0}));
+    Mesh mesh(std::move(plates));
+    ASSERT_EQ(mesh.GetVertexCount(), Count * Corners);
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
+        double height = 0.5;
+        for (std::uint32_t first = 0; first < Count * Corners; first += Corners) {
+            if (!stays.empty() && std::count(stays.begin() + first, stays.begin() + first + Corners, true) > 0)
+                continue;
+            for (std::uint32_t v = first; v < first + Corners; ++v) mesh.GetVertex(v).Position.z *= height;
+            height = 0.75;
+        }
+    }));
+    EXPECT_GE(mesh.ComputeVolume(), 0.75 * 16.0 * Count);
 }
 
 }  // namespace
