@@ -10,6 +10,7 @@
 // The records of ReduceExtraData.h are used and kept up to date where elements have them.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <limits>
 #include <optional>
@@ -97,6 +98,9 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
 // It then joins the AssignedPoints of the nearest triangle's source.
 bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
                                          const Data::Surface::VertexColors* colors = nullptr);
+
+// Whether two colours or values differ by no more than one sees from farther off, where they scatter.
+bool IsAlike(const std::array<float, 4>& a, const std::array<float, 4>& b, float scatter);
 
 // ---- Criteria (GPolyEdgeCollapseCriteria.cpp). True accepts the collapse. They change nothing but records.
 

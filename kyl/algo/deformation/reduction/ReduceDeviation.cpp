@@ -36,6 +36,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         reduction.Setup();
         reduction.Reduce();
         reduction.ReMeshLocally();
+        reduction.SpreadColors();
         reduction.ComputeStats();
         reduction.Clear();
         CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);

@@ -438,8 +438,8 @@ TEST(ReduceDeviation, GrainHoldsNoVerticesButBordersDo) {
         const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
         Mesh mesh = Shapes::Together(Shapes::Sheet(50, 50), landmark);
         Testing::PaintRing(mesh, type, {{25, 25, 0}, 15, 5});
-        Testing::AddGrain(mesh, 25.0);
         const Mesh before = mesh.Clone();
+        Testing::AddGrain(mesh, 25.0);
         ReduceDeviation::InOut inOut{mesh};
         ReduceDeviation::Compute({.Deviation = 0.1,
                                   .RemeshLocally = true,
@@ -450,6 +450,16 @@ TEST(ReduceDeviation, GrainHoldsNoVerticesButBordersDo) {
         const std::vector<double> changes = Testing::ChangesOfPaint(before, mesh);
         const auto lost = std::ranges::count_if(changes, [](double change) { return change > 100.0; });
         EXPECT_LT(double(lost), 0.01 * double(changes.size())) << type;
+
+        if (type != GPolyhedron::RgbColor) continue;
+        double scatter = 0.0, count = 0.0;
+        for (const MeshVertex* const v : mesh.GetVertices()) {
+            const double level = Testing::LevelOfPaint(mesh, *v);
+            if (level < 100.0) continue;
+            scatter += std::abs(level - 200.0);
+            ++count;
+        }
+        EXPECT_LT(scatter / count, 12.0);
     }
 }
 

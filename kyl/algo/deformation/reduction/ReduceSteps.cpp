@@ -467,6 +467,39 @@ void Reduce_Internal::ReMeshLocally() {
     }
 }
 
+// A speck that nobody saw would now fill large triangles. So its vertex gets the mean of what was alike around it,
+// where the samples there are twice as many as at first. Values are measures, and stay.
+void Reduce_Internal::SpreadColors() {
+    const VertexColors colors(CoreOf(*this));
+    if (colors.IsEmpty() || colors.GetType() == GPolyhedron::FloatValue) return;
+    constexpr float FewSamples = 4.0f;  // six triangles share theirs with other corners
+    struct Sum {
+        VertexColors::Parts Colors = {};
+        float Weight = 0.0f;
+    };
+    std::vector<Sum> sums(GetVertexCount());
+    for (const Triangle* const t : GetTriangles()) {
+        const ReduceTriangleED* const data = ReduceDataOf(t);
+        for (std::size_t k = 0; data && k < 3; ++k) {
+            const ReduceVertexED* const corner = ReduceDataOf(t->Vertex[k]);
+            if (!corner || corner->Scatter == 0.0f) continue;
+            const VertexColors::Parts own = colors.Of(corner->Shown);
+            Sum& sum = sums[t->Vertex[k]->TableIndex];
+            for (const SamplePoint& p : data->Points) {
+                const VertexColors::Parts shown = colors.Of(p.Shown);
+                if (!IsAlike(own, shown, p.Scatter)) continue;
+                const float weight = float(std::max(Data::Surface::WeightsAt(*t, p)[k], 0.0));
+                for (std::size_t i = 0; i < shown.size(); ++i) sum.Colors[i] += weight * shown[i];
+                sum.Weight += weight;
+            }
+        }
+    }
+    for (MeshVertex* const v : GetVertices()) {
+        const auto& [sum, weight] = sums[v->TableIndex];
+        if (weight > FewSamples) v->Colour.SetRGB(sum[0] / weight, sum[1] / weight, sum[2] / weight);
+    }
+}
+
 void Reduce_Internal::ComputeStats() {
     KYL_TRACE();
     if (!m_Input.ComputeStat) return;
