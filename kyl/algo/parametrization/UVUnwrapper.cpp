@@ -2,7 +2,7 @@
 //
 //   - A region of very many triangles is halved first, as the time to flatten one grows faster than its size.
 //   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle; or
-//     halved, where that would take little off a large one.
+//     halved, where that would take little off a large one. So is one whose image folds over.
 //   - One that can't be flattened at all is cut along feature lines of its own. If that doesn't divide it, regions are
 //     merged less and less readily. In the end it is halved, as a closed disc whose rim is too finely cut for lines.
 //
@@ -42,6 +42,16 @@ bool IsRegionValid(const Mesh& mesh) {
     const GPolyhedron& chart = mesh.Convert();
     return chart.HasTopologicalError(nullptr) == GPolyhedron::ExitCodeTopologicalError::NoError &&
            std::ranges::all_of(chart.Triangles, [](const Triangle* t) { return ComputeUVArea(*t) > 0.0; });
+}
+
+// Whether a triangle's image lies on its neighbours, face down. Rounding turns slivers, but those hold no texel.
+bool IsFolded(const Mesh& mesh) {
+    constexpr double texel = 1e-6;  // of the unit square
+    return std::ranges::any_of(mesh.Convert().Triangles, [](const Triangle* t) {
+        const auto* const uv =
+            static_cast<const TriangleUVCoords*>(t->ExtraData.GetExtraData(GetFactoryTypeId<TriangleUVCoords>()));
+        return Cross(uv->GetCoords(1) - uv->GetCoords(0), uv->GetCoords(2) - uv->GetCoords(0)) < -2 * texel;
+    });
 }
 
 std::vector<Mesh> FlattenOneByOne(const Mesh& mesh) {
@@ -189,7 +199,10 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) c
         Say(Verbosity::Warning, "ComputeLSCM: LSCM region: LSCM code {}.", int(code));
     const bool isFlat = code == LSCM::ExitCode::Success && IsRegionValid(chart);
     if (isFlat && ComputeMinMaxAreaTextureRatio(chart).Ratio <= LargestAreaRatio) {
-        outcome.Charts.push_back(chart);
+        if (!IsFolded(chart))
+            outcome.Charts.push_back(chart);
+        else if (!cut(&UVUnwrapper::CutInHalf))
+            return {};
     } else if (chart.GetTriangleCount() == 1) {
         if (FlattenSingleTriangle(chart.GetTriangle(0)))
             outcome.Charts.push_back(chart);

@@ -78,6 +78,8 @@ void ExpectAtlas(const std::vector<Mesh>& charts, const Mesh& mesh) {
         ExpectSound(chart);
         ExpectFillsUnitSquare(chart);
         EXPECT_LE(Details::ComputeMinMaxAreaTextureRatio(chart).Ratio, 2.0);
+        for (const Triangle* t : chart.GetTriangles())  // no image lies face down, but for slivers
+            EXPECT_GT(Cross(UVOf(*t, 1) - UVOf(*t, 0), UVOf(*t, 2) - UVOf(*t, 0)), -1e-5);
     }
 }
 
@@ -123,6 +125,9 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
         return p * (1.0 + 0.15 * std::sin(3 * p.x + 1) * std::cos(4 * p.y + p.z));
     };
     const auto isDiagonal = [](const GPointDouble& p) { return int(p.x) == int(p.y) && p.x > 2 && p.x < 7; };
+    const Mesh foldedBack = Shapes::FromArrays(
+        {{24, 41, 19}, {0, 0, 20}, {11, 4, 19}, {33, 58, 19}, {83, 36, 0}, {55, 100, 19}, {24, 41, 19}, {32, 58, 19}},
+        {{0, 1, 2}, {0, 2, 3}, {3, 4, 0}, {5, 3, 2}, {3, 5, 6}, {6, 7, 3}, {5, 7, 6}});
     const struct {
         const char* name;
         Mesh mesh;
@@ -135,6 +140,7 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
         {"bumpy ball", Shapes::Mapped(Shapes::Sphere(3), bumpy), 64},
         {"disc with two fans", Shapes::Cylinder(5.0, 2.0, 500, 1), 8},
         {"holes that touch", Shapes::Without(Shapes::Sheet(9, 9), isDiagonal), 1},
+        {"folded back", foldedBack, 5},
     };
     for (auto [name, mesh, mostCharts] : cases) {
         SCOPED_TRACE(name);
