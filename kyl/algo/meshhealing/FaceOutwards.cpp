@@ -8,6 +8,7 @@
 #include <limits>
 #include <numeric>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -32,7 +33,6 @@ struct Piece {
     std::vector<Triangle*> triangles;
     GBBox box;
     double volume = 0.0;
-    bool isClosed = true;
 };
 
 std::vector<Piece> GatherClosedPieces(const Mesh& mesh) {
@@ -41,24 +41,29 @@ std::vector<Piece> GatherClosedPieces(const Mesh& mesh) {
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         if (sides.size() == 2) sets.unite_lock_free(sides[0].Owner, sides[1].Owner);
     });
-    std::vector<Piece> pieces(mesh.GetTriangleCount());  // by root
+    std::vector<bool> isOpen(mesh.GetTriangleCount());  // by root
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides) {  // solids may touch there, and each is closed by itself
             const std::uint32_t own = sets.find(side.Owner);
             int balance = 0;
             for (const EdgeTable::Side& other : sides)
                 if (sets.find(other.Owner) == own) balance += other.Rises ? 1 : -1;
-            if (balance != 0) pieces[own].isClosed = false;
+            if (balance != 0) isOpen[own] = true;
         }
     });
+    std::vector<Piece> pieces;
+    std::unordered_map<std::uint32_t, std::size_t> pieceOf;  // by root
     const GPointDouble origin = mesh.GetTriangle(0).Corner(0);
     for (Triangle* const t : mesh.Convert().Triangles) {
-        Piece& piece = pieces[sets.find(t->TableIndex)];
+        const std::uint32_t root = sets.find(t->TableIndex);
+        if (isOpen[root]) continue;
+        const auto [known, isNew] = pieceOf.emplace(root, pieces.size());
+        if (isNew) pieces.emplace_back();
+        Piece& piece = pieces[known->second];
         piece.triangles.push_back(t);
         for (const MeshVertex* const v : t->Vertex) piece.box.Update(v->Position);
         piece.volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin));
     }
-    std::erase_if(pieces, [](const Piece& piece) { return piece.triangles.empty() || !piece.isClosed; });
     return pieces;
 }
 
