@@ -105,7 +105,7 @@ float ScatterAt(const MeshVertex& v, const VertexColors& colors, double smallest
         for (std::size_t k = 0; k < own.size(); ++k) differences[k].Add(0.5f * std::abs(own[k] + b[k] - c[k] - d[k]));
     });
     const double hidden = count == 0 ? 0.0 : std::clamp(2.0 - 2.0 * length / (smallestSeen * count), 0.0, 1.0);
-    if (hidden == 0.0) return 0.0f;
+    if (!(hidden > 0.0)) return 0.0f;     // also where points aren't finite
     constexpr float ToDeviation = 1.75f;  // from this median
     Parts medians;
     std::ranges::transform(differences, medians.begin(), [](Median& each) { return each.Get(); });
