@@ -48,15 +48,22 @@ GPointDouble CenterOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
-constexpr double GoodEnough = 0.01;  // in edges: what is as near lies on a triangle
+constexpr double GoodEnough = 0.01;  // in heights: what is as near lies on a triangle
+
+double SquareHeight(const Triangle& t) {  // the least one
+    const double longest =
+        std::max({(t.Corner(1) - t.Corner(0)).SquareLength(), (t.Corner(2) - t.Corner(1)).SquareLength(),
+                  (t.Corner(0) - t.Corner(2)).SquareLength()});
+    return longest > 0.0 ? t.GetNormal(0).SquareLength() / longest : 0.0;
+}
 
 // The triangle under the centre of another one. The walk there ends as soon as it is near enough, since most of the
 // time would go into making sure that no neighbour is nearer.
 Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
-    // Of the smaller one: beside a large triangle, a small one may lie wholly behind a seam, and yet be near.
-    const double edge =
-        std::min((start->Corner(1) - start->Corner(0)).SquareLength(), (t.Corner(1) - t.Corner(0)).SquareLength());
-    return ClosestTriangleWalkInRegion(CenterOf(t), start, GoodEnough * GoodEnough * edge, nullptr, square);
+    // Of the smaller one: beside a large triangle, a small or slender one may lie wholly behind a seam, and yet be
+    // near.
+    const double height = std::min(SquareHeight(*start), SquareHeight(t));
+    return ClosestTriangleWalkInRegion(CenterOf(t), start, GoodEnough * GoodEnough * height, nullptr, square);
 }
 
 template <class Table, class Test>

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -79,6 +80,20 @@ TEST(CarryOver, NothingComesFromTheBackOfAThinWall) {
     float low = 0.0f, high = 0.0f;
     EXPECT_EQ(fresh.GetGradientRange(low, high), 0);
     EXPECT_EQ(high, 30.0f);
+}
+
+TEST(CarryOver, SlenderTrianglesKeepWhatOnlyTheyHave) {
+    const auto rows = [](int columns) {
+        return Shapes::Patch(columns, 3, [](double u, double v) {
+            const std::array ends{0.0, 5.0, 5.005, 10.0};
+            return GPointDouble(10.0 * u, ends[std::size_t(std::lround(3.0 * v))], 0.0);
+        });
+    };
+    const auto isInMiddle = [](const Triangle& t) { return t.GetArea() < 0.1; };
+    GPolyhedron old = rows(10), fresh = rows(7);
+    for (Triangle* const t : old.Triangles) SetClass(*t, isInMiddle(*t) ? 1 : 2);
+    CarryOver(old, fresh);
+    for (const Triangle* const t : fresh.Triangles) EXPECT_EQ(ClassOf(*t), isInMiddle(*t) ? 1 : 2);
 }
 
 // As around a pane that is set back in its frame: no walk leads there, yet what lies beyond the step is no more the
