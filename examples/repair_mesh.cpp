@@ -9,6 +9,7 @@
 #include <functional>
 #include <iomanip>
 #include <map>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -18,6 +19,7 @@
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/HealMesh.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
@@ -115,14 +117,19 @@ std::size_t CountTouchingEdges(const Mesh& mesh) {
     return count;
 }
 
-Defects FindDefects(Mesh& mesh) {
-    using Algo::MeshHealing::Details::ExtractEdgeInfo;
+Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh) {
     using Algo::MeshRepair::ComputeMeshDefects;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension()});
+    auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension()});
+    if (exitCode != ComputeMeshDefects::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
+    return std::move(found);
+}
+
+Defects FindDefects(Mesh& mesh) {
+    using Algo::MeshHealing::Details::ExtractEdgeInfo;
+    const auto found = FindFaultyTriangles(mesh);
     const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
-    if (exitCode != ComputeMeshDefects::ExitCode::Success || edgesCode != ExtractEdgeInfo::ExitCode::Success)
-        throw std::runtime_error("the mesh can't be checked");
+    if (edgesCode != ExtractEdgeInfo::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
 
     Defects defects{.Pinched = CountPinchedVertices(mesh),
                     .Flat = found.DegenerateTriangles.size(),
@@ -178,7 +185,7 @@ void CutCrossings(Mesh& mesh, ProgressLine& line) {
     const auto [cut, exitCode] = TrianglesSplit::Compute(
         {.Mesh = &mesh, .Intersections = &found.Intersections, .Tolerance = tolerance, .KeepOverlappingChunks = true});
     if (exitCode != TrianglesSplit::ExitCode::Success) return line.Remark("not possible");
-    mesh = cut.Mesh;
+    mesh = SuppressDoubleTriangles::Compute({&cut.Mesh}).Output.Mesh;  // where sheets lie on each other
     MakeManifold(mesh);
 }
 
@@ -334,8 +341,22 @@ void DrawBordersBack(Mesh& mesh, ProgressLine&) {
         }
     }
     if (ways.empty()) return;
-    const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-    for (const auto& [v, way] : ways) mesh.GetVertex(v).Position += way;
+    const auto move = [&](double share) {
+        const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+        for (const auto& [v, way] : ways) mesh.GetVertex(v).Position += share * way;
+    };
+    move(1.0);
+    // Where sheets lie close to each other, they may cross now: there, a tenth of the way, a hundredth or nothing is
+    // left.
+    for (const double back : {0.9, 0.09, 0.01}) {
+        std::set<std::uint32_t> crossing;
+        for (const auto& [a, b] : FindFaultyTriangles(mesh).IntersectingPairs)
+            for (const std::uint32_t t : {a, b})
+                for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) crossing.insert(v->TableIndex);
+        std::erase_if(ways, [&](const auto& moved) { return !crossing.contains(moved.first); });
+        if (ways.empty()) return;
+        move(-back);
+    }
 }
 
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
