@@ -24,7 +24,8 @@ using Collection::DisjointSets;
 namespace {
 
 // For each triangle, whether it belongs to a piece with a border that reaches about as far as the piece: the outline of
-// a sheet, which has no inside. With a cap, its hills would be solids, and the cap their bottom.
+// a sheet, which has no inside. With a cap, its hills would be solids, and the cap their bottom. But the few among
+// solids would keep these from being united, and get caps, too.
 std::vector<bool> FindSheets(const Mesh& mesh, const std::vector<Reconstruction::MeshHole>& holes) {
     constexpr double OfPiece = 0.9;  // more than that of a cube without a face, 0.82
     DisjointSets pieceOf(mesh.GetTriangleCount());
@@ -40,8 +41,14 @@ std::vector<bool> FindSheets(const Mesh& mesh, const std::vector<Reconstruction:
             const std::uint32_t piece = pieceOf.find(cell.BorderTriangle->TableIndex);
             if (size > OfPiece * boxes[piece].GetDiagonalLength()) sheets.insert(piece);
         });
+    constexpr double Few = 0.5;  // of the area
     std::vector<bool> isOfSheet(mesh.GetTriangleCount());
-    for (std::uint32_t t = 0; t < isOfSheet.size(); ++t) isOfSheet[t] = sheets.contains(pieceOf.find(t));
+    double area = 0.0;
+    for (std::uint32_t t = 0; t < isOfSheet.size(); ++t) {
+        isOfSheet[t] = sheets.contains(pieceOf.find(t));
+        if (isOfSheet[t]) area += mesh.GetTriangle(t).GetArea();
+    }
+    if (area < Few * mesh.ComputeSurface()) isOfSheet.assign(isOfSheet.size(), false);
     return isOfSheet;
 }
 

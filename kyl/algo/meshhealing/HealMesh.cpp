@@ -442,27 +442,32 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance,
     return healed;
 }
 
-// Where a part has failed, again with cuts before all choices, then with vertices moved out of crossings, and last with
-// caps.
+// Of sheets with borders, cuts alone would leave pieces.
+bool HasOnlyInnerFaults(const Mesh& mesh) {
+    const Details::FaultyEdges faults(mesh);
+    return faults.Free == 0 && faults.NonManifold > 0;
+}
+
+// Where a part has failed, again with vertices moved out of crossings, then with caps, and last with cuts before all
+// choices.
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
     // Where neighbours lie on each other, parts often fail.
     const double furtherWork = iParam.ProgressBar && Details::MayHaveFolds(iParam.Mesh->Convert()) ? 0.4 : 0.1;
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
-    ProgressStages progress(&whole, {1.0, furtherWork, 0.3 * furtherWork, furtherWork, furtherWork});
+    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork, furtherWork, furtherWork});
     std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, progress.Next());
     const auto hasFailed = [&] { return !healed || healed->FailedPartCount > 0; };
     const auto keepBetter = [&](std::optional<HealMesh::Output> again) {
         if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
     };
-    Thermometer* const cuttingFirst = progress.Next();
-    if (hasFailed() && Details::FaultyEdges(Welded(*iParam.Mesh, iParam.Tolerance)).NonManifold > 0)
-        keepBetter(Heal(*iParam.Mesh, iParam.Tolerance, cuttingFirst, Choice::AfterCuts));
     if (hasFailed()) {
         Mesh moved = iParam.Mesh->Clone();
         if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next()))
             keepBetter(Heal(moved, iParam.Tolerance, progress.Next()));
     }
     if (hasFailed()) keepBetter(HealWithCaps(*iParam.Mesh, iParam.Tolerance, progress.Next()));
+    if (hasFailed() && HasOnlyInnerFaults(Welded(*iParam.Mesh, iParam.Tolerance)))
+        keepBetter(Heal(*iParam.Mesh, iParam.Tolerance, progress.Next(), Choice::AfterCuts));
     whole.ProgressUntilMaxi();  // also without further attempts
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};

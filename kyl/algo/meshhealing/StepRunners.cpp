@@ -194,6 +194,11 @@ bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
     };
     FaultyEdges after = unite(facing == Facing::Outwards);
     // Some may have been inside out, as where a file has all triangles on both sides.
+    if (after.TurnedLength > before.TurnedLength) {
+        MeshAlignNormals::InOut inOut{&united};
+        MeshAlignNormals::Compute({false, nullptr}, inOut);
+        after = FaultyEdges(united);
+    }
     if (facing == Facing::Unknown && after.TurnedLength > before.TurnedLength) {
         united = mesh->Clone();
         after = unite(true);
