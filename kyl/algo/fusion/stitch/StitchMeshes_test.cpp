@@ -297,6 +297,19 @@ TEST(StitchMeshes, WhereOneBorderHasNoWayTheOtherOneMay) {
     }
 }
 
+// The border of the first part runs along inner edges, where the sewing can leave faces out.
+TEST(StitchMeshes, OverlappingPartsOfASolidCloseIt) {
+    const Mesh across = Shapes::Box({5, 1, 1}, 2, {0, 2, 0}), along = Shapes::Box({1, 5, 1}, 2, {2, 0, 0});
+    const Mesh cross = Boolean::MeshUnion::Compute({.MeshA = along, .MeshB = across}).Output.Meshes.at(0);
+    const auto between = [&](double from, double to) {
+        using Segmentation::MeshSeparateWithBoundingBox;
+        return MeshSeparateWithBoundingBox::Compute({cross, GBBox({from, -9, -9}, {to, 9, 9})}).Output.InsideMesh;
+    };
+    for (const double shift : {0.0025, 0.005, 0.0075})
+        ExpectSolid(Stitched(between(-9, 3), Shapes::Moved(between(1.9, 9).Convert(), GVector3(0.7, 0.5, 0.6) * shift),
+                             Options(8, 0.01)));
+}
+
 // Faces with a bore have long triangles that stand against each other like teeth, where a cut between them ends.
 TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
     const Mesh drill = Shapes::Moved(Shapes::Cylinder(2.0, 14.0, 90, 1), {4, 6, -2});

@@ -109,6 +109,16 @@ bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p) {
     return std::ranges::min(WeightsIn(nearest, p)) < 0.0 && IsOnBorder(nearest, LocationOn(nearest, p));
 }
 
+bool IsAtBorder(const MeshPoint& p) {
+    constexpr double Margin = 1e-6;
+    const std::array weights = WeightsIn(*p.Face, p.Point);
+    for (const int k : {0, 1, 2}) {
+        if (!p.Face->Neighbor[k] && weights[Data::Primitive::PreviousCorner(k)] < Margin) return true;
+        if (weights[k] > 1.0 - Margin && IsOnBorder(*p.Face, Location::FirstCorner + k)) return true;
+    }
+    return false;
+}
+
 MeshPoint ProjectVertexOnMesh(const MeshVertex& v, const Mesh& mesh, const Reach& reach) {
     const GVector3 facing = reach.KeepTriangleOrientation ? VertexProjectionDirection(v) : GVector3();
     const MeshPoint foot = NearestPoint(mesh, v.Position, facing, reach);

@@ -34,6 +34,8 @@ std::vector<const Triangle*> TrianglesAt(const MeshPoint& p);
 // Whether p, whose nearest triangle this is, lies beyond a free border.
 bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p);
 
+bool IsAtBorder(const MeshPoint& p);  // of a point on the mesh
+
 // The nearest point, if the vertex lies over the mesh: not beyond a free border, nor sideways off a ridge.
 MeshPoint ProjectVertexOnMesh(const MeshVertex& v, const Mesh& mesh, const Reach& reach);
 // The point that is met along the mean of both surfaces' normals.

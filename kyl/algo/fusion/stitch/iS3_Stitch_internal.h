@@ -61,6 +61,7 @@ private:
     std::vector<Triangle*> m_Severed;             // came into the base without any of their neighbours
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
+    bool m_ClosesAll = false;                     // each border lies on the other mesh, so none should be left
     bool m_HasGap = false;                        // one that couldn't be closed
     std::vector<MeshVertex*> m_Seam;  // the vertices of the triangles that Stitching made, or along common edges
 };
