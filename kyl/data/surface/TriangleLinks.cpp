@@ -119,7 +119,7 @@ std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& 
             area += t.GetArea();
             if (isTurned[t.TableIndex]) turnedArea += t.GetArea();
             for (int k = 0; k < 3; ++k) {
-                if (!triangles.IsPresent(t.Neighbor[k])) continue;
+                if (!triangles.IsPresent(t.Neighbor[k]) || isReached[t.Neighbor[k]->TableIndex]) continue;
                 if (RunsLikeNeighbor(t, k))
                     disagreements.emplace((t.Corner(NextCorner(k)) - t.Corner(k)).SquareLength(), t.TableIndex, k);
                 else
