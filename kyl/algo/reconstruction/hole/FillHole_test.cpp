@@ -458,7 +458,7 @@ TEST(FillHole, HolesThatTouchTwiceShareNoEdge) {
 TEST(HolePatch, TellsOfATriangleTooManyAtAnEdge) {
     Mesh fin =
         Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}}, {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}});
-    for (const auto& [first, isTangled] : {std::pair(1u, false), {2u, true}, {3u, false}})
+    for (const auto& [first, isTangled] : {std::pair(1u, true), {2u, true}, {3u, false}})
         EXPECT_EQ(Details::AreTangled(fin, first), isTangled) << first;
 }
 

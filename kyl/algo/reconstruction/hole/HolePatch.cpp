@@ -82,7 +82,7 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
 // one vertex in each. What was amiss before is no fault of the new ones.
 bool AreTangled(Mesh& mesh, std::uint32_t first) {
     struct Edge {
-        int Count = 0, Excess = 0, FormerExcess = 0;
+        int Count = 0, Excess = 0, FormerCount = 0, FormerExcess = 0;
     };
     using Place = std::array<double, 3>;
     const auto placeOf = [](const GPointDouble& p) { return Place{p.x, p.y, p.z}; };
@@ -103,12 +103,15 @@ bool AreTangled(Mesh& mesh, std::uint32_t first) {
             const int sense = found->first.first == placeOf(t->Corner(k)) ? 1 : -1;
             ++found->second.Count;
             found->second.Excess += sense;
-            if (t->TableIndex < first) found->second.FormerExcess += sense;
+            if (t->TableIndex >= first) continue;
+            ++found->second.FormerCount;
+            found->second.FormerExcess += sense;
         }
     }
-    return std::ranges::any_of(edges, [](const auto& entry) {
+    const auto faultOf = [](int count, int excess) { return count > 1 ? std::abs(excess) : 0; };
+    return std::ranges::any_of(edges, [&](const auto& entry) {
         const Edge& edge = entry.second;
-        return edge.Count > 1 && std::abs(edge.Excess) > std::abs(edge.FormerExcess);
+        return faultOf(edge.Count, edge.Excess) > faultOf(edge.FormerCount, edge.FormerExcess);
     });
 }
 
