@@ -40,8 +40,9 @@ struct RemeshWithCloudInterpolated {
         std::optional<double> DistanceWrongPoint = {};
         // Between a point's scanning direction and its triangle's normal; only if all points have such a direction.
         std::optional<Unit::Radian> MaxAngle = {};
-        bool MoveFreeBorders = false;    // else their vertices stay, and their edges whole
-        bool ExtendFreeBorders = false;  // they move, and the mesh grows onto the points beyond them
+        bool MoveFreeBorders = false;  // else their vertices stay, and their edges whole
+        // They move, and the mesh grows onto the points beyond them, but not from where it would come to cross itself.
+        bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected.
         bool MoveNonCoveredVertices = false;

@@ -329,6 +329,19 @@ void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& 
         if (moves(*v)) v->Position += around[v->TableIndex].SureWay();
 }
 
+void DropPointsBeside(const Projection& in, GCloud& cloud, const std::function<bool(const MeshVertex&)>& isNearest) {
+    std::vector<Data::Cloud::GCloudPointRef> dropped;  // afterwards, for the search goes by their numbers
+    VisitPoints(
+        in, 0, cloud.GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
+        [&](const Triangle& t, const PointRef& point) {
+            const GPointDouble p = in.Cloud->GetPoint(point.Ref);
+            const MeshVertex* const nearest = *std::ranges::min_element(
+                t.Vertex, {}, [&](const MeshVertex* v) { return (v->Position - p).SquareLength(); });
+            if (isNearest(*nearest)) dropped.push_back(point.Ref);
+        });
+    for (const auto& point : dropped) cloud.SetBit(point, false);
+}
+
 void AddToClone(const Projection& in, const Triangle& t, const PointRef& point) {
     if (GCloud* const clone = IsOnBorder(t, point.Location) ? in.BorderCloud : in.InnerCloud)
         clone->SetBit(point.Ref, true);

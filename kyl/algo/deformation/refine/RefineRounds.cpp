@@ -135,6 +135,9 @@ private:
             m_Steps.Unselect(m_Mesh.GetVertex(i));
         }
         KeepEdgesBetweenStaying();
+        m_Barren.clear();
+        for (std::uint32_t i = 0; m_In.Barren && i < m_In.Barren->size(); ++i)
+            if ((*m_In.Barren)[i]) m_Barren.insert(&m_Mesh.GetVertex(i));
         m_Resting.clear();
         for (const MeshVertex* const v : m_Mesh.GetVertices())
             if (!v->GetAttribSelect()) m_Resting.insert(v);
@@ -236,6 +239,16 @@ private:
 
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
+        if (!m_Barren.empty()) {
+            Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
+            DropPointsBeside({.Cloud = &beyondBorders,
+                              .Poly = &m_Mesh.Convert(),
+                              .Search = &octree,
+                              .RejectBorderPoints = false,
+                              .DistanceMax = m_Distance,
+                              .CosAngleMax = m_In.CosAngleMax},
+                             beyondBorders, [&](const MeshVertex& v) { return m_Barren.contains(&v); });
+        }
         m_KeptEdges.reset();
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
@@ -272,6 +285,7 @@ private:
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
     std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
+    std::unordered_set<const MeshVertex*> m_Barren;   // of these, those where growing or refining did harm
     std::unordered_set<const MeshVertex*> m_Resting;  // these, and all others that take no part
     std::optional<Polish::EdgeMarks> m_KeptEdges;
     Steps& m_Steps;
@@ -317,9 +331,12 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
                                                 .GrowsSlowly = true,
                                                 .ProgressBar = stages.Next(),
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
+    constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
+    int tries = 0;
     Settings own = settings;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
+        if (++tries > FreelyGrowingTries) own.Barren = &harmful;
         std::vector<bool> stays = fitting;
         for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
         refine(points, own, stays);

@@ -40,6 +40,7 @@ struct Settings {
     KylRefine::BorderMode Borders;
     bool MoveNonCoveredVertices, WorkOnSelection, KeepsSharpEdges, AvoidLateSmoothing;
     Thermometer* ProgressBar;
+    const std::vector<bool>* Barren = nullptr;  // vertices by their table indices: no border grows from them
 };
 
 // In the order of their calls. The mesh may be smoothed after any of them but Fit, so they leave no Scratch pointers.

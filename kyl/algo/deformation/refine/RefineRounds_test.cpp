@@ -217,6 +217,22 @@ TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
     EXPECT_EQ(EulerNumber(grown), 1);
 }
 
+// Beside the rim of a thin plate, the points of its other side are near, too.
+TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
+    const GVector3 size{0.1, 1.0, 1.0};
+    Mesh plate = Shapes::Box(size, 6);
+    std::vector<unsigned> cutOff;
+    for (const Triangle* const t : plate.GetTriangles())
+        if (t->Corner(0).z + t->Corner(1).z + t->Corner(2).z > 1.8) cutOff.push_back(t->TableIndex);
+    plate.DeleteTriangles(cutOff);
+    const double surface = plate.ComputeSurface();
+    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(VerticesOf(Shapes::Box(size, 40))),
+                                            .DeviationError = 0.01,
+                                            .DistanceWrongPoint = 1.0,
+                                            .ExtendFreeBorders = true});
+    EXPECT_GT(mesh.ComputeSurface(), 1.5 * surface);
+}
+
 TYPED_TEST(RefineRounds, RefusesUnfitInputAndStopsOnRequest) {
     using Code = typename TypeParam::ExitCode;
     const PointCloud cloud = Ball(1000);

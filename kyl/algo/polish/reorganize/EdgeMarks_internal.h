@@ -12,16 +12,20 @@
 namespace kyl::Algo::Polish {
 
 // Marks edges, which flips then leave, and takes the marks away again at its end. Edits may change the triangles of an
-// edge, but not its vertices.
+// edge, but not its vertices; where no edge had a mark before, they may also split it.
 class EdgeMarks {
 public:
-    explicit EdgeMarks(MeshCore& mesh) : m_Mesh(mesh) {}
+    explicit EdgeMarks(MeshCore& mesh)
+        : m_Mesh(mesh), m_HasOthers(std::ranges::any_of(mesh.Triangles, [](const Triangle* t) {
+              return (t->Flags & Triangle::EdgeFlags) != 0;
+          })) {}
     ~EdgeMarks() {
         if (m_Marked.empty()) return;
         std::ranges::sort(m_Marked);
         for (Triangle* const t : m_Mesh.Triangles)
             for (int k = 0; k < 3; ++k)
-                if (t->GetAttribEdge(k) && std::ranges::binary_search(m_Marked, EndsOf(*t, k))) t->SetAttribEdge(k, 0);
+                if (t->GetAttribEdge(k) && (!m_HasOthers || std::ranges::binary_search(m_Marked, EndsOf(*t, k))))
+                    t->SetAttribEdge(k, 0);
     }
     EdgeMarks(const EdgeMarks&) = delete;
     EdgeMarks& operator=(const EdgeMarks&) = delete;
@@ -50,6 +54,7 @@ private:
     }
 
     MeshCore& m_Mesh;
+    const bool m_HasOthers;
     std::vector<Ends> m_Marked;
 };
 
