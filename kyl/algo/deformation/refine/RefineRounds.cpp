@@ -333,15 +333,18 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
     int tries = 0;
+    bool isGivenUp = false;  // with all vertices staying, and no border that may grow
     Settings own = settings;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
         if (++tries > FreelyGrowingTries) own.Barren = &harmful;
         std::vector<bool> stays = fitting;
         for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
+        isGivenUp =
+            own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
         refine(points, own, stays);
     };
-    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
+    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement
