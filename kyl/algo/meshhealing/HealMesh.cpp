@@ -428,6 +428,13 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
     return std::move(output);
 }
 
+// Caps may stay around what runs through them. But sheets among the solids can come out in shreds, or with a bottom.
+bool HasTornSheets(const Mesh& healed, const Mesh& former) {
+    constexpr double MostOpened = 1.25, MostAdded = 1.2;
+    return Details::FaultyEdges(healed).FreeLength > MostOpened * Details::FaultyEdges(former).FreeLength ||
+           healed.ComputeSurface() > MostAdded * former.ComputeSurface();
+}
+
 // Only closed pieces tell what lies within them. So the holes get caps for the time of the work. Nothing where there
 // are none, and where something could be seen through a hole that is gone now.
 std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance, Thermometer* progress) {
@@ -438,7 +445,7 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance,
     std::optional<HealMesh::Output> healed = Heal(capped, tolerance, progress);
     if (!healed) return {};
     Details::RemoveCaps(healed->Mesh, mesh.Convert(), MostMoved * tolerance);
-    if (Details::HarmLimit(mesh, tolerance).IsExceeded(healed->Mesh)) return {};
+    if (HasTornSheets(healed->Mesh, mesh) || Details::HarmLimit(mesh, tolerance).IsExceeded(healed->Mesh)) return {};
     return healed;
 }
 

@@ -156,10 +156,13 @@ TEST(HealMesh, ARoughSheetStaysOne) {
             return GPointDouble(p.x, p.y, height * hill) + 0.6 * random.Vector();
         });
         ASSERT_TRUE(sheet.Convert().HasSelfIntersection(nullptr, nullptr));
-        const auto [output, code] = HealMesh::Compute({&sheet, 1e-6});
-        ASSERT_EQ(code, HealMesh::ExitCode::Success);
-        EXPECT_NEAR(output.Mesh.ComputeSurface(), sheet.ComputeSurface(), 0.02 * sheet.ComputeSurface());
-        EXPECT_EQ(output.Mesh.CountPieces(false), 1u);
+        const Mesh besideSolid = Together(sheet.Convert(), Cube(40.0, {50, 0, 0}));
+        for (const Mesh& mesh : {sheet, besideSolid}) {
+            const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+            ASSERT_EQ(code, HealMesh::ExitCode::Success);
+            EXPECT_NEAR(output.Mesh.ComputeSurface(), mesh.ComputeSurface(), 0.02 * sheet.ComputeSurface());
+            EXPECT_EQ(output.Mesh.CountPieces(false), mesh.CountPieces(false));
+        }
     }
 }
 
