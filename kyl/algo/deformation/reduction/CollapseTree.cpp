@@ -54,7 +54,8 @@ bool CollapseTree::TakeApart(const Corners& corners, int stages) {
 }
 
 void CollapseTree::MoveTo(const MeshCore& collected) {
-    for (const MeshVertex* const v : collected.Vertices) m_Places[m_Collected[v->TableIndex]] = v->Position;
+    for (const MeshVertex* const v : collected.Vertices)
+        if (const Node node = m_Collected[v->TableIndex]; !IsOfMesh(node)) m_Places[node] = v->Position;
 }
 
 void CollapseTree::Settle() {

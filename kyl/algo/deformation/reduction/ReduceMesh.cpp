@@ -151,20 +151,28 @@ Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam) {
     Result<Mesh, ExitCode> light = MeshOf(std::get<Simplifier::IndexedTriangles>(result));
     HarmFinder finder(iParam.Mesh.Convert());
     std::optional<CollapseTree> tree;
-    for (int round = 0; light.ExitCode == ExitCode::Success; ++round) {
+    constexpr std::size_t MostAround = 300, Few = 20;
+    std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
+    std::size_t partedCount = 0;    // of them, in the last round
+    for (int round = 0; light.ExitCode == ExitCode::Success;) {
         step.ReInitChild(0.6, ThermoShare::OfRest);
         const std::vector<HarmJudge::Pair> harmful = finder.FindIn(light.Output.Convert(), &step);
         ThrowIfStopped(&step);
         if (harmful.empty()) break;
-        // Each takes up to some milliseconds on one core.
-        constexpr std::size_t MostToPart = 500, MostAround = 300;
-        if (round == 0 && harmful.size() <= MostToPart) {
+        if (partedCount > 0) {
+            if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
+            partedCount = 0;
+        } else if (harmful.size() <= leftToPart) {
+            partedCount = harmful.size();
+            leftToPart -= partedCount;
             step.ReInitChild(0.5, ThermoShare::OfRest);
             MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &step, {.MostAround = MostAround});
+            if (tree) tree->MoveTo(light.Output.Convert());
             continue;
         }
         constexpr int Patient = 4;  // rounds; what is still wrong then is taken apart faster and faster
         const int back = round < Patient ? 1 : 1 << std::min(round - Patient + 1, 6);
+        ++round;
         if (!tree) {
             tree.emplace(former, std::exchange(stages, {}));
             tree->MoveTo(light.Output.Convert());
