@@ -341,21 +341,24 @@ void DrawBordersBack(Mesh& mesh, ProgressLine&) {
         }
     }
     if (ways.empty()) return;
-    const auto move = [&](double share) {
+    std::map<std::uint32_t, GPointDouble> starts;
+    for (const auto& [v, way] : ways) starts[v] = mesh.GetVertex(v).Position;
+    const auto goTo = [&](double share) {
         const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-        for (const auto& [v, way] : ways) mesh.GetVertex(v).Position += share * way;
+        for (const auto& [v, way] : ways)
+            mesh.GetVertex(v).Position = share > 0.0 ? starts[v] + share * way : starts[v];
     };
-    move(1.0);
+    goTo(1.0);
     // Where sheets lie close to each other, they may cross now: there, a tenth of the way, a hundredth or nothing is
     // left.
-    for (const double back : {0.9, 0.09, 0.01}) {
+    for (const double share : {0.1, 0.01, 0.0}) {
         std::set<std::uint32_t> crossing;
         for (const auto& [a, b] : FindFaultyTriangles(mesh).IntersectingPairs)
             for (const std::uint32_t t : {a, b})
                 for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) crossing.insert(v->TableIndex);
         std::erase_if(ways, [&](const auto& moved) { return !crossing.contains(moved.first); });
         if (ways.empty()) return;
-        move(-back);
+        goTo(share);
     }
 }
 
