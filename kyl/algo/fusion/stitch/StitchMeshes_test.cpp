@@ -331,8 +331,7 @@ TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
         }
 }
 
-// A pin beside the part is a closed piece of the base that the other half cuts.
-// Both parts get a border edge of a few rounding errors there.
+// Both parts get a border edge there that is only a few rounding errors long.
 TEST(StitchMeshes, APyramidThatIsCutBesideItsTipClosesAgain) {
     const GPolyhedron pyramid = Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {5, 5, 10}},
                                                    {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
@@ -356,6 +355,7 @@ TEST(StitchMeshes, ASolidThatIsCutBesideItsVerticesClosesAgain) {
     }
 }
 
+// A pin beside the part is a closed piece of the base that the other half cuts.
 TEST(StitchMeshes, SmallBodiesThatBothHalvesHaveStay) {
     const Mesh whole = Shapes::Together(Shapes::GriddedCube(2, 10.0), Shapes::GriddedCube(6, 0.6, {4.6, 12, 5}));
     const Mesh mesh =
