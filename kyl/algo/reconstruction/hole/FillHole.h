@@ -7,7 +7,8 @@
 //
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open. They go, too, where they would
-// leave an edge with a triangle too many, as beside another part that touches.
+// leave an edge with a triangle too many, as beside another part that touches. To find that out, the mesh gets a search
+// octree.
 //
 // With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
