@@ -93,8 +93,8 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
     return result.Status != StepStatus::Fail;
 }
 
-// What a result may cost: next to nothing of what could be seen, no crossing that is new, and no more folds than
-// before.
+// What a result may cost: next to nothing of what could be seen, no crossing that is new, and no more new folds than
+// there were folds before.
 class HarmLimit {
 public:
     HarmLimit(const Mesh& first, double tolerance)

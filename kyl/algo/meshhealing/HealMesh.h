@@ -28,8 +28,8 @@ struct HealMesh {
         bool Parallel = true;                // several parts at once; the log then leaves out their steps
         Thermometer* ProgressBar = nullptr;  // may be null
         // A part goes back to its last state that is no worse than the first, and counts as failed, when it ends with
-        // longer borders, more non-manifold edges, new crossings or folds, or without surface that could be seen. Not
-        // for FillHoles and Remesh, which edit in place.
+        // longer borders, more non-manifold edges, new crossings, more new folds than it had folds, or without surface
+        // that could be seen. Not for FillHoles and Remesh, which edit in place.
         bool UndoHarm = false;
     };
     struct Output {

@@ -12,10 +12,11 @@ namespace kyl::Algo::MeshHealing::Details {
 struct RedoRules {
     double Reach = 0.0;                                      // how far the surface may move
     bool IsHeldToReach = false;                              // what goes farther is harm, too
-    std::function<bool(const Triangle&)> MayGoFarther = {};  // with it, only where this doesn't hold.
-    bool KeepsSurface =
-        false;                // what was farther than the reach from the new surface is harm, too: flaps that are gone
-    bool IsHeldOnce = false;  // to these two: from the second time on, only the vertices where it went wrong stay
+    std::function<bool(const Triangle&)> MayGoFarther = {};  // but for triangles of which this holds. Empty: for none
+    // What was there farther than the reach from the new surface is harm, too: flaps that are gone.
+    bool KeepsSurface = false;
+    // IsHeldToReach and KeepsSurface count the first time only: then just the vertices where it went wrong stay.
+    bool IsHeldOnce = false;
     // No closed piece may lose a third of it, as thin plates may within the reach.
     bool KeepsVolume = false;
     // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,

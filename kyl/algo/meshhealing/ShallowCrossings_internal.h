@@ -13,8 +13,8 @@ struct MoveRules {
     std::function<GPointDouble(const GPointDouble&)> NearestPlace = {};   // that is allowed. Empty: any is
     std::function<bool(const Triangle&, const Triangle&)> MayCross = {};  // and stay as they are. Empty: none may
     std::size_t MostCrossings = 500;                                      // with more, none does. Rounding makes fewer
-    std::size_t MostAround =
-        2000;                    // triangles near a crossing; else it stays. A try takes about a microsecond for each
+    // Triangles near a crossing; with more, it stays. A try takes about a microsecond for each.
+    std::size_t MostAround = 2000;
     bool LeavesTheRest = false;  // to another call, where something near has moved; much faster for many crossings
 };
 
