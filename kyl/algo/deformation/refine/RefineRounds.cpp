@@ -196,6 +196,7 @@ private:
             SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : TypicalDistance(cloud),
                          RoundShares[round].LateSmoothing);
         m_Steps.Split(*m_Cloud);
+        if (m_KeptEdges) m_KeptEdges->MarkAgain();
         Advance();
         return left;
     }

@@ -58,7 +58,7 @@ public:
                      Thermometer* progress) = 0;
     virtual void RegenCloud(GCloud& clone, bool keepBorder, double& noiseSum, int& noiseCount) = 0;
     virtual int GrowBorders(GCloud& borderCloud, double distance, double averageEdge) = 0;
-    virtual void Split(const GCloud& cloud) = 0;  // the whole one
+    virtual void Split(const GCloud& cloud) = 0;  // the whole one. It may clear the marks of edges
 
     virtual void End() = 0;  // sets the selection that the caller gets
 };

@@ -284,7 +284,7 @@ TYPED_TEST(RefineRounds, HardInput) {
     });
 }
 
-// They only note their calls, and lose the mesh when it is to grow.
+// They only note their calls. Growing loses the mesh, and a split the marks of its edges.
 struct FailingSteps : Deformation::Refinement::Steps {
     FailingSteps(Mesh& mesh, int result) : Target(mesh), Result(result) {}
     void Begin() override { Calls += "begin "; }
@@ -299,7 +299,10 @@ struct FailingSteps : Deformation::Refinement::Steps {
         Target.Convert().Clear();
         return Result;
     }
-    void Split(const GCloud&) override { Calls += "split "; }
+    void Split(const GCloud&) override {
+        Calls += "split ";
+        for (Triangle* const t : Target.Convert().Triangles) t->Flags &= std::uint8_t(~Triangle::EdgeFlags);
+    }
     void End() override { Calls += "end"; }
 
     Mesh& Target;

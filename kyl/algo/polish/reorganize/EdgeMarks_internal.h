@@ -46,6 +46,14 @@ public:
             }
     }
 
+    // For after a step that has cleared the marks of the whole mesh.
+    void MarkAgain() {
+        std::ranges::sort(m_Marked);
+        for (Triangle* const t : m_Mesh.Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (std::ranges::binary_search(m_Marked, EndsOf(*t, k))) t->SetAttribEdge(k, 1);
+    }
+
 private:
     using Ends = std::pair<const MeshVertex*, const MeshVertex*>;
     static Ends EndsOf(const Triangle& t, int k) {
