@@ -240,8 +240,9 @@ TEST_F(GltfFile, FeaturesStayApartWithTheirValues) {
 
     const Mesh byFloats = LoadMesh(WithFeatures + Change{R"(ID_0":4)", R"(ID_0":3)"});
     EXPECT_EQ(idOf(byFloats.GetTriangle(1)), 3u);
-    const Mesh byBytes = LoadMesh(WithFeatures + Change{"5125", "5121"});
+    const Mesh byBytes = LoadMesh(WithValues + Change{"5125", "5121"});
     EXPECT_EQ(idOf(byBytes.GetTriangle(1)), 9u);
+    EXPECT_EQ(byBytes.GetTriangle(0).Vertex[0]->Colour.GetValueFloat(), 3.0f);
 }
 
 TEST_F(GltfFile, OnlyImagesBecomeTextures) {

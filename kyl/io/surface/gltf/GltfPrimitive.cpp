@@ -94,9 +94,25 @@ void ReadLabels(const tinygltf::Primitive& primitive, GPolyhedron& mesh) {
     });
 }
 
+// Many writers store whole numbers as floats, or in as few bytes as will do.
+std::vector<std::uint32_t> ReadWholeNumbers(const Source& source, const char* attribute, const GPolyhedron& mesh) {
+    const tinygltf::Accessor& accessor = source.AccessorOf(attribute);
+    std::vector<std::uint32_t> numbers;
+    if (accessor.componentType == TINYGLTF_COMPONENT_TYPE_FLOAT) {
+        for (const float number : ReadGltfAccessor<float>(source.model, accessor)) {
+            RequireOfGltf(number >= 0.0f && number < 0x1p32f && number == std::floor(number));
+            numbers.push_back(std::uint32_t(number));
+        }
+    } else {
+        numbers = ReadGltfIndices(source.model, accessor);
+    }
+    RequireOfGltf(numbers.size() >= mesh.Vertices.size());
+    return numbers;
+}
+
 void ReadDeviations(const Source& source, GPolyhedron& mesh) {
     const auto values = source.ReadForEachVertex<float>(Gltf::DeviationValues, mesh);
-    const auto statuses = source.ReadForEachVertex<std::uint32_t>(Gltf::DeviationStatuses, mesh);
+    const auto statuses = ReadWholeNumbers(source, Gltf::DeviationStatuses, mesh);
     float min = ColorValue::NoValue, max = -ColorValue::NoValue;
     for (MeshVertex* const v : mesh.Vertices) {
         const std::uint32_t status = statuses[v->TableIndex];
@@ -119,26 +135,10 @@ void ReadDeviations(const Source& source, GPolyhedron& mesh) {
     mesh.SetGradientRange(min, max);
 }
 
-// Many writers store the numbers of features as floats, or in as few bytes as will do.
-std::vector<std::uint32_t> ReadFeatureIds(const Source& source, const GPolyhedron& mesh) {
-    const tinygltf::Accessor& accessor = source.AccessorOf(Gltf::FeatureIds);
-    std::vector<std::uint32_t> ids;
-    if (accessor.componentType == TINYGLTF_COMPONENT_TYPE_FLOAT) {
-        for (const float id : ReadGltfAccessor<float>(source.model, accessor)) {
-            RequireOfGltf(id >= 0.0f && id < 0x1p32f && id == std::floor(id));
-            ids.push_back(std::uint32_t(id));
-        }
-    } else {
-        ids = ReadGltfIndices(source.model, accessor);
-    }
-    RequireOfGltf(ids.size() >= mesh.Vertices.size());
-    return ids;
-}
-
 // A vertex belongs to one feature, and a triangle to that of its corners. So the features are apart already, and only
 // need to be put in order.
 void SplitIntoFeatures(const Source& source, GPolyhedron& mesh) {
-    const std::vector<std::uint32_t> ids = ReadFeatureIds(source, mesh);
+    const std::vector<std::uint32_t> ids = ReadWholeNumbers(source, Gltf::FeatureIds, mesh);
     const auto idAt = [&](const Triangle* t, int corner) { return ids[t->Vertex[corner]->TableIndex]; };
     for (const Triangle* const t : mesh.Triangles) RequireOfGltf(idAt(t, 0) == idAt(t, 1) && idAt(t, 0) == idAt(t, 2));
     using Data::ExtraData::IndexExtraData;
