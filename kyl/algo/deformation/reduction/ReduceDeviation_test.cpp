@@ -463,6 +463,23 @@ TEST(ReduceDeviation, GrainHoldsNoVerticesButBordersDo) {
     }
 }
 
+TEST(ReduceDeviation, GrainInOneColorLeavesTheOthersAsTheyAre) {
+    const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
+    Mesh mesh = Shapes::Together(Shapes::Sheet(30, 30), landmark);
+    Testing::PaintRing(mesh, GPolyhedron::RgbColor, {{0, 0, 0}, 0, 1000});
+    Testing::AddGrain(mesh, 25.0);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Testing::LevelOfPaint(mesh, *v)), 201, 255);
+    ReduceDeviation::InOut inOut{mesh};
+    ReduceDeviation::Compute({.Deviation = 0.1, .ReduceOnFreeEdges = true}, inOut);
+    EXPECT_LT(mesh.GetTriangleCount(), 180u);
+    for (const MeshVertex* const v : mesh.GetVertices()) {
+        std::uint8_t r = 0, g = 0, b = 0;
+        v->Colour.GetRGB(r, g, b);
+        EXPECT_EQ(g, 201);
+        EXPECT_EQ(b, 255);
+    }
+}
+
 // Like a window in a painted wall, whose corners lie in a plane with it.
 TEST(ReduceDeviation, KeepsWhatATextureLeavesFree) {
     for (const bool flips : {false, true}) {

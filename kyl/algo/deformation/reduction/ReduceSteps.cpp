@@ -495,8 +495,10 @@ void Reduce_Internal::SpreadColors() {
         }
     }
     for (MeshVertex* const v : GetVertices()) {
-        const auto& [sum, weight] = sums[v->TableIndex];
-        if (weight > FewSamples) v->Colour.SetRGB(sum[0] / weight, sum[1] / weight, sum[2] / weight);
+        auto& [mean, weight] = sums[v->TableIndex];
+        if (!(weight > FewSamples)) continue;
+        for (float& part : mean) part /= weight;
+        v->Colour.SetRGB(colors.From(mean).GetColorRef());
     }
 }
 

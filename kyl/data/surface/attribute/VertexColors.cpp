@@ -42,7 +42,9 @@ ColorValue VertexColors::From(const Parts& parts) const {
         color.SetValueFloat(place < 0.0f ? ColorValue::NoValue : m_Low + place * (m_High - m_Low));
         return color;
     }
-    color.SetRGB(parts[0], parts[1], parts[2]);
+    // Given floats, SetRGB cuts off what is beyond a whole byte: each mean would be a little darker.
+    const auto byteOf = [](float part) { return std::uint8_t(std::lround(255.0f * part)); };
+    color.SetRGB(byteOf(parts[0]), byteOf(parts[1]), byteOf(parts[2]));
     if (m_Type != MeshCore::RgbColor && place >= 0.0f)
         color.SetCompressedValue(std::uint8_t(std::lround(place * float(ColorValue::NoCode - 1))));
     return color;
