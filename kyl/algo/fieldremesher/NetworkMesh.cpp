@@ -115,7 +115,7 @@ private:
             const double before = bendsAround(*n);
             if (!m_Mesh.FlipEdge(t, *n)) continue;
             const double gain = before - bendsAround(*n);
-            m_Mesh.FlipEdge(t, *n);
+            for (int i = 0; i < 3; ++i) m_Mesh.FlipEdge(t, *n);  // after one more, the two would have changed places
             if (gain > most) best = n, most = gain;
         }
         if (!best) return false;
