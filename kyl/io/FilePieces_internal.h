@@ -77,11 +77,13 @@ struct TextStart {
     char LineEnd;          // the last character of each line: old files have CR alone
 
 private:
-    // Binary data behind a header may hold LF, too: so the first line tells.
+    // Binary data behind a header may hold LF, too: there the first line tells. In a text, a CR may just stand in it.
     static char FindLineEnd(std::string_view bytes) {
         const std::string_view atEnd = bytes.substr(std::min(bytes.find_first_of("\r\n"), bytes.size()));
-        const bool isAlone = atEnd.find_first_not_of("\r\n") == 1 || atEnd.find('\n') == atEnd.npos;
-        return atEnd.starts_with('\r') && isAlone ? '\r' : '\n';
+        if (!atEnd.starts_with('\r')) return '\n';
+        if (atEnd.find('\n') == atEnd.npos) return '\r';
+        const auto isInNoText = [](char c) { return static_cast<unsigned char>(c) < '\t'; };
+        return atEnd.find_first_not_of("\r\n") == 1 && std::ranges::any_of(atEnd, isInNoText) ? '\r' : '\n';
     }
 };
 

@@ -42,7 +42,8 @@ TEST(FilePieces, LineEndsOfAllSystems) {
         {"a\n\nb\n", {"a", "", "b"}},
         {"a\r\n\r\nb", {"a", "", "b"}},
         {"a\r\rb\r", {"a", "", "b"}},
-        {"a\rb\nc\r", {"a", "b\nc"}},  // as in binary data behind a header
+        {"a\rb\n\1c\r", {"a", "b\n\1c"}},  // as in binary data behind a header
+        {"a\rb\nc\n", {"a\rb", "c"}},
         {"\xEF\xBB\xBF"
          "a\nb",
          {"a", "b"}},
