@@ -115,6 +115,7 @@ TEST(RemeshedResults, KeepWhatIsThinnerThanAnEdge) {
         EXPECT_FALSE(remeshed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_NEAR(remeshed.ComputeSurface() / mesh.GetSurface(), 1.0, 0.25);
         EXPECT_LT(DistanceBetween(remeshed, mesh), 0.6);
+        EXPECT_EQ(remeshed.Convert().CountSelectedVertices(), remeshed.GetVertexCount());  // or smoothing skips some
     }
 }
 

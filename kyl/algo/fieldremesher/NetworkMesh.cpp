@@ -271,6 +271,7 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
                         evenOut);
     }
     mesh.SelectAllTriangles();
+    mesh.SelectAllVertices();
     return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));
 }
 
