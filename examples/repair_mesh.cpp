@@ -9,7 +9,9 @@
 #include <functional>
 #include <iomanip>
 #include <map>
+#include <numbers>
 #include <set>
+#include <span>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -63,17 +65,20 @@ bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to)
     return false;
 }
 
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+
 // Within a thousandth of a radian, as at the edge of a gap that closes to nothing.
-std::size_t CountFoldedPairs(const Mesh& mesh) {
+Pairs FindFoldedPairs(const Mesh& mesh) {
     constexpr double SmallestAngle = 1e-3;
-    std::size_t count = 0;
+    Pairs pairs;
     for (const Triangle* const t : mesh.GetTriangles())
         for (const Triangle* const n : t->Neighbor) {
             if (!n || n->TableIndex < t->TableIndex) continue;
             const GVector3 a = t->GetNormal(0), b = n->GetNormal(0);
-            count += Dot(a, b) < 0.0 && Cross(a, b).Length() < -SmallestAngle * Dot(a, b);
+            if (Dot(a, b) < 0.0 && Cross(a, b).Length() < -SmallestAngle * Dot(a, b))
+                pairs.emplace_back(t->TableIndex, n->TableIndex);
         }
-    return count;
+    return pairs;
 }
 
 std::size_t CountPinchedVertices(const Mesh& mesh) {
@@ -135,7 +140,7 @@ Defects FindDefects(Mesh& mesh) {
                     .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
                     .Crossing = found.IntersectingPairs.size(),
-                    .Folded = CountFoldedPairs(mesh),
+                    .Folded = FindFoldedPairs(mesh).size(),
                     .Touching = CountTouchingEdges(mesh)};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
@@ -146,12 +151,21 @@ Defects FindDefects(Mesh& mesh) {
     return defects;
 }
 
+// To the last digit.
+bool AreSame(const Mesh& a, const Mesh& b) {
+    const auto isSamePlace = [](const MeshVertex* v, const MeshVertex* w) {
+        return std::tuple(v->Position.x, v->Position.y, v->Position.z) ==
+               std::tuple(w->Position.x, w->Position.y, w->Position.z);
+    };
+    return a.Convert() == b.Convert() && std::ranges::equal(a.GetVertices(), b.GetVertices(), isSamePlace);
+}
+
 // Takes a step, and keeps the better mesh of the two.
 void Try(const char* title, const std::function<void(Mesh&, ProgressLine&)>& step, Mesh& mesh, Defects& defects) {
     ProgressLine line(title);
     Mesh changed = mesh.Clone();
     step(changed, line);
-    if (changed.Convert() == mesh.Convert()) return;
+    if (AreSame(changed, mesh)) return;
     const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
     if (changed.IsEmpty() || left.IsWorseThan(defects)) return line.Remark("undone, since the mesh would be worse");
     mesh = changed;
@@ -304,43 +318,90 @@ void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches) {
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
 
-// A sheet may end on an edge of another one. Files without common vertices would make one edge of it, with three
-// triangles: so the border draws back by a hair.
-void DrawBordersBack(Mesh& mesh, ProgressLine&) {
+// An edge of a triangle, at a place where others may have theirs.
+struct Side {
+    const Triangle* Of;
+    int Edge;
+    const MeshVertex& End(int i) const { return *Of->Vertex[(Edge + i) % 3]; }
+    const Triangle* Neighbor() const { return Of->Neighbor[Edge]; }
+};
+
+// Where each vertex goes, so that its sheet no longer touches another one.
+using Ways = std::map<std::uint32_t, GVector3>;
+
+void AddWays(const Side& side, std::span<const Side> others, const std::function<GVector3(int)>& wayOf, Ways& ways) {
+    for (const int end : {0, 1}) {
+        const MeshVertex* const v = &side.End(end);
+        const auto isOfOther = [&](const Side& other) {
+            return other.Of != side.Of && other.Of != side.Neighbor() && other.Of->FindVertexIndex(v) >= 0;
+        };
+        if (std::ranges::none_of(others, isOfOther)) ways[v->TableIndex] += wayOf(end);
+    }
+}
+
+void DrawBorderBack(const Side& side, std::span<const Side> there, double width, Ways& ways) {
+    const auto inwards = [&](int end) {
+        const MeshVertex& v = side.End(end);
+        GVector3 way;
+        Data::Primitive::WalkFan(side.Of, &v, [&](const Triangle& t, int) {
+            for (const MeshVertex* const corner : t.Vertex) way += (corner->Position - v.Position) / 3.0;
+        });
+        return std::min(0.1, width / way.Length()) * way;
+    };
+    AddWays(side, there, inwards, ways);
+}
+
+// Two neighbours go to that side of them where no others are.
+void PartFromOthers(const Side& side, std::span<const Side> there, double width, Ways& ways) {
+    const GPointDouble start = side.End(0).Position;
+    const GVector3 along = (side.End(1).Position - start).Normalized();
+    const auto heightOf = [&](const Triangle& t) {
+        GVector3 height;
+        for (const MeshVertex* const v : t.Vertex) height += Cross(along, Cross(v->Position - start, along));
+        return height.Normalized();
+    };
+    const GVector3 first = heightOf(*side.Of), across = Cross(along, first);
+    const auto angleOf = [&](const Triangle& t) {
+        const double angle = std::atan2(Dot(heightOf(t), across), Dot(heightOf(t), first));
+        return angle < 0.0 ? angle + 2.0 * std::numbers::pi : angle;
+    };
+    const double angle = angleOf(*side.Neighbor());
+    std::size_t others = 0, between = 0;
+    for (const Side& other : there) {
+        if (other.Of == side.Of || other.Of == side.Neighbor()) continue;
+        ++others;
+        between += angleOf(*other.Of) < angle;
+    }
+    if (between > 0 && between < others) return;  // the sheets cross
+    const double middle = between == 0 ? angle / 2.0 : angle / 2.0 + std::numbers::pi;
+    const GVector3 way = width * (std::cos(middle) * first + std::sin(middle) * across);
+    AddWays(
+        side, there, [&](int) { return way; }, ways);
+}
+
+// Solids may touch in an edge, and a sheet may end on one of another. Files without common vertices would make one edge
+// of it, with three triangles or more: so they part by a hair.
+void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
     const double width = 2e-5 * mesh.ComputeMaxDimension();
     const std::vector<std::uint32_t> places = NumberPlaces(mesh);
-    struct Side {
-        const Triangle* Of;
-        int Edge;
-    };
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Side>> edges;
-    const auto placeOf = [&](const Side& side, int end) {
-        return places[side.Of->Vertex[(side.Edge + end) % 3]->TableIndex];
-    };
+    const auto placeOf = [&](const Side& side, int end) { return places[side.End(end).TableIndex]; };
     for (const Triangle* const t : mesh.GetTriangles())
         for (int i = 0; i < 3; ++i) edges[std::minmax(placeOf({t, i}, 0), placeOf({t, i}, 1))].push_back({t, i});
 
-    std::map<std::uint32_t, GVector3> ways;  // by vertex
+    const bool isClosed = mesh.IsClosed();
+    Ways ways;
     for (const auto& [ends, sides] : edges) {
+        if (sides.size() < 2) continue;
         const auto rises = [&](const Side& side) { return placeOf(side, 0) < placeOf(side, 1); };
-        if (sides.size() < 2 || 2 * std::size_t(std::ranges::count_if(sides, rises)) == sides.size()) continue;
+        const bool pairsUp = 2 * std::size_t(std::ranges::count_if(sides, rises)) == sides.size();
         for (const Side& side : sides) {
-            if (side.Of->Neighbor[side.Edge]) continue;
-            for (const int end : {0, 1}) {
-                const MeshVertex* const v = side.Of->Vertex[(side.Edge + end) % 3];
-                const auto isOfOther = [&](const Side& other) {
-                    return other.Of != side.Of && other.Of->FindVertexIndex(v) >= 0;
-                };
-                if (std::ranges::any_of(sides, isOfOther)) continue;
-                GVector3 inwards;
-                Data::Primitive::WalkFan(side.Of, v, [&](const Triangle& t, int) {
-                    for (const MeshVertex* const corner : t.Vertex) inwards += (corner->Position - v->Position) / 3.0;
-                });
-                ways[v->TableIndex] = std::min(0.1, width / inwards.Length()) * inwards;
-            }
+            if (isClosed && sides.size() > 2) PartFromOthers(side, sides, width, ways);
+            if (!side.Neighbor() && !pairsUp) DrawBorderBack(side, sides, width, ways);
         }
     }
     if (ways.empty()) return;
+    for (auto& [v, way] : ways) way = std::min(1.0, width / way.Length()) * way;
     std::map<std::uint32_t, GPointDouble> starts;
     for (const auto& [v, way] : ways) starts[v] = mesh.GetVertex(v).Position;
     const auto goTo = [&](double share) {
@@ -348,15 +409,21 @@ void DrawBordersBack(Mesh& mesh, ProgressLine&) {
         for (const auto& [v, way] : ways)
             mesh.GetVertex(v).Position = share > 0.0 ? starts[v] + share * way : starts[v];
     };
+    const Pairs folds = FindFoldedPairs(mesh);
+    const std::set formerFolds(folds.begin(), folds.end());
     goTo(1.0);
-    // Where sheets lie close to each other, they may cross now: there, a tenth of the way, a hundredth or nothing is
-    // left.
+    // Where sheets lie close to each other, they may cross or be folded now: there, a tenth of the way, a hundredth or
+    // nothing is left.
     for (const double share : {0.1, 0.01, 0.0}) {
-        std::set<std::uint32_t> crossing;
-        for (const auto& [a, b] : FindFaultyTriangles(mesh).IntersectingPairs)
+        const auto crossings = FindFaultyTriangles(mesh).IntersectingPairs;
+        Pairs pairs(crossings.begin(), crossings.end());
+        std::ranges::copy_if(FindFoldedPairs(mesh), std::back_inserter(pairs),
+                             [&](const auto& fold) { return !formerFolds.contains(fold); });
+        std::set<std::uint32_t> twisted;
+        for (const auto& [a, b] : pairs)
             for (const std::uint32_t t : {a, b})
-                for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) crossing.insert(v->TableIndex);
-        std::erase_if(ways, [&](const auto& moved) { return !crossing.contains(moved.first); });
+                for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) twisted.insert(v->TableIndex);
+        std::erase_if(ways, [&](const auto& moved) { return !twisted.contains(moved.first); });
         if (ways.empty()) return;
         goTo(share);
     }
@@ -435,7 +502,7 @@ int main(int argc, char** argv) try {
     Try("Tidying", RemoveFlatTriangles, mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
-    if (defects.Touching > 0 && defects.Open > 0) Try("Parting", DrawBordersBack, mesh, defects);
+    if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
 
     WriteMesh(mesh, arguments[1]);
     Tell(before, defects);
