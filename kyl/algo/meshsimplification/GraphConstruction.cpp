@@ -19,8 +19,6 @@ namespace {
 
 constexpr std::size_t MostTriangles = none / 6;  // their edges, listed at both ends, are counted in 32 bits
 
-bool isDegenerate(const InputTriangle& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; }
-
 Vector3 vectorOf(const InputPoint& p) { return {p[0], p[1], p[2]}; }
 
 // For each vertex the items that have it, ascending. forEachVertexOf(item, f) calls f with the item's vertices.
@@ -206,12 +204,12 @@ void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::s
         const double twiceArea = across.Length();
         if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
         weight += twiceArea;
-        const Vector3 rising[3] = {Cross(across, p[2] - p[1]), Cross(across, p[0] - p[2]), Cross(across, p[1] - p[0])};
-        const double scale = Weight / std::pow(twiceArea, 1.5);  // to slopes for each width of the triangle
+        const Vector3 towards1 = Cross(across, p[0] - p[2]), towards2 = Cross(across, p[1] - p[0]);
+        const double scale = Weight / (twiceArea * std::sqrt(twiceArea));  // to slopes for each width of the triangle
         for (std::size_t part = 0; part < parts; ++part) {
-            const float at[3] = {colors[t[0]][part], colors[t[1]][part], colors[t[2]][part]};
-            if (at[0] == at[1] && at[1] == at[2]) continue;
-            Vector3 slope = scale * (double(at[0]) * rising[0] + double(at[1]) * rising[1] + double(at[2]) * rising[2]);
+            const float at0 = colors[t[0]][part], rise1 = colors[t[1]][part] - at0, rise2 = colors[t[2]][part] - at0;
+            if (rise1 == 0.0f && rise2 == 0.0f) continue;
+            Vector3 slope = (scale * rise1) * towards1 + (scale * rise2) * towards2;
             if (const double length = slope.Length(); length > 1.0) slope *= 1.0 / length;  // in slivers
             addOuterProduct(products, slope, twiceArea);
             sums[part] += twiceArea * slope;

@@ -91,6 +91,8 @@ struct Graph {
     void evaluateEdges(const QuadricSettings& settings);
 };
 
+inline bool isDegenerate(const InputTriangle& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; }
+
 // Empty when the progress is cancelled.
 Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
                      const Settings& settings, Progress progress);

@@ -150,14 +150,11 @@ IndexedTriangles collectRemainingVerticesAndTriangles(std::span<const InputTrian
                                                       const std::vector<Stage>& stages) {
     IndexedTriangles result;
     result.points = stages.back().points;
+    const std::vector<std::uint32_t> vertexMap = wholeMapOf(stages);
     result.triangles = gatherInOrder<InputTriangle>(triangles.size(), [&](std::uint32_t t, auto& left) {
-        InputTriangle corners = triangles[t];
-        for (const Stage& stage : stages) {
-            for (unsigned& corner : corners) corner = stage.vertexMap[corner];
-            const auto& [a, b, c] = corners;
-            if (a == b || b == c || c == a) return;
-        }
-        left.push_back(corners);
+        const auto& [a, b, c] = triangles[t];
+        const InputTriangle corners{vertexMap[a], vertexMap[b], vertexMap[c]};
+        if (!isDegenerate(corners)) left.push_back(corners);
     });
     return result;
 }
@@ -184,6 +181,14 @@ void VertexMap::compose(const VertexMap& next) {
         forEachIndex(map.size(), [&](std::uint32_t v) { map[v] = map[v] == none ? none : next.map[map[v]]; });
     }
     vertexCount = next.vertexCount;
+}
+
+std::vector<std::uint32_t> wholeMapOf(const std::vector<Stage>& stages) {
+    std::vector<std::uint32_t> map = stages.front().vertexMap;
+    forEachIndex(map.size(), [&](std::uint32_t v) {
+        for (const Stage& stage : std::span(stages).subspan(1)) map[v] = stage.vertexMap[map[v]];
+    });
+    return map;
 }
 
 SimplifyResult simplifyInStages(std::span<const InputTriangle> triangles, std::span<const InputPoint> points,
@@ -220,10 +225,9 @@ SimplifyResult detail::simplifyArrays(std::span<const InputTriangle> triangles, 
     std::vector<Stage> stages;
     SimplifyResult result = simplifyInStages(triangles, points, target, settings, stages, progress);
     vertexMap = VertexMap(std::uint32_t(points.size()));
-    for (Stage& stage : stages) {
-        VertexMap next(std::uint32_t(stage.points.size()));
-        next.map = std::move(stage.vertexMap);
-        vertexMap.compose(next);
+    if (!stages.empty()) {
+        vertexMap = VertexMap(std::uint32_t(stages.back().points.size()));
+        vertexMap.map = wholeMapOf(stages);
     }
     return result;
 }

@@ -21,4 +21,7 @@ SimplifyResult simplifyInStages(std::span<const InputTriangle> triangles, std::s
                                 const SimplificationTarget& target, const Settings& settings,
                                 std::vector<Stage>& stages, Progress progress);
 
+// The whole way from the input's points to those of the result.
+std::vector<std::uint32_t> wholeMapOf(const std::vector<Stage>& stages);
+
 }  // namespace vg::meshsimplification

@@ -126,4 +126,11 @@ vg::meshsimplification::IndexedTriangles CollapseTree::Collect() {
     return result;
 }
 
+std::vector<std::uint32_t> CollapseTree::GetVertexMap() const {
+    std::vector<std::uint32_t> indices(m_Places.size()), map;
+    for (std::uint32_t i = 0; i < m_Collected.size(); ++i) indices[m_Collected[i]] = i;
+    for (const MeshVertex* const v : m_Mesh.Vertices) map.push_back(indices[m_Standing[v->TableIndex]]);
+    return map;
+}
+
 }  // namespace kyl::Algo::Deformation

@@ -32,6 +32,7 @@ public:
     // Takes more apart until all fits together. To be called before Collect.
     void Settle();
     vg::meshsimplification::IndexedTriangles Collect();
+    std::vector<std::uint32_t> GetVertexMap() const;  // from the vertices of the mesh to those that Collect gave
 
 private:
     // Nodes are the vertices of the mesh, then those of each stage. Some of them stand for all below.

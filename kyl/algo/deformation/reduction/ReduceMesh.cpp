@@ -8,8 +8,11 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
+#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/algo/meshsimplification/Graph_internal.h"
+#include "kyl/algo/meshsimplification/Stages_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
@@ -30,6 +33,7 @@ namespace kyl::Algo::Deformation {
 namespace Simplifier = vg::meshsimplification;
 using Container::Result;
 using Data::Primitive::NextCorner;
+using Data::Surface::CalmColors;
 using Data::Surface::VertexColors;
 using Data::Surface::Details::HarmJudge;
 using Multithread::Indices;
@@ -38,13 +42,7 @@ using ExitCode = ReduceMesh::ExitCode;
 
 namespace {
 
-std::vector<VertexColors::Parts> ColorsOf(const MeshCore& mesh) {  // none when the vertices show nothing
-    const VertexColors shown(mesh);
-    if (shown.IsEmpty()) return {};
-    return Data::Surface::WithoutGrain(mesh, shown).Colors;
-}
-
-Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh,
+Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh, const CalmColors& colors,
                                     std::vector<Simplifier::Stage>& stages, Thermometer* progress) {
     auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
     auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
@@ -60,7 +58,6 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
     constexpr double MostSuddenError = 0.02;
     const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
 
-    const std::vector<VertexColors::Parts> colors = ColorsOf(mesh);
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
@@ -75,7 +72,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
                                         {.deterministic = iParam.Sequential,
                                          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
                                          .heldEdges = Data::Surface::SeamsToKeep(mesh),
-                                         .colors = colors,
+                                         .colors = colors.Colors,
                                          .quadricSettings = {.maxSuddenError = sudden}},
                                         stages, Simplifier::Progress(report));
 }
@@ -106,6 +103,44 @@ Result<Mesh, ExitCode> MeshOf(const Simplifier::IndexedTriangles& reduced) {
     UnlinkTurnedTriangles(mesh.Convert());
     return {mesh, ExitCode::Success};
 }
+
+// ---- What the mesh carries
+
+// The triangles of the mesh that are left, in their order. Each new one lies near where it was.
+std::vector<Triangle*> TrianglesLeft(const MeshCore& mesh, const std::vector<std::uint32_t>& vertexMap) {
+    return Simplifier::gatherInOrder<Triangle*>(mesh.Triangles.size(), [&](std::uint32_t i, auto& left) {
+        const auto corner = [&](int k) { return vertexMap[mesh.Triangles[i]->Vertex[k]->TableIndex]; };
+        if (!Simplifier::isDegenerate({corner(0), corner(1), corner(2)})) left.push_back(mesh.Triangles[i]);
+    });
+}
+
+// Single specks would now fill large triangles, and make blotches. So where colours scatter, a vertex gets the mean of
+// those that it stands for and that are like what lies under it. Values are measures, and stay.
+void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmColors& calm,
+                  const std::vector<std::uint32_t>& vertexMap, MeshCore& light) {
+    if (colors.IsEmpty() || colors.GetType() == MeshCore::FloatValue) return;
+    struct Sum {
+        VertexColors::Parts Colors = {};
+        float Count = 0.0f;
+    };
+    std::vector<Sum> sums(light.Vertices.size());
+    for (std::size_t i = 0; i < vertexMap.size(); ++i) {
+        auto& [sum, count] = sums[vertexMap[i]];
+        const VertexColors::Parts below = colors.Of(light.Vertices[vertexMap[i]]->Colour);
+        if (calm.Scatter[i] == 0.0f || !GPolyEdgeCollapse::IsAlike(below, calm.Colors[i], calm.Scatter[i])) continue;
+        const VertexColors::Parts own = colors.Of(mesh.Vertices[i]->Colour);
+        for (std::size_t k = 0; k < own.size(); ++k) sum[k] += own[k];
+        ++count;
+    }
+    for (std::size_t i = 0; i < sums.size(); ++i) {
+        auto& [mean, count] = sums[i];
+        if (count == 0.0f) continue;
+        for (float& part : mean) part /= count;
+        light.Vertices[i]->Colour.SetRGB(colors.From(mean).GetColorRef());
+    }
+}
+
+// ---- Triangles that cross
 
 // Pairs of triangles that cross or lie on each other, and didn't in the former mesh.
 class HarmFinder {
@@ -142,8 +177,10 @@ Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam) {
         Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
     const MeshCore& former = oriented.Convert();
     Thermometer whole(1.0, iParam.ProgressBar), step(0.75, &whole);
+    const VertexColors colors(former);
+    const CalmColors calm = colors.IsEmpty() ? CalmColors() : WithoutGrain(former, colors);
     std::vector<Simplifier::Stage> stages;
-    const Simplifier::SimplifyResult result = Simplify(iParam, former, stages, &step);
+    const Simplifier::SimplifyResult result = Simplify(iParam, former, calm, stages, &step);
     if (const auto* const code = std::get_if<Simplifier::ReturnCode>(&result)) {
         if (*code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
         return {{}, *code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
@@ -184,6 +221,13 @@ Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam) {
         tree->Settle();
         light = MeshOf(tree->Collect());
     }
+    if (light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(iParam.Mesh.Convert())) {
+        const std::vector<std::uint32_t> vertexMap = tree ? tree->GetVertexMap() : wholeMapOf(stages);
+        GPolyhedron& target = light.Output.Convert();
+        Data::Surface::CarryOver(iParam.Mesh.Convert(), target, TrianglesLeft(iParam.Mesh.Convert(), vertexMap));
+        const bool isRepaired = std::ranges::max(vertexMap) + 1 != target.Vertices.size();
+        if (!isRepaired) SpreadColors(former, colors, calm, vertexMap, target);
+    }
     return light;
 }
 
@@ -193,10 +237,7 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    Result<Mesh, ExitCode> light = Reduce(iParam);
-    if (light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(iParam.Mesh.Convert()))
-        Data::Surface::CarryOver(iParam.Mesh.Convert(), light.Output.Convert());
-    return light;
+    return Reduce(iParam);
 }
 
 }  // namespace kyl::Algo::Deformation

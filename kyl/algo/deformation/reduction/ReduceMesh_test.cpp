@@ -173,6 +173,20 @@ TEST(ReduceMesh, BordersOfColorsStaySharpInGrain) {
     }
 }
 
+TEST(ReduceMesh, GrainLeavesNoBlotches) {
+    constexpr double Level = 120.0, Deviation = 25.0;
+    const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
+    Mesh mesh = Shapes::Together(Shapes::Sheet(60, 60), landmark);
+    mesh.Convert().SetType(MeshCore::RgbColor);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Level), 0, 0);
+    Testing::AddGrain(mesh, Deviation);
+    const Mesh light = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 16}).Output;
+    double squares = 0.0;
+    for (const MeshVertex* const v : light.GetVertices())
+        squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
+    EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.6 * Deviation);
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {

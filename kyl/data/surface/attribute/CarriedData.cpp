@@ -421,20 +421,22 @@ bool HaveCommonEdge(const Triangle& former, const Triangle& now) {
            }) > 1;
 }
 
-// For all triangles of the target, "below" has what has the same index in the source, if there is any; for those that
-// weren't touched, that is what lies under them. The others get it now. Smoothing and flips leave triangles near their
-// places, from where all can be found at once. The rest is found ring after ring around what is known: each triangle
+// For the triangles of the target that weren't touched, "below" has what lies under them; the others get it now. They
+// have where to start, if that is known, or what has the same index in the source: smoothing and flips leave triangles
+// near their places. So all can be found at once. The rest is found ring after ring around what is known: each triangle
 // starts from what lies under its neighbour.
-void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, std::vector<Triangle*>& below) {
+void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched, bool isStartKnown,
+               std::vector<Triangle*>& below) {
     struct Step {
         const Triangle* To;
         const Triangle* From;  // null at the start of a piece
     };
     OldSurface surface(source);
     const bool isHardlyNew = below.size() == source.Triangles.size();  // where many were split, it would be in vain
-    ParallelForEach(MakeBlockedRange(touched, SearchesPerChunk), [&below, isHardlyNew](const Triangle* t) {
+    ParallelForEach(MakeBlockedRange(touched, SearchesPerChunk), [&](const Triangle* t) {
         Triangle*& found = below[t->TableIndex];
-        found = isHardlyNew && found && HaveCommonEdge(*found, *t) ? OldSurface::WalkBelow(*t, found) : nullptr;
+        const bool isNear = found && (isStartKnown || (isHardlyNew && HaveCommonEdge(*found, *t)));
+        found = isNear ? OldSurface::WalkBelow(*t, found) : nullptr;
     });
     std::vector<bool> isReached(below.size(), true);
     for (const Triangle* const t : touched) isReached[t->TableIndex] = below[t->TableIndex] != nullptr;
@@ -733,7 +735,7 @@ GPolyhedron UnloadedCopy(const GPolyhedron& mesh) {
     return copy;
 }
 
-void CarryOver(const GPolyhedron& source, GPolyhedron& target) {
+void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector<Triangle*>& near) {
     const std::vector<Triangle*> triangles = FindTouched(source.Triangles, target.Triangles);
     const std::vector<MeshVertex*> vertices = FindTouched(source.Vertices, target.Vertices);
     const CommonTerms terms({&source}, target);
@@ -742,7 +744,10 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target) {
     std::vector<Triangle*> below(target.Triangles.size());
     for (std::uint32_t i = 0; i < std::min(source.Triangles.size(), target.Triangles.size()); ++i)
         below[i] = source.Triangles[i];
-    FindBelow(source, triangles, below);
+    const bool isStartKnown = near.size() == below.size();
+    for (const Triangle* const t : triangles)
+        if (isStartKnown) below[t->TableIndex] = near[t->TableIndex];
+    FindBelow(source, triangles, isStartKnown, below);
     constexpr std::size_t WorthATable = 10;  // old triangles at most, for each new one
     std::optional<SeamTable> seams;
     if (source.Triangles.size() < WorthATable * triangles.size() && HasCoordinates(source))

@@ -37,7 +37,8 @@ GPolyhedron UnloadedCopy(const GPolyhedron& mesh);
 // same index, keep what they have, as after an edit. Any other triangle gets the texture and extra data of the one
 // under its centre, and any other vertex the mix of the corners around it. Nothing comes from the back of a thin wall,
 // or from across a seam of the texture: where a triangle reaches beyond one, the piece under its centre is continued.
-void CarryOver(const GPolyhedron& source, GPolyhedron& target);
+// It takes less time with one of the source's triangles near each of the target's, by their indices.
+void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector<Primitive::Triangle*>& near = {});
 
 // The same without a search, for a new mesh that was built from parts of others: for each of its triangles, the old one
 // that it was, lies on, or lies next to. Null: it gets nothing; no list at all: nothing does. Where the old meshes show

@@ -78,18 +78,22 @@ float Difference(const Parts& a, const Parts& b) {
     return std::sqrt(SquareOf({a[0] - b[0], a[1] - b[1], a[2] - b[2], a[3] - b[3]})) / AsGrey;
 }
 
-struct Median {
-    void Add(float value) { m_Values[m_Count++] = value; }
+struct Median {  // of numbers from 0 on
+    void Add(float value) {
+        if (value > 0.0f) m_Positive[m_PositiveCount++] = value;
+        ++m_Count;
+    }
     float Get() {  // 0 of none
-        if (m_Count == 0) return 0.0f;
-        const auto middle = m_Values.begin() + (m_Count - 1) / 2;
-        std::nth_element(m_Values.begin(), middle, m_Values.begin() + m_Count);
+        const std::ptrdiff_t zeros = m_Count - m_PositiveCount, rank = (m_Count - 1) / 2;
+        if (m_Count == 0 || rank < zeros) return 0.0f;
+        const auto middle = m_Positive.begin() + (rank - zeros);
+        std::nth_element(m_Positive.begin(), middle, m_Positive.begin() + m_PositiveCount);
         return *middle;
     }
 
 private:
-    std::array<float, MostAround + 1> m_Values;
-    std::ptrdiff_t m_Count = 0;
+    std::array<float, MostAround + 1> m_Positive;
+    std::ptrdiff_t m_PositiveCount = 0, m_Count = 0;
 };
 
 // Two triangles make about a parallelogram. Where a colour changes evenly, the ends of its diagonals have the same sum,
