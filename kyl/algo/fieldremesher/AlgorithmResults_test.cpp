@@ -173,20 +173,21 @@ TEST(RemeshedResults, DontDependOnThreads) {
 
 TEST(RemeshedResults, LinesRunAlongAndAroundATube) {
     const GPolyhedron tube = Shapes::Moved(Shapes::Tube(1.0, 3.0), {10, 20, 30});
-    Remesher remesher({.Scale = 0.4});
+    constexpr double Scale = 0.36;
+    Remesher remesher({.Scale = Scale});
     ASSERT_TRUE(remesher.Solve(tube));
     EXPECT_EQ(remesher.ExtractMesh(nullptr), nullptr);  // of quadrilaterals
 
     const Lines consensus = Owned(remesher.ExtractConsensusEdges(nullptr));
     EXPECT_GT(ShareAlongOrAcross(consensus, GVector3::ZDir), 0.9);
-    EXPECT_NEAR(consensus.size(), 2 * 6 * pi / 0.16, 30);
+    EXPECT_NEAR(consensus.size(), 2 * 6 * pi / (Scale * Scale), 30);
     EXPECT_LT(FarthestFrom(tube, PointsOf(consensus)), 0.3);
 
     const Lines segments = Owned(remesher.ExtractIsolines(-1.0, nullptr));
     const Lines joined = Owned(remesher.ExtractIsolines(0.02, nullptr));
     EXPECT_GT(ShareAlongOrAcross(segments, GVector3::ZDir), 0.85);
     EXPECT_LT(FarthestFrom(tube, PointsOf(segments)), 1e-5);
-    EXPECT_NEAR(LengthOf(segments), 2 * 6 * pi / 0.4, 8);
+    EXPECT_NEAR(LengthOf(segments), 2 * 6 * pi / Scale, 8);
     EXPECT_NEAR(LengthOf(joined), LengthOf(segments), 3);
     EXPECT_LT(joined.size() * 10, segments.size());
 }

@@ -8,12 +8,9 @@
 #include <numbers>
 #include <stdexcept>
 
-#include "kyl/algo/deformation/SubdivideMesh.h"
 #include "kyl/algo/fieldremesher/field/MeshMeasures_internal.h"
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
 #include "kyl/algo/fieldremesher/field/Subdivision_internal.h"
-#include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::FieldRemesher {
@@ -33,44 +30,6 @@ struct Surface {
 
 std::int32_t Truncated(double count) { return std::int32_t(std::min(double(INT32_MAX), count)); }
 
-// Bisection cuts a needle into needles, some 3^k of them for k halvings: a fan of thousands, as in a disc, into
-// millions. Whether that is many times what the surface needs.
-bool HasTooManyNeedles(const Surface& mesh, double maxLength, double triangleCount) {
-    constexpr double Tolerable = 8.0;  // times the triangles that are wanted and those that there are
-    const double halvingExponent = std::log2(3.0);
-    double foreseen = 0.0;
-    for (std::size_t f = 0; f < mesh.F.cols(); ++f) {
-        float longest = 0.0f;
-        for (int k = 0; k < 3; ++k)
-            longest = std::max(longest, (mesh.V[mesh.F(k, f)] - mesh.V[mesh.F((k + 1) % 3, f)]).squaredNorm());
-        foreseen += std::pow(std::max(1.0, std::sqrt(double(longest)) / maxLength), halvingExponent);
-    }
-    return foreseen > Tolerable * (triangleCount + double(mesh.F.cols()));
-}
-
-// Splits edges as bisection does, but with well-shaped triangles around each new vertex.
-void SubdivideNeedles(Surface& mesh, float maxLength) {
-    std::vector<GPointDouble> points;
-    std::vector<unsigned> corners;
-    for (const Vector3f& p : mesh.V) points.emplace_back(p.x, p.y, p.z);
-    for (std::size_t f = 0; f < mesh.F.cols(); ++f)
-        for (int k = 0; k < 3; ++k) corners.push_back(mesh.F(k, f));
-    Mesh fine = Reconstruction::CreateMesh::Compute({points, corners}).Output;
-    if (fine.IsEmpty()) return;
-    fine.SelectAllTriangles();
-    using Deformation::SubdivideMesh;
-    SubdivideMesh::InOut inOut{&fine};
-    if (SubdivideMesh::Compute({.SizeMax = maxLength, .SplitFree = true, .LimitAngle = Unit::Radian{Degree}}, inOut) !=
-        SubdivideMesh::ExitCode::Success)
-        return;
-    mesh.V.clear();
-    for (const MeshVertex* const v : std::as_const(fine).GetVertices())
-        mesh.V.push_back({float(v->Position.x), float(v->Position.y), float(v->Position.z)});
-    mesh.F.resizeCols(fine.GetTriangleCount());
-    for (const Triangle* const t : std::as_const(fine).GetTriangles())
-        for (int k = 0; k < 3; ++k) mesh.F(k, t->TableIndex) = t->Vertex[k]->TableIndex;
-}
-
 // Each cell of the lattice must hold a few vertices, and their spacing must be somewhat even.
 void SubdivideIfCoarse(Surface& mesh, const MeshStats& stats, float scale, IProgressBar* bar) {
     if (2.0 * stats.maximumEdgeLength <= scale && stats.maximumEdgeLength <= 2.0 * stats.averageEdgeLength) return;
@@ -85,7 +44,6 @@ void SubdivideIfCoarse(Surface& mesh, const MeshStats& stats, float scale, IProg
     if (!(3.0 * triangleCount < INVALID) || stats.maximumEdgeLength > 0x1p23 * maxLength)
         throw std::runtime_error("The target edge length is too small for this mesh!");
 
-    if (HasTooManyNeedles(mesh, maxLength, triangleCount)) SubdivideNeedles(mesh, maxLength);
     DirectedEdges edges = build_directed_edges(mesh.F, mesh.V, SinkOf(bar));
     subdivide_to_edge_length(mesh.F, mesh.V, edges, maxLength, SinkOf(bar));
 }

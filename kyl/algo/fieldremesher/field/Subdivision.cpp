@@ -6,13 +6,21 @@
 //            \ | /            the triangle (b, a, d) keeps its number as (w, a, d); (w, d, b) is new
 //              d
 //
+// Bisection alone cuts a needle into needles: the fan of a disc into millions, and most flat faces of designed parts
+// into three times as many triangles as would do. So edges between triangles in one plane are flipped all along, by
+// Lawson's algorithm, to keep these Delaunay.
+//
 // Edges change their numbers as this goes on. The queue isn't told: an entry counts only while the edge of its number
 // still has its length.
 #include "kyl/algo/fieldremesher/field/Subdivision_internal.h"
 
+#include <array>
+#include <numeric>
 #include <queue>
+#include <tuple>
 
 #include "kyl/algo/fieldremesher/field/SolverLog_internal.h"
+#include "kyl/math/GVector3.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -21,6 +29,13 @@ class Bisector {
 public:
     Bisector(MatrixXu& F, MatrixXf& V, DirectedEdges& edges, float maxLength)
         : m_F(F), m_V(V), m_Edges(edges), m_Opposite(edges.edgeToOpposite), m_MaxSquaredLength(maxLength * maxLength) {}
+
+    void FlipFlatEdges() {
+        MarkCommonEdges();
+        for (std::uint32_t e = 0; e < m_F.size(); ++e)
+            if (m_Opposite[e] > e) m_Unsettled.push_back(e);
+        Settle();
+    }
 
     void QueueLongEdges(const ProgressSink& progress) {
         for (std::uint32_t e = 0; e < m_F.size(); ++e) {
@@ -35,7 +50,9 @@ public:
             if (taken % ProgressBlock == 0) ReportStart(progress, "Subdividing mesh (1/2)");  // to hear of a stop
             const auto [squaredLength, e] = m_Queue.top();
             m_Queue.pop();
-            if (SquaredLength(e) == squaredLength) Split(e);
+            if (SquaredLength(e) != squaredLength) continue;
+            Split(e);
+            Settle();
         }
     }
 
@@ -74,6 +91,7 @@ private:
         m_V.push_back(middle);
         m_Edges.boundary.push_back(ba == INVALID);
         m_Edges.nonManifold.push_back(false);
+        m_IsCommon.push_back(m_IsCommon[a] && m_IsCommon[b]);
 
         const std::uint32_t ac = m_Opposite[m_F.prev(ab)], cb = m_Opposite[m_F.next(ab)];
         const std::uint32_t wca = ReplaceTriangleOf(ab, w, c, a), wbc = AddTriangle(w, b, c);
@@ -85,6 +103,7 @@ private:
         m_Edges.vertexToEdge[a] = wca + 2;
         m_Edges.vertexToEdge[b] = wbc + 1;
         m_Edges.vertexToEdge[c] = wca + 1;
+        m_Unsettled.insert(m_Unsettled.end(), {wca + 1, wbc + 1});
 
         if (ba != INVALID) {
             // Read only now: the two triangles may share a second edge, which has just been renumbered.
@@ -97,9 +116,118 @@ private:
             Pair(wdb + 1, bd);
             Pair(wdb + 2, wbc);
             m_Edges.vertexToEdge[d] = wad + 2;
+            m_Unsettled.insert(m_Unsettled.end(), {wad + 1, wdb + 1});
             for (const std::uint32_t e : {wad + 1, wad + 2, wdb + 1}) QueueIfLong(e);
         }
         for (const std::uint32_t e : {wca, wca + 1, wca + 2, wbc, wbc + 1}) QueueIfLong(e);
+    }
+
+    // ---- Flips
+
+    // Two sheets may run through each other along an edge that each of them has. It stays, or they would cross.
+    void MarkCommonEdges() {
+        m_IsCommon.assign(m_V.size(), false);
+        VectorXu order(m_V.size()), places(m_V.size());
+        std::iota(order.begin(), order.end(), 0u);
+        const auto placeOf = [&](std::uint32_t v) { return std::tie(m_V[v].x, m_V[v].y, m_V[v].z); };
+        std::ranges::sort(order, {}, placeOf);
+        Flags isShared(m_V.size());  // a place, by several vertices
+        for (std::uint32_t i = 0, place = 0; i < order.size(); ++i) {
+            if (i > 0 && placeOf(order[i - 1]) == placeOf(order[i]))
+                isShared[place] = true;
+            else
+                place = i;
+            places[order[i]] = place;
+        }
+        std::vector<std::array<std::uint32_t, 3>> edges;  // their places, and a number
+        for (std::uint32_t e = 0; e < m_F.size(); ++e) {
+            const auto [a, b] = std::minmax(places[m_F.from(e)], places[m_F.to(e)]);
+            if (isShared[a] || isShared[b]) edges.push_back({a, b, e});
+        }
+        std::ranges::sort(edges);
+        constexpr std::size_t InOneSheet = 2;  // triangles
+        for (std::size_t i = InOneSheet; i < edges.size(); ++i) {
+            const auto& [a, b, e] = edges[i];
+            if (edges[i - InOneSheet][0] != a || edges[i - InOneSheet][1] != b) continue;
+            for (std::size_t k = i - InOneSheet; k <= i; ++k)
+                m_IsCommon[m_F.from(edges[k][2])] = m_IsCommon[m_F.to(edges[k][2])] = true;
+        }
+    }
+
+    // Each flip unsettles the four edges around it.
+    void Settle() {
+        constexpr std::uint64_t MostForEach = 100;  // edge: on a surface that isn't quite flat, nothing proves an end
+        while (!m_Unsettled.empty()) {
+            const std::uint32_t e = m_Unsettled.back();
+            m_Unsettled.pop_back();
+            if (m_FlipCount < MostForEach * m_F.size() && WantsFlip(e)) Flip(e), ++m_FlipCount;
+        }
+    }
+
+    // Whether the triangles at an edge lie in one plane, and the other diagonal would give them larger angles.
+    bool WantsFlip(std::uint32_t ab) const {
+        const std::uint32_t ba = m_Opposite[ab];
+        if (ba == INVALID) return false;
+        const std::uint32_t ca = m_F.prev(ab), db = m_F.prev(ba);
+        const std::array corners{m_F.from(ab), m_F.to(ab), m_F.from(ca), m_F.from(db)};
+        if (corners[2] == corners[3] || (m_IsCommon[corners[0]] && m_IsCommon[corners[1]]) ||
+            std::ranges::any_of(corners, [&](std::uint32_t v) { return m_Edges.nonManifold[v] != 0; }))
+            return false;
+        const auto way = [&](int from, int to) {
+            const Vector3f &p = m_V[corners[from]], &q = m_V[corners[to]];
+            return GVector3(double(q.x) - p.x, double(q.y) - p.y, double(q.z) - p.z);
+        };
+        const GVector3 normalC = Cross(way(2, 0), way(2, 1)), normalD = Cross(way(3, 1), way(3, 0));
+        const double areaC = normalC.Length(), areaD = normalD.Length();
+        // The angles at c and d together are above 180 degrees where the sine of their sum is negative.
+        constexpr double ForRounding = 1e-6;
+        const double sine = Dot(way(2, 0), way(2, 1)) * areaD + Dot(way(3, 0), way(3, 1)) * areaC;
+        if (!(sine < -ForRounding * areaC * areaD) || Dot(normalC, normalD) < 0.0) return false;
+        constexpr double MostApart = 1e-4;  // the diagonals, in lengths of the longest edge
+        const GVector3 across = Cross(way(0, 1), way(2, 3));
+        const double volume = Dot(across, way(0, 2));
+        return volume * volume <= MostApart * MostApart * m_MaxSquaredLength * across.SquareLength() &&
+               !AreJoined(ca, db);
+    }
+
+    // The neighbours of a vertex, one after the other.
+    struct FanWalk {
+        std::uint32_t first, edge;
+        bool isBackwards = false;
+    };
+    // False at the end.
+    bool Step(FanWalk& walk) const {
+        const std::uint32_t opposite = m_Opposite[walk.isBackwards ? m_F.prev(walk.edge) : walk.edge];
+        if (opposite == INVALID && !walk.isBackwards) return walk = {walk.first, walk.first, true}, Step(walk);
+        walk.edge = opposite == INVALID || walk.isBackwards ? opposite : m_F.next(opposite);
+        return walk.edge != INVALID && walk.edge != walk.first;
+    }
+    // Whether an edge joins the vertices where these two begin: a search that ends with the smaller fan.
+    bool AreJoined(std::uint32_t fromC, std::uint32_t fromD) const {
+        const std::uint32_t c = m_F.from(fromC), d = m_F.from(fromD);
+        const auto leadsTo = [&](std::uint32_t e, std::uint32_t v) {
+            return m_F.to(e) == v || m_F.from(m_F.prev(e)) == v;
+        };
+        FanWalk aroundC{fromC, fromC}, aroundD{fromD, fromD};
+        do {
+            if (leadsTo(aroundC.edge, d) || leadsTo(aroundD.edge, c)) return true;
+        } while (Step(aroundC) && Step(aroundD));
+        return false;
+    }
+
+    void Flip(std::uint32_t ab) {
+        const std::uint32_t ba = m_Opposite[ab], bc = m_F.next(ab), ca = m_F.prev(ab), ad = m_F.next(ba),
+                            db = m_F.prev(ba);
+        const std::uint32_t a = m_F.from(ab), b = m_F.to(ab), c = m_F.from(ca), d = m_F.from(db);
+        const std::array beyond{m_Opposite[ad], m_Opposite[ca], m_Opposite[bc], m_Opposite[db]};
+        const std::uint32_t adc = ReplaceTriangleOf(ab, a, d, c), bcd = ReplaceTriangleOf(ba, b, c, d);
+        const std::array around{adc, adc + 2, bcd, bcd + 2};
+        Pair(adc + 1, bcd + 1);
+        for (std::size_t i = 0; i < around.size(); ++i) Pair(around[i], beyond[i]);
+        for (const std::uint32_t e : {adc, adc + 1, adc + 2, bcd}) m_Edges.vertexToEdge[m_F.from(e)] = e;
+        QueueIfLong(adc + 1);
+        for (const std::uint32_t e : around) QueueIfLong(e);
+        m_Unsettled.insert(m_Unsettled.end(), around.begin(), around.end());
     }
 
     MatrixXu& m_F;
@@ -108,6 +236,9 @@ private:
     VectorXu& m_Opposite;
     float m_MaxSquaredLength;
     std::priority_queue<std::pair<float, std::uint32_t>> m_Queue;  // squared lengths and edges
+    VectorXu m_Unsettled;                                          // edges that may have to be flipped
+    std::uint64_t m_FlipCount = 0;
+    Flags m_IsCommon;  // the vertex ends an edge that several sheets have
 };
 
 }  // namespace
@@ -120,6 +251,7 @@ void subdivide_to_edge_length(MatrixXu& F, MatrixXf& V, DirectedEdges& edges, fl
     const std::size_t oldCount = V.size();
 
     Bisector bisector(F, V, edges, maxLength);
+    bisector.FlipFlatEdges();
     bisector.QueueLongEdges(progress);
     bisector.SplitAll(progress);
     F.shrinkToFit();

@@ -45,5 +45,24 @@ TEST(Subdivision, SplitsOnlyWhatIsLonger) {
     }
 }
 
+// Two squares that run through each other along the longer diagonal of both, with a vertex of their own at one end.
+TEST(Subdivision, KeepsAnEdgeThatSheetsHaveInCommon) {
+    auto [F, V, N, box] =
+        From(Shapes::FromArrays({{-2, 0, 0}, {2, 0, 0}, {0, 1, 0}, {0, -1, 0}, {2, 0, 0}, {0, 0, 1}, {0, 0, -1}},
+                                {{0, 1, 2}, {1, 0, 3}, {0, 4, 5}, {4, 0, 6}}));
+    const MatrixXu before = F;
+    DirectedEdges edges = build_directed_edges(F, V);
+    subdivide_to_edge_length(F, V, edges, 5.0f);
+    EXPECT_EQ(F, before);
+}
+
+// Bisection alone makes 6,480 triangles, needles like these.
+TEST(Subdivision, CutsNeedlesIntoFewTriangles) {
+    auto [F, V, N, box] = From(Shapes::Patch(40, 1, [](double u, double v) { return GPointDouble(u, v, 0); }));
+    DirectedEdges edges = build_directed_edges(F, V);
+    subdivide_to_edge_length(F, V, edges, 0.1f);
+    EXPECT_LT(F.cols(), 700u);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::FieldRemesher
