@@ -246,7 +246,10 @@ EdgePieces TraceEdge(const Surface& surface, const EdgeEnd& a, const EdgeEnd& b,
     const GVector3 up = Cross(along, Cross(normal, along).Normalized()).Normalized();
     EdgePieces best;
     double bestLength = NoWay;
+    constexpr double ForRounding = 1.0 + 1e-12;
+    const double shortest = ForRounding * (b.Point - a.Point).Length();
     for (const double tilt : {0.0, 7.5, -7.5, 15.0, -15.0, 22.5, -22.5, 30.0, -30.0}) {
+        if (bestLength <= shortest) break;  // in a flat place all planes give the same way
         Matrix3x3 turn;
         turn.InitRot(along, tilt, InDegrees);
         EdgePieces pieces = CuttingPlane(surface, a.Point, b.Point, turn * up).TraceBetween(a, b, 0);
