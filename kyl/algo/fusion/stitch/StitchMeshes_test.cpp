@@ -62,6 +62,14 @@ double AreaFromAbove(const Mesh& mesh) {
     return area;
 }
 
+double BorderLength(const Mesh& mesh) {
+    double length = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) length += (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
+    return length;
+}
+
 void ExpectDisc(const Mesh& mesh, double area) {
     EXPECT_EQ(mesh.CountPieces(true), 1u);
     EXPECT_EQ(EulerNumber(mesh), 1);
@@ -305,9 +313,14 @@ TEST(StitchMeshes, OverlappingPartsOfASolidCloseIt) {
         using Segmentation::MeshSeparateWithBoundingBox;
         return MeshSeparateWithBoundingBox::Compute({cross, GBBox({from, -9, -9}, {to, 9, 9})}).Output.InsideMesh;
     };
-    for (const double shift : {0.0025, 0.005, 0.0075})
-        ExpectSolid(Stitched(between(-9, 3), Shapes::Moved(between(1.9, 9).Convert(), GVector3(0.7, 0.5, 0.6) * shift),
-                             Options(8, 0.01)));
+    for (const double shift : {0.0025, 0.005, 0.0075}) {
+        const Mesh other = Shapes::Moved(between(1.9, 9).Convert(), GVector3(0.7, 0.5, 0.6) * shift);
+        ExpectSolid(Stitched(between(-9, 3), other.Clone(), Options(8, 0.01)));
+        // An open piece beside the solid makes no difference.
+        const Mesh both =
+            Stitched(Shapes::Together(between(-9, 3).Convert(), Square(1, 1, {0, 0, 5})), other, Options(8, 0.01));
+        EXPECT_NEAR(BorderLength(both), 4.0, 1e-9);
+    }
 }
 
 // Faces with a bore have long triangles that stand against each other like teeth, where a cut between them ends.
@@ -362,14 +375,6 @@ TEST(StitchMeshes, SmallBodiesThatBothHalvesHaveStay) {
         Stitched(Clipped(whole.Convert(), 5.5, -1.0), Clipped(whole.Convert(), 4.73, 1.0), Options(0, 0.01));
     EXPECT_TRUE(mesh.IsClosed());
     EXPECT_NEAR(mesh.ComputeVolume(), whole.ComputeVolume(), 1e-6);
-}
-
-double BorderLength(const Mesh& mesh) {
-    double length = 0.0;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (!t->Neighbor[k]) length += (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
-    return length;
 }
 
 // Both halves have the same holes, and their borders run into those that the cut made.

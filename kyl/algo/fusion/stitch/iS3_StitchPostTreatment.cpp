@@ -163,7 +163,7 @@ void iS3_Stitch::PostTreatment() {
     base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
     base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
     if (!MeshHealing::Details::FindFoldedPairs(base).empty() && IsTwisted()) MendFolds(m_BaseMesh);
-    m_HasGap |= m_ClosesAll && !m_BaseMesh.IsClosed();
+    m_HasGap = m_HasGap || (m_LastingBorder && m_LastingBorder->IsExceededBy(m_BaseMesh));
     Step();
 }
 

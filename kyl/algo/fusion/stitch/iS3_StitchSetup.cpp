@@ -159,17 +159,6 @@ std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& ove
     return originals;
 }
 
-// Whether all of a mesh's border lies on the other mesh, and none of it on the border of that.
-bool EndsOn(const GPolyhedron& mesh, const Mesh& other, const Reach& reach) {
-    for (const Triangle* const t : mesh.Triangles)
-        for (const int edge : {0, 1, 2}) {
-            if (t->Neighbor[edge]) continue;
-            const MeshPoint foot = ProjectVertexOnMesh(*t->Vertex[edge], other, reach);
-            if (!foot || IsAtBorder(foot)) return false;
-        }
-    return true;
-}
-
 }  // namespace
 
 iS3_Stitch::iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam)
@@ -207,10 +196,7 @@ void iS3_Stitch::Setup() {
                           {edge.OfBase->Vertex[edge.BaseEdge], edge.OfBase->Vertex[NextCorner(edge.BaseEdge)]});
         return;
     }
-    // In assemblies, a piece may end on another one.
-    m_ClosesAll = !m_BaseMesh.IsClosed() && m_BaseMesh.CountPieces(true) == 1 &&
-                  m_OverlappingMesh.CountPieces(true) == 1 && EndsOn(base, m_OverlappingMesh, m_Reach) &&
-                  EndsOn(overlap, m_BaseMesh, m_Reach);
+    m_LastingBorder.emplace(m_BaseMesh, m_OverlappingMesh, m_Reach.MaxDistance);
     const std::vector<const Triangle*> earsBefore = FindFoldedEars(base);
     iS3_FusionOverlap::ProjectThisFreeEdge(m_BaseMesh, m_OverlappingMesh, m_Reach);
     base.FlatTriangleRepair(0.0, /*borderOnly=*/true);

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "kyl/algo/fusion/stitch/CutTriangle_internal.h"
+#include "kyl/algo/fusion/stitch/LastingBorder_internal.h"
 #include "kyl/algo/fusion/stitch/StitchMeshes.h"
 #include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -56,12 +57,12 @@ private:
     General::ThermProgress m_Progress;
 
     std::optional<Data::Surface::Details::HarmJudge> m_Judge, m_BaseJudge, m_OverlapJudge;  // of both, and of each
+    std::optional<LastingBorder> m_LastingBorder;
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
     std::vector<Triangle*> m_Severed;             // came into the base without any of their neighbours
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
-    bool m_ClosesAll = false;                     // each border lies on the other mesh, so none should be left
     bool m_HasGap = false;                        // one that couldn't be closed
     std::vector<MeshVertex*> m_Seam;  // the vertices of the triangles that Stitching made, or along common edges
 };

@@ -1,0 +1,125 @@
+// Long edges may lie on the other mesh in part, so their stretches are judged one by one. Beside a border that should
+// be left, any other may be, too: the outlines of two scans that run side by side become one of both.
+#include "kyl/algo/fusion/stitch/LastingBorder_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
+
+namespace kyl::Algo::Fusion::Stitch {
+
+using Data::Surface::Details::BoxTree;
+using Data::Surface::Details::Widened;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+namespace {
+
+constexpr int Stretches = 4;         // of an edge
+constexpr double MostMotion = 3.0;   // tolerances that a border may have moved
+constexpr double OwnReach = 0.7;     // of the tolerance: what lies beyond a border of the same mesh
+constexpr double AlikeCosine = 0.5;  // 60 degrees
+constexpr double Beside = 1e-3;      // of the tolerance: off an edge, but still in a narrow gap
+
+struct FreeEdge {
+    const Triangle* Face;
+    int Edge;
+
+    GPointDouble At(double share) const {
+        const GPointDouble &a = Face->Corner(Edge), &b = Face->Corner(Data::Primitive::NextCorner(Edge));
+        return a + share * (b - a);
+    }
+    GVector3 Outwards() const { return Cross(At(1.0) - At(0.0), Face->GetNormal(1)).Normalized(); }
+};
+
+std::vector<FreeEdge> FreeEdgesOf(const Mesh& mesh) {
+    std::vector<FreeEdge> edges;
+    for (const Triangle* const t : CoreOf(mesh).Triangles)
+        for (const int k : {0, 1, 2})
+            if (!t->Neighbor[k]) edges.push_back({t, k});
+    return edges;
+}
+
+bool IsAlike(const Triangle& t, const GVector3& normal) { return Dot(normal, t.GetNormal(1)) >= AlikeCosine; }
+
+// Amid the mesh, which faces alike there. Beside a sharp edge, the nearest point may be on its other side.
+bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, const Reach& reach) {
+    const MeshPoint foot = NearestPoint(mesh, p, normal, reach);
+    if (!foot || IsAtBorder(foot)) return false;
+    bool isAlike = IsAlike(*foot.Face, normal);
+    for (const MeshVertex* const v : foot.Face->Vertex)
+        Data::Primitive::WalkFan(foot.Face, v, [&](const Triangle& t, int) {
+            isAlike |= IsAlike(t, normal) && (NearestPointIn(t, p) - p).Length() <= reach.MaxDistance;
+        });
+    return isAlike;
+}
+
+}  // namespace
+
+LastingBorder::LastingBorder(const Mesh& base, const Mesh& overlapping, double tolerance)
+    : m_Reach{tolerance, /*KeepTriangleOrientation=*/true} {
+    Add(base, overlapping);
+    Add(overlapping, base);
+}
+
+void LastingBorder::Add(const Mesh& mesh, const Mesh& other) {
+    const Reach own{OwnReach * m_Reach.MaxDistance, /*KeepTriangleOrientation=*/true};
+    const std::vector<FreeEdge> edges = FreeEdgesOf(mesh);
+    std::vector<std::array<bool, Stretches + 1>> lasts(edges.size());
+    ParallelForEach(Indices(edges), [&](std::size_t i) {
+        const GVector3 normal = edges[i].Face->GetNormal(1), outwards = edges[i].Outwards();
+        for (int k = 0; k <= Stretches; ++k) {
+            const GPointDouble p = edges[i].At(double(k) / Stretches);
+            // Where the mesh itself goes on beyond its border, that is no seam to be.
+            lasts[i][k] =
+                !LiesOn(other, p, normal, m_Reach) || LiesOn(mesh, p + m_Reach.MaxDistance * outwards, normal, own);
+        }
+    });
+    for (std::size_t i = 0; i < edges.size(); ++i)
+        for (int k = 0; k < Stretches; ++k)
+            if (lasts[i][k] || lasts[i][k + 1])
+                m_Segments.emplace_back(edges[i].At(double(k) / Stretches), edges[i].At(double(k + 1) / Stretches));
+}
+
+bool LastingBorder::IsExceededBy(Mesh& sewn) const {
+    std::vector<std::uint32_t> indices(m_Segments.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const double reach = MostMotion * m_Reach.MaxDistance;
+    const Reach far{reach, /*KeepTriangleOrientation=*/true};
+    const BoxTree tree(indices, [&](std::uint32_t i) {
+        return Widened(
+            GBBox(m_Segments[i].first, m_Segments[i].first) + GBBox(m_Segments[i].second, m_Segments[i].second), reach);
+    });
+    const auto isExpected = [&](const GPointDouble& p) {
+        bool isNear = false;
+        tree.ForEachMeeting({p, p}, [&](std::uint32_t i) {
+            const auto& [a, b] = m_Segments[i];
+            isNear |= Partition::Segment::CapsuleTree::SquareDistance(p, a, b) <= reach * reach;
+        });
+        return isNear;
+    };
+    std::vector<std::pair<FreeEdge, GPointDouble>> others;
+    for (const FreeEdge& edge : FreeEdgesOf(sewn))
+        for (const double share : {0.25, 0.5, 0.75})
+            if (const GPointDouble p = edge.At(share); !isExpected(p)) others.emplace_back(edge, p);
+    if (others.empty()) return false;
+
+    sewn.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return !std::ranges::all_of(others, [&](const auto& other) {
+        const auto& [edge, p] = other;
+        const GVector3 normal = edge.Face->GetNormal(1);
+        const MeshPoint hit = NearestHit(sewn, p + Beside * m_Reach.MaxDistance * edge.Outwards(), normal, far);
+        return hit && std::ranges::min(WeightsIn(*hit.Face, hit.Point)) >= 0.0 && IsAlike(*hit.Face, normal);
+    });
+}
+
+}  // namespace kyl::Algo::Fusion::Stitch
