@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "kyl/algo/deformation/remesh/SliverCoverage_internal.h"
 #include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -98,14 +99,22 @@ std::vector<unsigned> FindTrianglesOnHoles(const Input& iParam, Mesh& mesh) {
     if (mayRescue) tree.emplace(mesh);
 
     std::vector<char> goes(mesh.GetTriangleCount());
-    const auto judge = [&](std::size_t i) {
-        const Triangle& t = mesh.GetTriangle(std::uint32_t(i));
-        goes[i] =
-            (!iParam.UseSelection || t.IsSelected()) &&
-            Data::Primitive::TriangleUtils::IsOverHole(t, iParam.Cloud, iParam.MinHoleSize, false, nullptr, cosine) &&
-            !(mayRescue && IsTriangleNearCloud(mesh, t, iParam.Cloud, iParam.MaxDistToCloud));
+    const auto judge = [&](const auto& triangles) {
+        using Data::Primitive::TriangleUtils;
+        SliverCoverage slivers(iParam.Cloud, iParam.MinHoleSize, cosine);
+        const auto isOverHole = [&](const Triangle& t) {
+            const std::optional<bool> known = slivers.IsOverHole(t);
+            return known ? *known
+                         : TriangleUtils::IsOverHole(t, iParam.Cloud, iParam.MinHoleSize, false, nullptr, cosine) !=
+                               TriangleUtils::HolePlace::None;
+        };
+        for (const std::size_t i : triangles) {
+            const Triangle& t = mesh.GetTriangle(std::uint32_t(i));
+            goes[i] = (!iParam.UseSelection || t.IsSelected()) && isOverHole(t) &&
+                      !(mayRescue && IsTriangleNearCloud(mesh, t, iParam.Cloud, iParam.MaxDistToCloud));
+        }
     };
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(goes), judge, iParam.Thermo);
+    Multithread::TBBHelper::ParallelForRange(Multithread::Indices(goes), judge, iParam.Thermo);
 
     std::vector<unsigned> indices;
     for (unsigned i = 0; i < goes.size(); ++i)

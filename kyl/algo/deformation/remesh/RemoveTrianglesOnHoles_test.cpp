@@ -2,7 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/algo/toolbox/mesh/DeleteMarkedTriangles.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
 
@@ -76,6 +84,42 @@ TEST(RemoveTrianglesOnHoles, PointsScannedAtAGrazingAngleCoverNothing) {
         Mesh mesh = Shapes::Sheet(4, 4);
         EXPECT_EQ(Remove(mesh, {cloud, 0.5, false, 0.0, Unit::Radian{angle}}), ExitCode::Success);
         EXPECT_EQ(mesh.GetTriangleCount(), angle < 1.0 ? 0u : 32u);
+    }
+}
+
+// Long slivers have a quick test of their own.
+TEST(RemoveTrianglesOnHoles, SliversAroundAVertexGoWhereEachHasAHole) {
+    constexpr int count = 400;
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> place(-10.0, 10.0);
+    PointCloud cloud;
+    for (int i = 0; i < 1500; ++i) cloud.AddPoint({place(random), place(random), 0.0});
+    cloud.Convert().SetScanningDirection({0.0, 0.0, 1.0});
+    cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
+    std::vector<GPointDouble> points{{0.0, 0.0, 0.1}};
+    std::vector<unsigned> corners;
+    for (unsigned i = 0; i < count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / count;
+        points.push_back({9.0 * std::cos(angle), 9.0 * std::sin(angle), 0.0});
+        corners.insert(corners.end(), {0, i + 1, (i + 1) % count + 1});
+    }
+    for (const double holeSize : {1.1, 1.3, 1.5}) {
+        for (const bool isLimited : {false, true}) {
+            SCOPED_TRACE(holeSize);
+            Mesh mesh = Reconstruction::CreateMesh::Compute({.Points = points, .Triangles = corners}).Output;
+            Mesh expected = mesh.Clone();
+            std::vector<unsigned> marked;
+            for (unsigned i = 0; i < count; ++i)
+                if (Data::Primitive::TriangleUtils::IsOverHole(expected.GetTriangle(i), cloud, holeSize, false, nullptr,
+                                                               -1.0))
+                    marked.push_back(i);
+            EXPECT_TRUE(!marked.empty() && marked.size() < count) << marked.size();
+            MeshToolbox::DeleteMarkedTriangles(marked, expected);
+            const auto angle = isLimited ? std::optional(Unit::Radian{0.5}) : std::nullopt;
+            EXPECT_EQ(Remove(mesh, {cloud, holeSize, false, 0.0, angle}), ExitCode::Success);
+            EXPECT_EQ(Shapes::ToArrays(mesh.Convert()).points, Shapes::ToArrays(expected.Convert()).points);
+            EXPECT_EQ(mesh.GetTriangleCount(), expected.GetTriangleCount());
+        }
     }
 }
 
