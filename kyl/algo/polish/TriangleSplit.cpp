@@ -53,7 +53,10 @@ bool IsInner(const Triangle& t, int edge) { return t.Neighbor[edge] && t.Neighbo
 
 bool HasSegmentNearer(const Partition::Octree3D::VoxOctree3D* node, const Partition::Cell<3>& cell,
                       const GPointDouble& p, double distance) {
-    if (!node || (p - cell.Centre).MaxAbs() > 2.0 * cell.Quarter + distance) return false;
+    if (!node) return false;
+    GVector3 beyond = p - cell.Centre;  // the cell's sides
+    for (int axis = 0; axis < 3; ++axis) beyond[axis] = std::max(0.0, std::abs(beyond[axis]) - 2.0 * cell.Quarter);
+    if (beyond.SquareLength() > distance * distance) return false;
     if (node->IsInternal()) {
         for (int i = 0; i < 8; ++i)
             if (HasSegmentNearer(node->children[i], cell.Child(i), p, distance)) return true;
