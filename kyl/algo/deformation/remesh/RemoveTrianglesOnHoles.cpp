@@ -16,7 +16,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
-#include "kyl/partition/selection/shape/SelPrcSph.h"
+#include "kyl/partition/selection/shape/SelPrcCyl.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Deformation {
@@ -70,18 +70,22 @@ bool Sees(const GPointDouble& p, const Mesh& mesh, const Triangle& t, const GVec
     return code == ProjectPointOnMesh::ExitCode::Success && hit.ProjectionTriangle == &t;
 }
 
-// The points that are asked are those in a ball around the prism over and under the triangle.
+// The points that are asked are those in a cylinder around the prism over and under the triangle.
 bool IsTriangleNearCloud(const Mesh& mesh, const Triangle& t, const PointCloud& cloud, double distance) {
     using namespace Partition::Selection;
-    const GPointDouble centre = ((t.Corner(0) + t.Corner(1)) * 0.5 + t.Corner(2)) * 0.5;
+    using Data::Primitive::NextCorner;
     const GVector3 normal = t.GetNormal(1);
-    double radius = 0.0;
-    for (int k = 0; k < 3; ++k) radius = std::max(radius, (t.Corner(k) - centre + normal * distance).Length());
+    const auto edgeFrom = [&](int corner) { return t.Corner(NextCorner(corner)) - t.Corner(corner); };
+    const int longest =
+        std::max({0, 1, 2}, [&](int a, int b) { return edgeFrom(a).SquareLength() < edgeFrom(b).SquareLength(); });
+    const GPointDouble &start = t.Corner(longest), &end = t.Corner(NextCorner(longest));
+    const double length = (end - start).Length(), height = length > 0.0 ? 2.0 * t.GetArea() / length : 0.0;
+    const GVector3 rounding = (end - start) * 1e-6;
 
     const auto sees = [&](const GPointDouble& p) { return Sees(p, mesh, t, normal, distance); };
-    SelPrcSph ball(radius, centre, false);
+    SelPrcCyl around(start - rounding, end + rounding, 0.0, (1.0 + 1e-6) * std::hypot(height, distance), false);
     SelectedList points;
-    if (Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), ball, {.Selected = &points}) ==
+    if (Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), around, {.Selected = &points}) ==
         SelectResult::RootIn) {
         for (const GPointDouble& p : cloud)
             if (sees(p)) return true;
