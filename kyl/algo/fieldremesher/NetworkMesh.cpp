@@ -179,14 +179,18 @@ void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangl
     }
 
     Deformation::Remesh::InOut inOut{mesh};
+    Thermometer onlyForStop(0.0, progress);
     for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
         before = mesh.GetTriangleCount();
-        throwIfHalfDone(
-            RemeshCollapseEdge::Compute({.SquaredEdgeLength = shortest * shortest, .UseSelection = !isWhole}, inOut));
+        const auto code = RemeshCollapseEdge::Compute(
+            {.SquaredEdgeLength = shortest * shortest, .UseSelection = !isWhole, .Thermo = &onlyForStop}, inOut);
         ThrowIfStopped(progress);
+        throwIfHalfDone(code);
     }
     mesh.Convert().SetAttribFreeEdge();
-    throwIfHalfDone(RemeshFlipEdge::Compute({.UseSelection = !isWhole}, inOut));
+    const auto code = RemeshFlipEdge::Compute({.UseSelection = !isWhole, .Thermo = &onlyForStop}, inOut);
+    ThrowIfStopped(progress);
+    throwIfHalfDone(code);
     if (isWhole) mesh.SelectAllVertices();  // else the inner ones of what isn't marked are selected
     Unfolding(mesh.Convert()).Run();
     ThrowIfStopped(progress);

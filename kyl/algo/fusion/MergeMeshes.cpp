@@ -19,6 +19,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/BuildMeshes_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/PolyLoadHelper.h"
@@ -87,15 +88,20 @@ Meshes Weld(const Meshes& meshes, double tolerance, Pieces pieces, Thermometer* 
 
 // What only fits across the mesh stays open. The longest may be the outline of a sheet, whose back lies on it; half a
 // back would only be in the way.
-void FillHoles(Mesh& mesh, bool butTheLongest) {
+void FillHoles(Mesh& mesh, bool butTheLongest, Thermometer* gauge) {
     using Reconstruction::FillHole;
     using Reconstruction::MeshHole_Helpers;
     std::vector<Reconstruction::MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     MeshHole_Helpers::SortByLength(holes);
+    double edges = 0.0;
+    for (const Reconstruction::MeshHole& hole : holes) edges += hole.Size();
     for (std::size_t i = butTheLongest ? 1 : 0; i < holes.size(); ++i) {
+        Thermometer part(holes[i].Size() / edges, gauge);
         const bool isLongest = i == 0;
         const std::uint32_t first = mesh.GetTriangleCount();
-        const auto code = FillHole::Compute({.StopIfIntersection = true, .MayFold = isLongest}, {&mesh, &holes[i]});
+        const auto code = FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &part, .MayFold = isLongest},
+                                            {&mesh, &holes[i]});
+        ThrowIfStopped(gauge);
         if (!isLongest || code == FillHole::ExitCode::Success) continue;
         std::vector<unsigned> added(mesh.GetTriangleCount() - first);
         std::iota(added.begin(), added.end(), first);
@@ -139,7 +145,8 @@ void TakeCommonValueType(const Meshes& sources, Meshes& results) {
 }
 
 Meshes WeldAndStitch(const MergeMeshes::Input& iParam) {
-    ProgressStages progress(iParam.ProgressBar, {2, 1, 2});
+    const bool fills = iParam.Mode == Mode::StitchAndFillInnerHoles || iParam.Mode == Mode::StitchAndFillAllHoles;
+    ProgressStages progress(iParam.ProgressBar, {2, 1, 2, fills ? 2.0 : 0.0});
     Meshes whole = Weld(iParam.MeshToMerge, iParam.Tolerance, Pieces::TogetherAndUnturned, progress.Next());
     if (whole.empty()) return whole;
     if (whole.front().IsClosed()) {
@@ -152,8 +159,8 @@ Meshes WeldAndStitch(const MergeMeshes::Input& iParam) {
     Details::CloseTJunctions(whole.front().Convert(), reach, tolerance, progress.Next());
 
     Meshes pieces = Weld(whole, tolerance, Pieces::Apart, progress.Next());
-    const bool fills = iParam.Mode == Mode::StitchAndFillInnerHoles || iParam.Mode == Mode::StitchAndFillAllHoles;
-    if (fills && pieces.size() == 1) FillHoles(pieces.front(), iParam.Mode == Mode::StitchAndFillInnerHoles);
+    Thermometer* const filling = progress.Next();
+    if (fills && pieces.size() == 1) FillHoles(pieces.front(), iParam.Mode == Mode::StitchAndFillInnerHoles, filling);
     return pieces;
 }
 

@@ -202,11 +202,21 @@ TEST(MergeMeshes, HardInput) {
 
 TEST(MergeMeshes, AStopLeavesNoMesh) {
     const HandledExceptions handled;
-    StoppingGauge gauge(0.45);
-    const auto [output, code] =
-        MergeMeshes::Compute({Faces({2, 3, 5, 2, 3, 5}), Mode::StitchFreeBorders, 1e-5, 0.0, &gauge});
-    EXPECT_EQ(code, ExitCode::ExceptionOccurred);
-    EXPECT_TRUE(output.Meshes.empty());
+    std::vector<Mesh> open = Faces({9, 9, 9, 9, 9, 9});
+    open.pop_back();
+    const struct {
+        double fraction;
+        MergeMeshes::Input input;
+    } cases[] = {{0.45, {Faces({2, 3, 5, 2, 3, 5}), Mode::StitchFreeBorders}},
+                 {0.99, {open, Mode::StitchAndFillAllHoles}}};  // while the hole is filled
+    for (auto [fraction, input] : cases) {
+        SCOPED_TRACE(fraction);
+        StoppingGauge gauge(fraction);
+        input.ProgressBar = &gauge;
+        const auto [output, code] = MergeMeshes::Compute(input);
+        EXPECT_EQ(code, ExitCode::ExceptionOccurred);
+        EXPECT_TRUE(output.Meshes.empty());
+    }
 }
 
 }  // namespace

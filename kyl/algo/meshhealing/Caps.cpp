@@ -59,10 +59,11 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
     std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
     const std::vector<bool> isOfSheet = FindSheets(mesh, holes);
     bool isAny = false;
+    Thermometer onlyForStop(0.0, progress);
     for (MeshHole& hole : holes) {
-        ThrowIfStopped(progress);
         if (hole.IsEmpty() || isOfSheet[hole.GetContour()->First->BorderTriangle->TableIndex]) continue;
-        isAny |= FillHole::Compute({}, {&mesh, &hole}) == FillHole::ExitCode::Success;
+        isAny |= FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole}) == FillHole::ExitCode::Success;
+        ThrowIfStopped(progress);
     }
     return isAny;
 }

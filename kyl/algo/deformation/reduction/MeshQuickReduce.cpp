@@ -94,16 +94,17 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
         ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays, progress);
     };
+    ProgressStages progress(iParam.ProgressBar, {9, 1});  // the second is seldom needed
     const MeshHealing::Details::RedoRules rules{.Reach = MostMoved * mesh.ComputeMaxDimension(),
                                                 .IsHeldToReach = true,
                                                 .KeepsSurface = true,
-                                                .ProgressBar = iParam.ProgressBar};
+                                                .ProgressBar = progress.Next()};
     // Some coarse meshes can't be held to the surface, or only by leaving most of the vertices. Then one that is
     // farther away is better.
     const bool isHeld = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
+    Thermometer* const again = progress.Next();
     const bool isFine = mesh.GetVertexCount() / FarMore > wanted && mesh.GetVertexCount() > before / FarMore;
-    if ((!isHeld || isFine) &&
-        !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce) && !isHeld)
+    if ((!isHeld || isFine) && !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = again}, reduce) && !isHeld)
         return {{}, ExitCode::UnexpectedError};
     return {{before - mesh.GetVertexCount()}, ExitCode::Success};
 }
