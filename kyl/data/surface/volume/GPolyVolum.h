@@ -28,6 +28,7 @@
 #include "kyl/data/surface/volume/TetraStorage.h"
 #include "kyl/data/surface/volume/TetraVertexOctree.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/LargeArray.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/platform/table/TableIndex.h"
 
@@ -132,25 +133,56 @@ public:
 
     // The tetrahedra that give way to a new vertex, and the faces around them.
     struct Cavity {
-        struct Corner {  // a vertex of those faces
+        struct Member {
+            ShortPointer<GTetrah> Tetra;
+            std::uint32_t Way;  // the member that it was found from << 4 | the face there << 2 | the same face here
+            std::uint32_t Corners[4];  // positions of its vertices among the corners
+
+            std::uint32_t GetFrom() const { return Way >> 4; }
+            unsigned GetExit() const { return Way >> 2 & 3; }
+            unsigned GetEntry() const { return Way & 3; }
+        };
+        struct Corner {  // a vertex of those tetrahedra
             ShortPointer<TetraVertex> Vertex;
-            std::uint32_t Slot;   // that tells the position of this corner
+            std::uint32_t Slot;   // that tells the position of this corner; in a filled cavity, a face that has it
             GVector3 Away;        // from the new vertex
             double SquareLength;  // of that
         };
         struct Face {
-            GTetrah* Inside;                // in the cavity
+            std::uint32_t Member;           // inside
             ShortPointer<GTetrah> Outside;  // null on the outer boundary
             ShortPointer<GTetrah> New;      // the tetrahedron between this face and the vertex, once it is there
             std::uint8_t InsideFace, OutsideFace;
-            std::array<std::uint32_t, 3> Corners;  // positions of the corners, as the one inside has them
-            Primitive::TetraSphere Sphere;         // of the new tetrahedron
+            std::uint32_t Corners[3];       // as the member has them
+            Primitive::TetraSphere Sphere;  // of the new tetrahedron
         };
-        std::vector<GTetrah*> Tetras;
-        std::vector<Face> Border;
-        std::vector<Corner> Corners;  // and room for more
-        std::size_t CornerCount = 0;
+        template <class T>
+        struct List {
+            LargeArray<T> Items;  // and room for more
+            std::uint32_t Count = 0;
+
+            void MakeRoom(std::size_t more) {
+                if (Count + more > Items.size()) Items.resize(2 * (Count + more) + 32);
+            }
+            T* begin() { return Items.data(); }
+            T* end() { return Items.data() + Count; }
+            const T* begin() const { return Items.data(); }
+            const T* end() const { return Items.data() + Count; }
+            T& operator[](std::size_t i) { return Items[i]; }
+            const T& operator[](std::size_t i) const { return Items[i]; }
+        };
+        List<Member> Members;       // the first one is where the search began
+        List<std::uint32_t> Sides;  // their faces to others: position of the member << 2 | face
+        List<Face> Border;          // the same with all that the filling needs
+        List<Corner> Corners;
         std::vector<std::uint32_t> Slots;  // a hash table of the corners
+
+        void Begin(GTetrah* first) {  // forgets the last one
+            Members.Count = Sides.Count = Border.Count = Corners.Count = 0;
+            Members.MakeRoom(1);
+            Members[Members.Count++].Tetra = first;
+            Members[0].Way = 0;
+        }
     };
     // For a vertex that isn't in the table yet, in a tetrahedron around it. 1, and nothing changes, when it can't be
     // inserted; else 0.
@@ -225,6 +257,8 @@ private:
     TetraVertex* FindNear(const GPointDouble& p) const;
     template <class Marks>
     int FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity, Marks& marks) const;
+    template <class Marks>
+    bool FindMembers(const GPointDouble& p, Cavity& cavity, std::uint32_t first, Marks& marks) const;
     GTetrah* FindBySphere(const GPointDouble& p) const;
     // The stored sphere tells, unless the point is within its margin or the sphere is coarse.
     bool IsInSphere(const GTetrah& t, const GPointDouble& p) const {

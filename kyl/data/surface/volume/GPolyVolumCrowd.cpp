@@ -87,11 +87,14 @@ void OfferTicket(GTetrah& t, std::uint32_t ticket) {  // the smaller one stays
 }
 
 struct Box {
-    const SpaceDivision* Division;
-    std::size_t Number;
+    SpaceDivision::Bounds Bounds;
+    double SmallSquareRadius;  // of spheres that are far smaller than the box
     std::uint32_t OldTickets;  // from this one on: on what nobody has asked for yet
 
-    bool Holds(const GTetrah& t) const { return Division->FindBox(MiddleOf(t)) == Number; }
+    // The middle of a small sphere does as well as that of the corners, and is at hand.
+    bool Holds(const GTetrah& t) const {
+        return Bounds.Contain(t.SquareRadius < SmallSquareRadius ? t.Centre : MiddleOf(t));
+    }
 
 private:
     static GPointDouble MiddleOf(const GTetrah& t) {  // without the corners of the enclosing box, which are far away
@@ -117,19 +120,18 @@ struct TerritoryMarks {
     TerritoryMarks(std::uint32_t ticket, const Box& box) : Ticket(ticket), Own(&box) {}
     bool MayTouch(GTetrah& t) { return Look(t) != Mark::Closed; }
     Mark Look(GTetrah& t) {
-        const std::uint32_t ticket = TicketOf(t) | Made;
-        if (ticket == (Ticket | Made | InCavity)) return Mark::InCavity;
-        return ticket == (Ticket | Made) || IsAlone || MayTake(t, ticket) ? Mark::Open : Mark::Closed;
+        const std::uint32_t flags = TicketOf(t) - Ticket;
+        if (flags > (Made | InCavity)) [[unlikely]]
+            return MayTake(t) ? Mark::Open : Mark::Closed;
+        return flags & InCavity ? Mark::InCavity : Mark::Open;
     }
     bool Has(const GTetrah& t) const { return (TicketOf(t) | Made) == (Ticket | Made | InCavity); }
-    void Add(GTetrah& t) const { SetTicket(t, Ticket | InCavity | (TicketOf(t) & Made)); }
-    void GiveBack(const std::vector<GTetrah*>& tetras) const {
-        for (GTetrah* t : tetras) SetTicket(*t, TicketOf(*t) - InCavity);
-    }
+    void Add(GTetrah& t, bool isAdded) const { SetTicket(t, TicketOf(t) | isAdded * InCavity); }
+    void GiveBack(GTetrah& t) const { SetTicket(t, TicketOf(t) - InCavity); }
 
 private:
-    [[gnu::noinline]] bool MayTake(GTetrah& t, std::uint32_t ticket) {  // seldom asked
-        if (Own && ticket >= Own->OldTickets && Own->Holds(t)) return SetTicket(t, Ticket), true;
+    [[gnu::noinline]] bool MayTake(GTetrah& t) {  // seldom asked
+        if (IsAlone || (Own && TicketOf(t) >= Own->OldTickets && Own->Holds(t))) return SetTicket(t, Ticket), true;
         WasBlocked = true;
         return false;
     }
@@ -338,6 +340,8 @@ public:
         for (std::size_t i = kept; i < vertices.size(); ++i)
             if (TetraVertex* const v = vertices[i]) vertices.SetElm(kept++, v);
         vertices.Reallocate(kept, true);
+        for (const Seat& seat : m_Seats)
+            for (GTetrah* t : seat.Free) t->ForgetLinks();
 
         const std::vector<TetraStorage>& storages = m_Volume.m_Storage;
         std::vector<std::size_t> counts(storages.size());  // of tetrahedra in use
@@ -364,13 +368,20 @@ public:
         m_Volume.Tetras.Reallocate(count, true);
         ParallelForEach(Indices<std::size_t>(0, counts.size(), 1), [&](std::size_t i) {
             std::size_t position = firsts[i];
+            const auto hold = [](TetraVertex* v, std::uint32_t times) {
+                if (times > 0) std::atomic_ref(v->HolderCount).fetch_add(times, std::memory_order_relaxed);
+            };
+            TetraVertex* last = nullptr;  // several in a row were made for the same vertex
+            std::uint32_t times = 0;
             for (std::size_t r = 0; r < storages[i].GetRunCount(); ++r)
                 for (GTetrah& t : storages[i].GetRun(r)) {
                     if (!t.Vertex[0]) continue;  // a free one
                     m_Volume.Tetras.SetElm(position++, &t);
-                    for (TetraVertex* v : t.Vertex)
-                        std::atomic_ref(v->HolderCount).fetch_add(1, std::memory_order_relaxed);
+                    for (int k = 0; k < 3; ++k) hold(t.Vertex[k], 1);
+                    if (last != t.Vertex[3]) hold(std::exchange(last, t.Vertex[3]), std::exchange(times, 0));
+                    ++times;
                 }
+            hold(last, times);
         });
         assert(std::find(m_Volume.Tetras.begin(), m_Volume.Tetras.end(), nullptr) == m_Volume.Tetras.end());
     }
@@ -470,7 +481,10 @@ private:
 
         ++m_Step;
         const std::uint32_t oldTickets = std::exchange(m_FirstTicket, m_FirstTicket - 4 * std::uint32_t(boxCount));
-        const auto boxOf = [&](std::size_t i) { return Box{&division, i, oldTickets}; };
+        const double smallRadius = division.GetLeastLength() / 16.0;
+        const auto boxOf = [&](std::size_t i) {
+            return Box{division.GetBounds(i), smallRadius * smallRadius, oldTickets};
+        };
         std::vector<GTetrah*> starts(boxCount);  // found before anything changes
         forEachBox([&](std::size_t i) { starts[i] = FindStart(waiting[i], boxOf(i)); });
         forEachBox([&](std::size_t i) {
@@ -607,16 +621,15 @@ private:
         const GVector3* const direction =
             m_Origins.Directions.empty() || m_Origins.Directions[i].equals({}) ? nullptr : &m_Origins.Directions[i];
         if (IsNearVertex(seat.Cavity, p, direction)) {
-            marks.GiveBack(seat.Cavity.Tetras);
+            for (const GPolyVolum::Cavity::Member& member : seat.Cavity.Members) marks.GiveBack(*member.Tetra);
             return m_Results[i] = Refused, true;
         }
 
         // Whatever needs memory comes first, so that a failure leaves the tetrahedra as they were.
-        const std::vector<GTetrah*>& tetras = seat.Cavity.Tetras;
-        const std::vector<GPolyVolum::Cavity::Face>& border = seat.Cavity.Border;
-        const std::size_t mostFree = std::max(seat.Free.size(), border.size()) + tetras.size();
+        const std::size_t newCount = seat.Cavity.Border.Count;
+        const std::size_t mostFree = std::max(seat.Free.size(), newCount) + seat.Cavity.Members.Count;
         if (seat.Free.capacity() < mostFree) seat.Free.reserve(2 * mostFree);
-        while (seat.Free.size() < border.size()) seat.Free.push_back(seat.Storage->New());
+        while (seat.Free.size() < newCount) seat.Free.push_back(seat.Storage->New());
         GVector3 normal;
         if (direction) {
             normal = *direction;
@@ -647,7 +660,7 @@ private:
             return (v.Position - p).SquareLength() < m_MinSquareVertexDistance && !v.GetAttribInternal() &&
                    !(direction && v.IsScanningDirectionSet() && Dot(v.GetCompressedNormal(), *direction) < 0.0);
         };
-        return std::ranges::any_of(std::span(cavity.Corners).first(cavity.CornerCount),
+        return std::ranges::any_of(cavity.Corners,
                                    [&](const GPolyVolum::Cavity::Corner& corner) { return isNear(*corner.Vertex); });
     }
 
@@ -665,10 +678,11 @@ private:
             if (isOwn || marks.Has(*link.load(std::memory_order_acquire))) link.store(&t, std::memory_order_release);
         };
         FillCavity(v, seat.Cavity, marks, takeFree, join);
-        for (GTetrah* t : seat.Cavity.Tetras) {
-            SetTicket(*t, marks.Ticket | Made);
-            t->ForgetLinks();
-            seat.Free.push_back(t);
+        for (const GPolyVolum::Cavity::Member& member : seat.Cavity.Members) {
+            GTetrah& t = *member.Tetra;
+            SetTicket(t, marks.Ticket | Made);
+            if (t.Info[1].Has(GTetInfo::OnSurface)) t.ForgetLinks();  // the rest waits until the end
+            seat.Free.push_back(&t);
         }
     }
 

@@ -216,34 +216,28 @@ namespace {
 }  // namespace
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
-    std::vector<GTetrah*>& tetras = cavity.Tetras;
-    const std::vector<Cavity::Face>& border = cavity.Border;
-    try {
-        FillCavity(
-            v, cavity, FlagMarks(), [this] { return NewTetra(); },
-            [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
-    } catch (...) {  // no memory. The new ones don't hold their vertices yet, and must not let go of them later
-        for (const Cavity::Face& face : border)
-            if (face.New) face.New->ForgetLinks();
-        throw;
-    }
+    const Cavity::List<Cavity::Face>& border = cavity.Border;
+    FillCavity(
+        v, cavity, FlagMarks(), [this] { return NewTetra(); },
+        [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
     for (const Cavity::Face& face : border)
         for (const std::uint32_t corner : face.Corners) cavity.Corners[corner].Vertex->Hold();
     assert(std::ranges::all_of(border, NeighborsLinkBack));
-    v->HolderCount += std::uint32_t(border.size());
+    v->HolderCount += std::uint32_t(border.Count);
 
     // New tetrahedra take the places of old ones in the table.
     std::size_t placed = 0;
-    for (GTetrah* old : tetras) {
-        if (placed < border.size())
+    for (const Cavity::Member& member : cavity.Members) {
+        GTetrah* const old = member.Tetra;
+        if (placed < border.Count)
             Tetras.SetElm(old->TableIndex, border[placed++].New);
         else
             Tetras.RemoveElm(old->TableIndex, 0);
         old->Forget();
         FreeTetras.push_back(old);
     }
-    for (; placed < border.size(); ++placed) Tetras.RecordNewElm(border[placed].New);
-    tetras.clear();
+    for (; placed < border.Count; ++placed) Tetras.RecordNewElm(border[placed].New);
+    cavity.Members.Count = 0;
     Vertices.RecordNewElm(v);
 }
 
@@ -257,7 +251,8 @@ int GPolyVolum::MeshPoint(TetraVertex* v, GTetrah* start) {
 int GPolyVolum::MeshPointAndUpdateContour(TetraVertex* v, GTetrah* start, GPolyCont* contour,
                                           std::set<GContTri*>& removed) {
     if (!ContourMirror::Of(*contour) || VoronoiAnalysis(*v, start, m_Cavity) == 0) return 1;
-    for (GTetrah* const t : m_Cavity.Tetras) {
+    for (const Cavity::Member& member : m_Cavity.Members) {
+        GTetrah* const t = member.Tetra;
         for (int f = 0; f < 4; ++f) {
             GContTri* const triangle = t->GetContTri(f);
             if (!triangle) continue;
@@ -277,12 +272,12 @@ int GPolyVolum::MeshPointLocally(TetraVertex* v, GTetrah* t) {
     for (int f = 0; f < 4; ++f)
         if (SideOfFace(*t, f, v->Position) >= 0 || !GTetFace(t, f).ValidTetra(*v, true)) return 1;
     m_IsDelaunay = false;
-    m_Cavity.Tetras.assign(1, t);
-    m_Cavity.Border.clear();
-    m_Cavity.CornerCount = 0;
+    m_Cavity.Begin(t);
+    m_Cavity.Sides.MakeRoom(4);
+    for (std::uint32_t f = 0; f < 4; ++f) m_Cavity.Sides[m_Cavity.Sides.Count++] = f;
     t->Info[0].Set(GTetInfo::InCavity);
-    for (int f = 0; f < 4; ++f) AddFace(m_Cavity, t, f);
     FindCorners(m_Cavity, 0, v->Position);
+    FindFaces(m_Cavity);
     FindSpheres(m_Cavity, 0, v->Position);
     RemeshRegion(v, m_Cavity);
     return 0;

@@ -2,6 +2,7 @@
 #include <array>
 #include <bit>
 #include <cassert>
+#include <limits>
 
 #include "kyl/data/surface/volume/SpaceDivision_internal.h"
 
@@ -36,6 +37,19 @@ SpaceDivision::SpaceDivision(std::vector<GPointDouble> sample, std::size_t boxCo
     CutInTwo(sample, 1);
 }
 
+SpaceDivision::Bounds SpaceDivision::GetBounds(std::size_t box) const {
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    Bounds bounds{{-infinity, -infinity, -infinity}, {infinity, infinity, infinity}};
+    for (std::size_t node = box + m_Cuts.size(); node > 1; node /= 2) {
+        const auto [axis, value] = m_Cuts[node / 2];
+        if (node % 2 == 1)
+            bounds.Low[axis] = std::max(bounds.Low[axis], value);
+        else
+            bounds.High[axis] = std::min(bounds.High[axis], value);
+    }
+    return bounds;
+}
+
 void SpaceDivision::CutInTwo(std::span<GPointDouble> sample, std::size_t node) {
     if (node >= m_Cuts.size() || sample.empty()) return;
     GPointDouble low, high;
@@ -43,7 +57,7 @@ void SpaceDivision::CutInTwo(std::span<GPointDouble> sample, std::size_t node) {
     for (const GPointDouble& p : sample) p.BoundingBox_Update(low, high);
     const GVector3 size = high - low;
     const std::size_t axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-
+    m_LeastLength = std::min(m_LeastLength, size[axis]);
     const auto middle = sample.begin() + std::ptrdiff_t(sample.size() / 2);
     std::ranges::nth_element(sample, middle, {}, [axis](const GPointDouble& p) { return p[axis]; });
     const double cut = FindThinPlace(sample, axis, (*middle)[axis], low[axis], high[axis]);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstddef>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -24,6 +25,15 @@ public:
         return node - m_Cuts.size();
     }
 
+    struct Bounds {
+        Math::Algebra::GPointDouble Low, High;  // the low sides belong to the box
+        bool Contain(const Math::Algebra::GPointDouble& p) const {
+            return p.x >= Low.x && p.x < High.x && p.y >= Low.y && p.y < High.y && p.z >= Low.z && p.z < High.z;
+        }
+    };
+    Bounds GetBounds(std::size_t box) const;
+    double GetLeastLength() const { return m_LeastLength; }  // of the points in two boxes side by side
+
 private:
     struct Cut {
         std::size_t Axis = 0;
@@ -31,6 +41,7 @@ private:
     };
     void CutInTwo(std::span<Math::Algebra::GPointDouble> sample, std::size_t node);
 
+    double m_LeastLength = std::numeric_limits<double>::max();
     std::vector<Cut> m_Cuts;  // a k-d tree: below cut i are 2 i and 2 i + 1. The first one is unused
 };
 

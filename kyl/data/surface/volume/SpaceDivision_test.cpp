@@ -22,6 +22,9 @@ TEST(SpaceDivision, BoxesHoldAsManyPointsEachButCutNoLayer) {
     std::vector<int> counts(8);
     for (const GPointDouble& p : points) ++counts[eight.FindBox(p)];
     EXPECT_EQ(counts, std::vector<int>(8, 1000));
+    points.emplace_back(eight.GetBounds(5).Low.x, 0.0, 0.0);  // on a side
+    for (std::size_t box = 0; box < 8; ++box)
+        for (const GPointDouble& p : points) ASSERT_EQ(eight.GetBounds(box).Contain(p), eight.FindBox(p) == box);
 
     const SpaceDivision two(withLayer, 2);
     EXPECT_EQ(two.FindBox({-0.1, 0, 0}), two.FindBox({0.1, 0, 0}));
