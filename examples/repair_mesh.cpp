@@ -404,17 +404,17 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
     for (auto& [v, way] : ways) way = std::min(1.0, width / way.Length()) * way;
     std::map<std::uint32_t, GPointDouble> starts;
     for (const auto& [v, way] : ways) starts[v] = mesh.GetVertex(v).Position;
-    const auto goTo = [&](double share) {
-        const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-        for (const auto& [v, way] : ways)
-            mesh.GetVertex(v).Position = share > 0.0 ? starts[v] + share * way : starts[v];
-    };
     const Pairs folds = FindFoldedPairs(mesh);
     const std::set formerFolds(folds.begin(), folds.end());
-    goTo(1.0);
-    // Where sheets lie close to each other, they may cross or be folded now: there, a tenth of the way, a hundredth or
-    // nothing is left.
-    for (const double share : {0.1, 0.01, 0.0}) {
+    // Where sheets lie close to each other, they may cross or be folded then. There they keep a tenth of the way, a
+    // hundredth or nothing.
+    constexpr int MostRounds = 12;
+    bool isTwisted = true;
+    for (int round = 0; isTwisted && round < MostRounds; ++round) {
+        {
+            const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+            for (const auto& [v, way] : ways) mesh.GetVertex(v).Position = starts[v] + way;
+        }
         const auto crossings = FindFaultyTriangles(mesh).IntersectingPairs;
         Pairs pairs(crossings.begin(), crossings.end());
         std::ranges::copy_if(FindFoldedPairs(mesh), std::back_inserter(pairs),
@@ -423,9 +423,12 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
         for (const auto& [a, b] : pairs)
             for (const std::uint32_t t : {a, b})
                 for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) twisted.insert(v->TableIndex);
-        std::erase_if(ways, [&](const auto& moved) { return !twisted.contains(moved.first); });
-        if (ways.empty()) return;
-        goTo(share);
+        isTwisted = false;
+        for (auto& [v, way] : ways) {
+            if (!twisted.contains(v) || way.Length() == 0.0) continue;
+            way = way.Length() > 0.02 * width ? 0.1 * way : GVector3();
+            isTwisted = true;
+        }
     }
 }
 
