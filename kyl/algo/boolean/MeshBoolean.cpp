@@ -3,9 +3,14 @@
 // united with B.
 #include "kyl/algo/boolean/MeshBoolean.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
@@ -46,6 +51,16 @@ private:
     std::optional<GPolyhedron> m_Turned;
 };
 
+// Where faces nearly coincide, the cut may leave traces that lie on their neighbours. Folds that came with the solids
+// stay, and so do thin sheets.
+void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>& meshes, Thermometer* progress) {
+    using namespace MeshHealing::Details;
+    const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
+    if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
+    for (Mesh& mesh : meshes)
+        if (Mesh mended = mesh; MendFolds(mended, progress, Crossings::None) && !isFolded(mended)) mesh = mended;
+}
+
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {
     DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshA", iParam.MeshA);
     DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshB", iParam.MeshB);
@@ -66,7 +81,10 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
-    return {{Data::Surface::MoveToMeshVector(*table)}, ExitCode::Success};
+    std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
+    return {{std::move(meshes)}, ExitCode::Success};
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bitset>
 
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -247,6 +248,19 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
         EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, 2.0 * volume, 1e-4);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + common, volume, 1e-4);
     }
+}
+
+TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
+    const Matrix3x4 motion = Random(91).Motion(10.0);
+    const auto place = [&](const GPointDouble& p) {
+        const GPointDouble q = motion * p;
+        return GPointDouble(float(q.x), float(q.y), float(q.z));
+    };
+    const GPolyhedron cube = Shapes::GriddedCube(3);
+    const Mesh a(Shapes::Mapped(cube, place)), b(Shapes::Mapped(Shapes::Moved(cube, {0.286, 0.0, 0.0}), place));
+    const auto [output, code] = MeshSubtract::Compute({a, b});
+    ASSERT_EQ(code, ExitCode::Success);
+    for (const Mesh& mesh : output.Meshes) EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(mesh.Convert()).empty());
 }
 
 // A block whose top has steps.

@@ -11,6 +11,7 @@
 #include <numeric>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -113,9 +114,10 @@ enum class Edits {
 
 class Mender {
 public:
-    Mender(GPolyhedron& mesh, Edits allowed, double mostMoved)
+    Mender(GPolyhedron& mesh, Edits allowed, Crossings crossings, double mostMoved)
         : m_Mesh(mesh),
           m_Allowed(allowed),
+          m_Crossings(crossings),
           m_Depth(Rounding * mesh.GetMaxDimension()),
           m_MostHeight(mostMoved * mesh.GetMaxDimension()),
           m_MostInEdit(LargestCrumb * mesh.GetSurface()),
@@ -140,6 +142,7 @@ public:
 
 private:
     static constexpr double Rounding = 1e-6;      // of the size, as in files: what crosses no deeper only touches
+    static constexpr double Exact = 1e-3;         // of that: edits that cross nothing at all come first
     static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
     static constexpr double MostOfArea = 5e-3;    // of all edits
 
@@ -169,14 +172,17 @@ private:
 
     std::optional<Edit> FindBest(const Pair& pair) const {
         std::optional<Edit> best;
-        std::pair<double, double> least;  // the area that would still be folded, and the volume
+        std::tuple<double, bool, double> least;  // the area that would still be folded, if any cross, and the volume
         const auto offer = [&](Edit edit) {
             if (AreaChangeOf(edit) > std::min(m_AreaLeft, m_MostInEdit)) return;
             const std::vector<Corners> around = FindAround(edit);
-            const std::pair rank(SumFolded(edit.Made, around), edit.Volume);
-            if ((best && rank >= least) || (rank.first > 0.0 && !Shortens(edit, around, rank.first)) ||
-                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit))
+            const double folded = SumFolded(edit.Made, around);
+            std::tuple rank(folded, false, edit.Volume);
+            if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
+                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth))
                 return;
+            const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
+            if (isCrossing && (m_Crossings == Crossings::None || (best && rank >= least))) return;
             best = std::move(edit);
             least = rank;
         };
@@ -268,8 +274,8 @@ private:
         return std::abs(change);
     }
 
-    // Whether no new triangle crosses another one, or is without height.
-    bool IsClear(const Edit& edit) const {
+    // Whether no new triangle crosses another one by more than the depth, or is without height.
+    bool IsClear(const Edit& edit, double depth) const {
         for (std::size_t i = 0; i < edit.Made.size(); ++i) {
             const Corners& t = edit.Made[i];
             const std::array places = PlacesOf(t);
@@ -278,7 +284,7 @@ private:
             if (NormalOf(t).Length() <= m_Depth * longest) return false;
             const auto crosses = [&](const Corners& other) {
                 const int common = CountCommon(t, other);
-                return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), m_Depth));
+                return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), depth));
             };
             if (std::ranges::any_of(std::span(edit.Made).first(i), crosses)) return false;
             bool isCrossing = false;
@@ -321,6 +327,7 @@ private:
     GPolyhedron& m_Mesh;
     bool m_HasParted = false;
     Edits m_Allowed;
+    Crossings m_Crossings;
     double m_Depth, m_MostHeight, m_MostInEdit, m_AreaLeft;
     Triangles m_Near;
     std::optional<BoxTree> m_Tree;  // of m_Near
@@ -334,10 +341,10 @@ std::vector<Pair> FindFolds(const GPolyhedron& mesh) {
 }
 
 // Whether no fold is left.
-bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Thermometer* progress) {
+bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Crossings crossings, Thermometer* progress) {
     constexpr int MostRounds = 20;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    Mender mender(mesh, allowed, mostMoved);
+    Mender mender(mesh, allowed, crossings, mostMoved);
     std::vector<Pair> folds = FindFolds(mesh);
     for (int round = 0; round < MostRounds && !folds.empty() && mender.DoRound(folds); ++round) {
         ThrowIfStopped(progress);
@@ -351,7 +358,7 @@ bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Thermometer* pro
 
 }  // namespace
 
-bool MendFolds(Mesh& mesh, Thermometer* progress) {
+bool MendFolds(Mesh& mesh, Thermometer* progress, Crossings crossings) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
@@ -359,13 +366,13 @@ bool MendFolds(Mesh& mesh, Thermometer* progress) {
     // is worth a dent.
     constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     Mesh mended = mesh.Clone();
-    if (!MendBy(Edits::Final, MostMoved, mended.Convert(), progress)) {
+    if (!MendBy(Edits::Final, MostMoved, mended.Convert(), crossings, progress)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
         Mesh shortened = mended.Clone();
-        if (MendBy(Edits::Any, MostMoved, shortened.Convert(), progress))
+        if (MendBy(Edits::Any, MostMoved, shortened.Convert(), crossings, progress))
             mended = shortened;
         else
-            MendBy(Edits::Final, DeepestDent, mended.Convert(), progress);
+            MendBy(Edits::Final, DeepestDent, mended.Convert(), crossings, progress);
     }
     if (FindFoldedPairs(mended.Convert()).size() == count) return false;
     mesh = mended;
