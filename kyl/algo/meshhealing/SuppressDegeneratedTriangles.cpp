@@ -5,12 +5,16 @@
 #include <algorithm>
 #include <array>
 #include <cassert>
+#include <numeric>
 #include <optional>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -73,14 +77,46 @@ struct NewTriangle {
     const Triangle* Origin;  // in whose place or neighbourhood it lies
 };
 
+// By their places. Where sheets touch, they have a vertex each in the same place.
+struct VertexOrder {
+    explicit VertexOrder(const Mesh& mesh)
+        : Sorted(mesh.GetVertices().begin(), mesh.GetVertices().end()), IsTouching(Sorted.size()) {
+        const auto placeOf = [](const MeshVertex* v) {
+            return std::tuple(v->Position.x, v->Position.y, v->Position.z);
+        };
+        std::ranges::stable_sort(Sorted, {}, placeOf);
+        for (std::size_t i = 1; i < Sorted.size(); ++i)
+            if (placeOf(Sorted[i]) == placeOf(Sorted[i - 1]))
+                IsTouching[Sorted[i]->TableIndex] = IsTouching[Sorted[i - 1]->TableIndex] = true;
+    }
+    Vertices Sorted;
+    std::vector<bool> IsTouching;  // by table index
+};
+
+// Whose triangles take after those of the former one.
+std::optional<Mesh> Build(const Mesh& former, const std::vector<GPointDouble>& points,
+                          const std::vector<unsigned>& indices, const std::vector<const Triangle*>& origins) {
+    auto [mesh, code] = CreateMesh::Compute({points, indices});
+    if (code != CreateMesh::ExitCode::Success) return std::nullopt;
+    if (Data::Surface::HasCarriedData(former.Convert())) Data::Surface::CarryOver(origins, mesh.Convert());
+    return mesh;
+}
+
+enum class Welding {
+    AllOver,     // whatever lies within the tolerance
+    AlongEdges,  // sheets that touch keep their own vertices, and stay on each other
+};
+
 class Pass {
 public:
-    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance)
+    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance, Welding welding)
         : m_Mesh(mesh),
           m_Tolerance(tolerance),
           m_IsDegenerated(mesh.GetTriangleCount()),
           m_IsTriangleRemoved(mesh.GetTriangleCount()),
-          m_IsVertexRemoved(mesh.GetVertexCount()) {
+          m_IsVertexRemoved(mesh.GetVertexCount()),
+          m_Stays(welding == Welding::AllOver ? std::vector<bool>(mesh.GetVertexCount())
+                                              : VertexOrder(mesh).IsTouching) {
         for (const Triangle* const t : degenerated) {
             m_IsDegenerated[t->TableIndex] = true;
             m_Fans[t->Vertex[ChooseCorner(*t)]];
@@ -131,10 +167,7 @@ public:
         for (const NewTriangle& made : m_Flipped) emit(made.Corners, made.Origin);
         for (const NewTriangle& made : m_Filled) emit(made.Corners, made.Origin);
 
-        auto [mesh, code] = CreateMesh::Compute({points, indices});
-        if (code != CreateMesh::ExitCode::Success) return std::nullopt;
-        if (Data::Surface::HasCarriedData(m_Mesh.Convert())) Data::Surface::CarryOver(origins, mesh.Convert());
-        return mesh;
+        return Build(m_Mesh, points, indices, origins);
     }
 
 private:
@@ -157,6 +190,7 @@ private:
         if (reference == std::end(neighbours)) return Defer;
         if (std::ranges::count_if(fan, [&](const Triangle* f) { return m_IsDegenerated[f->TableIndex]; }) > 1)
             return Defer;
+        if (m_Stays[t.Vertex[corner]->TableIndex]) return FlipOppositeEdge;
         return WalkRing(t, corner, fan.size(), (*reference)->GetNormal(1), ring);
     }
 
@@ -191,11 +225,13 @@ private:
             m_Filled.push_back({{ring.back(), ring[i], ring[i + 1]}, m_Fans.at(v).front()});
     }
 
-    // False when it has to wait: the neighbour is gone, or the new edge is there already.
+    // False when it has to wait: the neighbour is gone, sheets may touch in the edge, or the new one is there already.
     bool Flip(const Triangle& t, int corner) {
         const MeshVertex* const v = t.Vertex[corner];
         if (const Triangle* const n = t.Neighbor[NextCorner(corner)]) {
-            if (m_IsTriangleRemoved[n->TableIndex]) return false;
+            const auto stays = [&](int k) { return m_Stays[t.Vertex[k]->TableIndex]; };
+            if (m_IsTriangleRemoved[n->TableIndex] || (stays(NextCorner(corner)) && stays(PreviousCorner(corner))))
+                return false;
             const int edge = n->GetEdge(t.Vertex[NextCorner(corner)], t.Vertex[PreviousCorner(corner)]);
             if (edge < 0) return false;
             const MeshVertex* const apex = n->Vertex[PreviousCorner(edge)];
@@ -212,7 +248,7 @@ private:
 
     const Mesh& m_Mesh;
     double m_Tolerance;
-    std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved;
+    std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved, m_Stays;
     std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
     std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
     std::vector<NewTriangle> m_Flipped, m_Filled;
@@ -230,6 +266,45 @@ std::vector<unsigned> FindRemovable(const Triangles& triangles) {
     return found;
 }
 
+// Only vertices that share an edge become one. Each joins the first one around it, but none that has come too far.
+// Those where sheets touch come first, and in the order of their places: so the sheets stay on each other.
+std::optional<Mesh> CollapseShortEdges(const Mesh& mesh, double tolerance) {
+    VertexOrder vertices(mesh);
+    Vertices& order = vertices.Sorted;
+    std::ranges::stable_partition(order, [&](const MeshVertex* v) { return vertices.IsTouching[v->TableIndex]; });
+    std::vector<unsigned> ranks(order.size()), joined(order.size());
+    std::iota(joined.begin(), joined.end(), 0u);
+    for (const unsigned rank : joined) ranks[order[rank]->TableIndex] = rank;
+    std::vector<std::pair<unsigned, unsigned>> edges;  // from the later vertex
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const auto [first, last] =
+                std::minmax(ranks[t->Vertex[k]->TableIndex], ranks[t->Vertex[NextCorner(k)]->TableIndex]);
+            edges.emplace_back(last, first);
+        }
+    std::ranges::sort(edges);
+    for (const auto& [last, first] : edges)
+        if (joined[last] == last && (order[joined[first]]->Position - order[last]->Position).Length() < tolerance)
+            joined[last] = joined[first];
+
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> numbers(order.size()), indices;
+    for (const MeshVertex* const v : mesh.GetVertices()) {
+        const unsigned rank = ranks[v->TableIndex];
+        if (joined[rank] != rank) continue;
+        numbers[rank] = unsigned(points.size());
+        points.push_back(v->Position);
+    }
+    std::vector<const Triangle*> origins;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const auto corner = [&](int k) { return numbers[joined[ranks[t->Vertex[k]->TableIndex]]]; };
+        if (corner(0) == corner(1) || corner(1) == corner(2) || corner(2) == corner(0)) continue;
+        indices.insert(indices.end(), {corner(0), corner(1), corner(2)});
+        origins.push_back(t);
+    }
+    return Build(mesh, points, indices, origins);
+}
+
 // Nothing when no triangle is left.
 std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
@@ -237,39 +312,56 @@ std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
     return merged.Mesh;
 }
 
-Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
-    if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
-    const double tolerance = std::max(iParam.Tolerance, 0.0);
-    Triangles degenerated = FindDegenerated(*iParam.Mesh, tolerance);
-    ThrowIfStopped(iParam.ProgressBar);
-    if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
-
-    SuppressDegeneratedTriangles::Output output{*iParam.Mesh, {}};
-    if (iParam.ReturnDegeneratedVertices)
-        for (const Triangle* const t : degenerated)
-            output.DegeneratedVertices.insert(output.DegeneratedVertices.end(), t->Vertex, t->Vertex + 3);
-
+// Nothing after an error.
+std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance, Welding welding) {
+    Mesh mesh = *iParam.Mesh;
+    Triangles degenerated = FindDegenerated(mesh, tolerance);
     for (int count = 0; count < MostPasses && !degenerated.empty(); ++count) {
         Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
         General::ThermProgress steps(&progress, double(degenerated.size()));
-        Pass pass(output.Mesh, degenerated, tolerance);
+        Pass pass(mesh, degenerated, tolerance, welding);
         bool isDone = true;
         for (const Triangle* const t : degenerated) {
             steps.Progress(1, ProgressMode::Increment);
             isDone &= pass.Treat(*t);
         }
         std::optional<Mesh> rebuilt = pass.Rebuild();
-        if (rebuilt) rebuilt = Weld(*rebuilt, tolerance);
-        if (!rebuilt) return {{}, ExitCode::Error};
-        output.Mesh = *rebuilt;
+        if (rebuilt)
+            rebuilt = welding == Welding::AllOver ? Weld(*rebuilt, tolerance) : CollapseShortEdges(*rebuilt, tolerance);
+        if (!rebuilt) return std::nullopt;
+        mesh = *rebuilt;
         if (isDone || progress.IsStopRequested()) break;
-        degenerated = FindDegenerated(output.Mesh, tolerance);
+        degenerated = FindDegenerated(mesh, tolerance);
     }
-    if (iParam.RemoveUnrepairedTriangles)
-        DeleteWithVertices(output.Mesh, FindRemovable(FindDegenerated(output.Mesh, tolerance)));
-    if (output.Mesh.IsEmpty()) return {{}, ExitCode::Error};
-    SeparateFans(output.Mesh.Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
-    TidyUp(output.Mesh);
+    if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(FindDegenerated(mesh, tolerance)));
+    return mesh;
+}
+
+// Where only a flat pocket hangs on an edge, mending folds will take it off.
+bool HasJoinedSheets(const Mesh& mesh, const Mesh& former) {
+    const FaultyEdges before(former);
+    if (!FaultyEdges(mesh).IsLessManifoldThan(before)) return false;
+    Mesh mended = mesh;
+    return !MendFolds(mended, nullptr) || FaultyEdges(mended).IsLessManifoldThan(before);
+}
+
+Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
+    if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    const double tolerance = std::max(iParam.Tolerance, 0.0);
+    const Triangles degenerated = FindDegenerated(*iParam.Mesh, tolerance);
+    ThrowIfStopped(iParam.ProgressBar);
+    if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
+
+    std::optional<Mesh> mesh = Clean(iParam, tolerance, Welding::AllOver);
+    if (mesh && HasJoinedSheets(*mesh, *iParam.Mesh))
+        if (std::optional<Mesh> apart = Clean(iParam, tolerance, Welding::AlongEdges)) mesh = apart;
+    if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
+    SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
+    TidyUp(*mesh);
+    SuppressDegeneratedTriangles::Output output{*mesh, {}};
+    if (iParam.ReturnDegeneratedVertices)
+        for (const Triangle* const t : degenerated)
+            output.DegeneratedVertices.insert(output.DegeneratedVertices.end(), t->Vertex, t->Vertex + 3);
     return {std::move(output), ExitCode::Success};
 }
 

@@ -77,11 +77,14 @@ TEST(SuppressDegeneratedTriangles, KeepsSolidsClosed) {
     }
 }
 
-TEST(SuppressDegeneratedTriangles, DoesNotJoinSolidsThatTouchInAPoint) {
-    const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), Together(Cube(1.0, {5, 5, 5}), Cube(1.0, {6, 6, 6})));
-    const Mesh result = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh;
-    EXPECT_EQ(CountPinchedVertices(result), 0u);
-    EXPECT_EQ(result.GetTriangleCount(), 26u);
+TEST(SuppressDegeneratedTriangles, DoesNotJoinSolidsThatOnlyTouch) {
+    for (const double z : {6.0, 5.0}) {  // in a point, and in an edge
+        const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), Together(Cube(1.0, {5, 5, 5}), Cube(1.0, {6, 6, z})));
+        const Mesh result = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh;
+        EXPECT_EQ(result.IsManifold(), Mesh::ExitCodeManifold::Manifold);
+        EXPECT_EQ(CountPinchedVertices(result), 0u);
+        EXPECT_EQ(result.GetTriangleCount(), 26u);
+    }
 }
 
 TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {
