@@ -58,7 +58,7 @@ void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>&
     const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
     if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
     for (Mesh& mesh : meshes)
-        if (Mesh mended = mesh; MendFolds(mended, progress, Crossings::None) && !isFolded(mended)) mesh = mended;
+        if (Mesh mended = mesh; MendFolds(mended, progress, Mending::Strict) && !isFolded(mended)) mesh = mended;
 }
 
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {

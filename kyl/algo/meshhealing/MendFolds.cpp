@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <iterator>
+#include <memory>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -24,7 +25,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -36,6 +36,7 @@ using Data::Surface::EdgeBack;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::BoxTree;
 using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::Widened;
 
 namespace {
 
@@ -77,8 +78,10 @@ struct Swept {
     double Volume, Height = 0.0;
 };
 
-bool AreLinked(const Triangle& a, const Triangle& b) {
-    return std::ranges::find(a.Neighbor, &b) != std::end(a.Neighbor);
+int EdgeTo(const Triangle& t, const Triangle& neighbour) {  // -1: they aren't linked
+    for (int k = 0; k < 3; ++k)
+        if (t.Neighbor[k] == &neighbour) return k;
+    return -1;
 }
 
 enum class Fan { Any, Closed };
@@ -108,43 +111,132 @@ struct Edit {
 };
 
 enum class Edits {
-    Final,  // those that leave no fold
-    Any,    // also those that only make it smaller
+    Final,    // those that leave no fold
+    Any,      // also those that only make it smaller
+    Opening,  // none of these: one triangle turns away from the other
 };
 
 class Mender {
 public:
-    Mender(GPolyhedron& mesh, Edits allowed, Crossings crossings, double mostMoved)
+    Mender(GPolyhedron& mesh, Edits allowed, Mending mending, double mostMoved)
         : m_Mesh(mesh),
           m_Allowed(allowed),
-          m_Crossings(crossings),
+          m_Mending(mending),
           m_Depth(Rounding * mesh.GetMaxDimension()),
           m_MostHeight(mostMoved * mesh.GetMaxDimension()),
           m_MostInEdit(LargestCrumb * mesh.GetSurface()),
           m_AreaLeft(MostOfArea * mesh.GetSurface()) {}
 
-    // Makes edits that are far enough from each other. False if there was none to make.
-    bool DoRound(const std::vector<Pair>& pairs) {
-        std::vector<GBBox> places, changed;
-        for (const Pair& pair : pairs) places.push_back(BoxAroundFans(pair));
-        GatherNear(places);
-        for (std::size_t i = 0; i < pairs.size(); ++i) {
-            const auto meets = [&](const GBBox& box) { return box.Intersects(places[i], false); };
-            if (std::ranges::any_of(changed, meets)) continue;
-            const std::optional<Edit> edit = FindBest(pairs[i]);
-            if (!edit) continue;
-            changed.push_back(places[i]);
-            Make(*edit);
+    // Whether no fold is left.
+    bool MendAll(Thermometer* progress) {
+        constexpr int MostRounds = 100;
+        std::vector<Pair> folds;
+        for (const auto& [first, second] : FindFoldedPairs(m_Mesh))
+            folds.push_back({m_Mesh.Triangles[first], m_Mesh.Triangles[second]});
+        for (int round = 0; round < MostRounds && !folds.empty() && DoRound(folds); ++round) {
+            ThrowIfStopped(progress);
+            folds = FindFoldsInRegion();
         }
-        return !changed.empty();
+        return folds.empty();
     }
-    bool HasParted() const { return m_HasParted; }  // some vertices have two fans
 
 private:
     static constexpr double Rounding = 1e-6;      // of the size, as in files: what crosses no deeper only touches
     static constexpr double Exact = 1e-3;         // of that: edits that cross nothing at all come first
     static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
     static constexpr double MostOfArea = 5e-3;    // of all edits
+
+    // Makes edits that are far enough from each other. False if there was none to make.
+    bool DoRound(const std::vector<Pair>& pairs) {
+        const std::vector<GBBox> formerlyChanged = std::exchange(m_Changed, {});
+        std::vector<GBBox> places;
+        std::vector<const Pair*> tried;
+        for (const Pair& pair : pairs) {
+            const GBBox place = BoxAroundFans(pair);
+            // Where nothing has changed, it would be in vain again.
+            if (m_IsFirstRound || MeetsAny(formerlyChanged, place)) {
+                places.push_back(place);
+                tried.push_back(&pair);
+            }
+        }
+        m_IsFirstRound = false;
+        GatherNear(places);
+        for (std::size_t i = 0; i < tried.size(); ++i) {
+            if (MeetsAny(m_Changed, places[i])) continue;
+            if (m_Allowed == Edits::Opening ? Open(*tried[i]) : MakeBest(*tried[i])) m_Changed.push_back(places[i]);
+        }
+        return !m_Changed.empty();
+    }
+
+    bool MakeBest(const Pair& pair) {
+        const std::optional<Edit> edit = FindBest(pair);
+        if (edit) Make(*edit);
+        return edit.has_value();
+    }
+
+    // The tip of one triangle moves until the slit between them has an angle, on the side where it is.
+    bool Open(const Pair& pair) {
+        constexpr double Angle = 1.5e-3;  // a little more than where they count as folded
+        struct Move {
+            Triangle* Of;
+            MeshVertex* Tip;
+            GVector3 Way;
+        };
+        std::vector<Move> moves;
+        for (const auto& [own, other] : {std::pair(pair[0], pair[1]), std::pair(pair[1], pair[0])}) {
+            const int edge = EdgeTo(*own, *other);
+            if (edge < 0) return false;
+            MeshVertex* const tip = own->Vertex[PreviousCorner(edge)];
+            const GVector3 along = own->Corner(NextCorner(edge)) - own->Corner(edge), normal = other->GetNormal(1);
+            const GVector3 toTip = tip->Position - own->Corner(edge);
+            const double width = Angle * Cross(along, toTip).Length() / along.Length(), height = Dot(toTip, normal);
+            for (const double side : {1.0, -1.0})
+                if (side * height > -Exact * m_Depth) moves.push_back({own, tip, (side * width - height) * normal});
+        }
+        std::ranges::stable_sort(moves, {}, [](const Move& move) { return move.Way.Length(); });
+        return std::ranges::any_of(moves, [&](const Move& move) {
+            return move.Way.Length() <= m_MostHeight && TryMove(*move.Of, *move.Tip, move.Way);
+        });
+    }
+
+    bool TryMove(Triangle& t, MeshVertex& v, const GVector3& way) {
+        Edit edit{.At = &t, .Removed = FanAround(t, &v, Fan::Closed)};
+        const auto isUser = [&](const Triangle* near) { return near->FindVertexIndex(&v) >= 0; };
+        if (edit.Removed.empty() || std::ranges::count_if(m_Near, isUser) != std::ssize(edit.Removed) ||
+            std::ranges::any_of(edit.Removed, [&](const Triangle* member) { return HasTwin(*member); }))
+            return false;
+        edit.Made = CornersOf(edit.Removed);
+        const std::vector<Corners> around = FindAround(edit);
+        const double folded = SumFolded(edit.Made, around);
+        const GPointDouble former = v.Position;
+        v.Position += way;
+        if (SumFolded(edit.Made, around) < folded && IsClear(edit, Exact * m_Depth)) {
+            for (const Triangle* const member : edit.Removed)
+                for (MeshVertex* const corner : member->Vertex) corner->ResetCompressedNormal();
+            return true;
+        }
+        v.Position = former;
+        return false;
+    }
+
+    // Whether another sheet lies on a triangle, as in a wing without thickness: to open its rim would help nothing.
+    bool HasTwin(const Triangle& t) const {
+        const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
+        const GVector3 normal = t.GetNormal(0);
+        bool isFound = false;
+        m_Tree->ForEachMeeting(Widened(GBBox(centre, centre), m_Depth), [&](std::uint32_t n) {
+            const Triangle& other = *m_Near[n];
+            if (isFound || EdgeTo(t, other) >= 0 || !LieOnEachOther(normal, other.GetNormal(0))) return;
+            const std::array weights = Data::Surface::WeightsAt(other, centre);
+            isFound = std::abs(Dot(centre - other.Corner(0), other.GetNormal(1))) < m_Depth &&
+                      std::ranges::all_of(weights, [](double weight) { return weight > 0.0; });
+        });
+        return isFound;
+    }
+
+    static bool MeetsAny(const std::vector<GBBox>& boxes, const GBBox& place) {
+        return std::ranges::any_of(boxes, [&](const GBBox& box) { return box.Intersects(place, false); });
+    }
 
     GBBox BoxAroundFans(const Pair& pair) const {
         GBBox box;
@@ -155,19 +247,50 @@ private:
         return box;
     }
 
-    void GatherNear(const std::vector<GBBox>& places) {
-        std::vector<std::uint32_t> indices(places.size());
-        std::iota(indices.begin(), indices.end(), 0u);
-        const BoxTree tree(indices, [&](std::uint32_t i) { return places[i]; });
-        m_Near.clear();
-        for (Triangle* const t : m_Mesh.Triangles) {
+    // What all edits there may come across. Only when one reaches farther is the whole mesh looked at again.
+    void GatherRegion(const std::vector<GBBox>& places) {
+        constexpr double Margin = 0.5;  // of a place
+        const auto isInside = [&](const GBBox& place) {
+            return std::ranges::any_of(m_Around, [&](const GBBox& box) { return box.Contains(place); });
+        };
+        const std::size_t count = m_Around.size();
+        for (const GBBox& place : places)
+            if (!isInside(place)) m_Around.push_back(Widened(place, Margin * place.GetMaxDimension()));
+        if (m_Around.size() > count) m_Region = FindMeeting(m_Around, m_Mesh.Triangles);
+    }
+
+    template <class Table>
+    static Triangles FindMeeting(const std::vector<GBBox>& places, const Table& triangles) {
+        const BoxTree tree(IndicesOf(places), [&](std::uint32_t i) { return places[i]; });
+        Triangles found;
+        for (Triangle* const t : triangles) {
             bool isNear = false;
             tree.ForEachMeeting(BoxAround(CornersOf(*t)), [&](std::uint32_t) { isNear = true; });
-            if (isNear) m_Near.push_back(t);
+            if (isNear) found.push_back(t);
         }
-        indices.resize(m_Near.size());
+        return found;
+    }
+
+    template <class Table>
+    static std::vector<std::uint32_t> IndicesOf(const Table& table) {
+        std::vector<std::uint32_t> indices(table.size());
         std::iota(indices.begin(), indices.end(), 0u);
-        m_Tree.emplace(indices, [&](std::uint32_t i) { return BoxAround(CornersOf(*m_Near[i])); });
+        return indices;
+    }
+
+    void GatherNear(const std::vector<GBBox>& places) {
+        GatherRegion(places);
+        m_Near = FindMeeting(places, m_Region);
+        m_Tree.emplace(IndicesOf(m_Near), [&](std::uint32_t i) { return BoxAround(CornersOf(*m_Near[i])); });
+    }
+
+    std::vector<Pair> FindFoldsInRegion() const {
+        std::vector<Pair> folds;
+        for (Triangle* const t : m_Region)
+            for (Triangle* const n : t->Neighbor)
+                if (n && n->TableIndex > t->TableIndex && LieOnEachOther(t->GetNormal(0), n->GetNormal(0)))
+                    folds.push_back({t, n});
+        return folds;
     }
 
     std::optional<Edit> FindBest(const Pair& pair) const {
@@ -182,7 +305,7 @@ private:
                 (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth))
                 return;
             const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
-            if (isCrossing && (m_Crossings == Crossings::None || (best && rank >= least))) return;
+            if (isCrossing && (m_Mending == Mending::Strict || (best && rank >= least))) return;
             best = std::move(edit);
             least = rank;
         };
@@ -248,7 +371,7 @@ private:
         const Triangles around = FanAround(t, c, Fan::Any);
         std::ranges::copy_if(around, std::back_inserter(edit.Parted),
                              [&](const Triangle* member) { return member->FindVertexIndex(d) >= 0; });
-        const bool arePair = edit.Parted.size() == 2 && AreLinked(*edit.Parted[0], *edit.Parted[1]);
+        const bool arePair = edit.Parted.size() == 2 && EdgeTo(*edit.Parted[0], *edit.Parted[1]) >= 0;
         if (around.empty() || !(edit.Parted.empty() || arePair)) return {};
         edit.Add({a->Position, b->Position, c->Position, d->Position});
         return edit;
@@ -307,6 +430,7 @@ private:
             if (!edit.Parted.empty()) Part(edit);
             return;
         }
+        std::erase_if(m_Region, [&](const Triangle* t) { return t->GetEdge(edit.Lost, edit.Kept) >= 0; });
         Data::Surface::TrackedMesh tracked(m_Mesh, nullptr);
         CollapseFan(tracked, edit.Removed, *edit.Lost, *edit.Kept, Data::Surface::CollapseMarks::OfEither);
     }
@@ -321,44 +445,44 @@ private:
                 if (old->Vertex[oldEdge] != made->Vertex[edge]) Data::Surface::Link(made, edge, old, oldEdge);
             }
         }
-        m_HasParted = true;
+        for (MeshVertex* const v : {c, d}) SeparateFans(*edit.Removed[0], *edit.Removed[1], *v);
+    }
+
+    // The second triangle's fan gets a vertex of its own, unless both are in one.
+    void SeparateFans(const Triangle& first, const Triangle& second, MeshVertex& v) {
+        const Triangles fan = FanAround(second, &v, Fan::Any);
+        if (fan.empty() || Contains(fan, &first)) return;
+        auto own = std::make_unique<MeshVertex>(v);
+        for (Triangle* const t : fan) t->Vertex[t->FindVertexIndex(&v)] = own.get();
+        own->TriUsing = fan.front();
+        v.TriUsing = const_cast<Triangle*>(&first);
+        m_Mesh.Vertices.RecordNewElm(own.release());
     }
 
     GPolyhedron& m_Mesh;
-    bool m_HasParted = false;
     Edits m_Allowed;
-    Crossings m_Crossings;
+    Mending m_Mending;
     double m_Depth, m_MostHeight, m_MostInEdit, m_AreaLeft;
-    Triangles m_Near;
-    std::optional<BoxTree> m_Tree;  // of m_Near
+    std::vector<GBBox> m_Changed;  // in the last round
+    bool m_IsFirstRound = true;
+    std::vector<GBBox> m_Around;
+    Triangles m_Region;  // that meet these
+    Triangles m_Near;    // those of them that a round may come across
+    std::optional<BoxTree> m_Tree;
 };
 
-std::vector<Pair> FindFolds(const GPolyhedron& mesh) {
-    std::vector<Pair> pairs;
-    for (const auto& [first, second] : FindFoldedPairs(mesh))
-        pairs.push_back({mesh.Triangles[first], mesh.Triangles[second]});
-    return pairs;
-}
-
 // Whether no fold is left.
-bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Crossings crossings, Thermometer* progress) {
-    constexpr int MostRounds = 20;
+bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Mending mending, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    Mender mender(mesh, allowed, crossings, mostMoved);
-    std::vector<Pair> folds = FindFolds(mesh);
-    for (int round = 0; round < MostRounds && !folds.empty() && mender.DoRound(folds); ++round) {
-        ThrowIfStopped(progress);
-        folds = FindFolds(mesh);
-    }
-    if (mender.HasParted()) Data::Surface::Details::SeparateFans(mesh, Data::Surface::Details::FanOf::Links);
+    const bool isDone = Mender(mesh, allowed, mending, mostMoved).MendAll(progress);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
-    return folds.empty();
+    return isDone;
 }
 
 }  // namespace
 
-bool MendFolds(Mesh& mesh, Thermometer* progress, Crossings crossings) {
+bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
@@ -366,13 +490,16 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Crossings crossings) {
     // is worth a dent.
     constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     Mesh mended = mesh.Clone();
-    if (!MendBy(Edits::Final, MostMoved, mended.Convert(), crossings, progress)) {
+    const auto mendBy = [&](Edits allowed, double mostMoved) {
+        return MendBy(allowed, mostMoved, mended.Convert(), mending, progress);
+    };
+    if (!mendBy(Edits::Final, MostMoved)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
-        Mesh shortened = mended.Clone();
-        if (MendBy(Edits::Any, MostMoved, shortened.Convert(), crossings, progress))
-            mended = shortened;
-        else
-            MendBy(Edits::Final, DeepestDent, mended.Convert(), crossings, progress);
+        const Mesh former = mended.Clone();
+        if (!mendBy(Edits::Any, MostMoved)) {
+            mended = former;
+            if (!mendBy(Edits::Final, DeepestDent) && mending == Mending::Lenient) mendBy(Edits::Opening, MostMoved);
+        }
     }
     if (FindFoldedPairs(mended.Convert()).size() == count) return false;
     mesh = mended;

@@ -5,14 +5,17 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-// Which new ones an edit may make. As deep as files round, triangles only touch.
-enum class Crossings { None, WithinRounding };
+enum class Mending {
+    Strict,   // no edit crosses another triangle by the least, and no slit is opened
+    Lenient,  // triangles that cross no deeper than files round only touch
+};
 
 // Collapses or flips an edge wherever neighbours lie on each other: as at flat tetrahedra, at the rims of blades and
-// slits without thickness, or where a quadrangle was cut along the wrong diagonal. What triangles and vertices carry
-// stays in its place, and so do borders. A fold stays where more than a crumb of the surface would go with it, or where
-// each edit would make a crossing or pass it on; and all do in a mesh with thousands. False if nothing could be done;
-// else the handle has a new mesh.
-bool MendFolds(Mesh& mesh, Thermometer* progress, Crossings crossings = Crossings::WithinRounding);
+// slits without thickness, or where a quadrangle was cut along the wrong diagonal. Where more than a crumb of the
+// surface would go with it, or each edit would make a crossing or pass the fold on, it is opened by a hair. What
+// triangles and vertices carry stays in its place, and so do borders. A fold stays where there is no room for that, or
+// it reaches too far; and all do in a mesh with thousands. False if nothing could be done; else the handle has a new
+// mesh.
+bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending = Mending::Lenient);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -66,6 +67,19 @@ TEST(MendFolds, GivesANarrowSlitABottom) {
     };
     const GPolyhedron slit = Mapped(cube, place);
     EXPECT_LT(DistanceFromTo(Mended(slit), slit), 1e-3);
+}
+
+// Two blocks that part from a line on, by half a thousandth of a radian: to close that would dent them.
+TEST(MendFolds, OpensASlitBetweenLargeFaces) {
+    const auto place = [](const GPointDouble& p) {
+        const double x = 2.0 * p.x - 0.5;
+        return GPointDouble(x, p.y == 0.0 ? 1.0 + 5e-4 * (x - 0.95) : 2.0, 0.8 * p.z + 0.1);
+    };
+    const Mesh first(GriddedCube(1)), second(Mapped(GriddedCube(1), place));
+    const auto [united, code] = Boolean::MeshUnion::Compute({first, second});
+    ASSERT_EQ(code, Boolean::MeshBooleanExitCode::Success);
+    const GPolyhedron& blocks = united.Meshes[0].Convert();
+    EXPECT_LT(DistanceBetween(Mended(blocks), blocks), 1e-4);
 }
 
 TEST(MendFolds, LeavesAPlateWithoutThickness) {
