@@ -107,7 +107,7 @@ TEST(RemeshedResults, WallsThinnerThanAnEdgeStayClosedAndApart) {
 }
 
 TEST(RemeshedResults, KeepWhatIsThinnerThanAnEdge) {
-    for (const GPolyhedron& mesh : {Shapes::Box({20, 0.4, 0.4}), Shapes::Torus(5.0, 0.2)}) {
+    for (const GPolyhedron& mesh : {Shapes::Box({20, 0.4, 0.4}), Shapes::Torus(5.0, 0.2), Shapes::Cylinder(0.05, 20)}) {
         Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0});
         ASSERT_TRUE(remesher.Solve(mesh));
         const Mesh remeshed(remesher.ExtractMesh(nullptr));
@@ -115,6 +115,7 @@ TEST(RemeshedResults, KeepWhatIsThinnerThanAnEdge) {
         EXPECT_FALSE(remeshed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_NEAR(remeshed.ComputeSurface() / mesh.GetSurface(), 1.0, 0.25);
         EXPECT_LT(DistanceBetween(remeshed, mesh), 0.6);
+        EXPECT_LT(remeshed.GetTriangleCount(), 1500u);                                     // long ones
         EXPECT_EQ(remeshed.Convert().CountSelectedVertices(), remeshed.GetVertexCount());  // or smoothing skips some
     }
 }

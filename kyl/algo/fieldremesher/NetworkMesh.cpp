@@ -10,6 +10,7 @@
 #include <limits>
 #include <utility>
 
+#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
@@ -196,6 +197,20 @@ void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangl
     ThrowIfStopped(progress);
 }
 
+// Where the input stands in, its vertices go as far as the shape allows. Collapsing the shortest edges first would
+// flatten thin rods, and so leave them as they are; this way they get long triangles.
+void ThinOut(Mesh& mesh, double scale, const std::vector<bool>& stays, Thermometer* progress) {
+    constexpr double Deviation = 0.02;  // in edge lengths
+    const auto mayGo = [&](MeshVertex* v) { return !IsOfNetwork(v) && (stays.empty() || !stays[v->TableIndex]); };
+    for (Triangle* const t : mesh.GetTriangles())
+        t->Flags = std::uint8_t(std::ranges::all_of(t->Vertex, mayGo) ? t->Flags | Triangle::SelectedFlag
+                                                                      : t->Flags & ~Triangle::SelectedFlag);
+    Deformation::ReduceDeviation::InOut inOut{mesh};  // a failure changes nothing
+    Deformation::ReduceDeviation::Compute(
+        {.Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress}, inOut);
+    ThrowIfStopped(progress);
+}
+
 }  // namespace
 
 std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermometer* progress) {
@@ -226,9 +241,14 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
     const Mesh original(const_cast<GPolyhedron*>(&input), Data::Conversion::DontTakeOwnership());
     Mesh mesh;
     bool isMixed = false;  // whether the input stands in for the network somewhere
+    const auto dissolveAll = [&] {
+        isMixed = true;
+        mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
+    };
     const auto build = [&](const std::vector<bool>& marked, Thermometer* parting) -> const GPolyhedron* {
         isMixed = !marked.empty();
         mesh = LinkedMeshOf(isMixed ? dissolve(marked) : network);
+        if (mesh.IsEmpty()) dissolveAll();  // all of it is thinner than an edge
         if (mesh.IsEmpty()) return nullptr;
         Unfolding(mesh.Convert()).Run();
         ThrowIfStopped(parting);
@@ -244,20 +264,31 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
                                                .ProgressBar = stages.Next()},
                                               build);
     if (result == RedoResult::Failed) return nullptr;
-    if (result == RedoResult::Harmful) mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
+    if (result == RedoResult::Harmful) dissolveAll();
 
-    // Beside the singularities of the fields, some edges are much too short. Where the input stands in, nearly all are:
-    // then each step is held to what the one before has left, and the last one goes on where triangles are still small.
-    struct Step {
-        double Shortest, Reach, LargestArea;  // in edge lengths
-    };
-    constexpr double Any = std::numeric_limits<double>::infinity();
-    constexpr Step Usual{0.4, 0.3, Any};
-    const std::vector<Step> steps =
-        isMixed ? std::vector<Step>{{0.1, 0.07, Any}, {0.2, 0.15, Any}, Usual, {0.7, 0.3, 0.25}} : std::vector{Usual};
     Thermometer* const evening = stages.Next();
+    const auto redo = [&](double reach, double share, const auto& work) {
+        Thermometer gauge(share, ThermoShare::OfRest, evening);
+        RedoWithoutHarm(mesh,
+                        {.Reach = reach * scale,
+                         .KeepsSurface = true,
+                         .KeepsVolume = true,
+                         .GrowsSlowly = true,
+                         .ProgressBar = progress ? &gauge : nullptr},
+                        work);
+    };
+    if (isMixed)
+        redo(0.1, 0.2,
+             [&](const std::vector<bool>& stays, Thermometer* reducing) { ThinOut(mesh, scale, stays, reducing); });
+
+    // Beside the singularities of the fields, some edges are much too short. Where the input stands in, many still are:
+    // then a second step goes on where triangles are small.
+    struct Step {
+        double Shortest, LargestArea;  // in edge lengths
+    };
+    constexpr Step Usual{0.4, std::numeric_limits<double>::infinity()};
+    const std::vector<Step> steps = isMixed ? std::vector<Step>{Usual, {0.7, 0.25}} : std::vector{Usual};
     for (std::size_t i = 0; i < steps.size(); ++i) {
-        Thermometer gauge(1.0 / double(steps.size() - i), ThermoShare::OfRest, evening);
         const auto evenOut = [&](const std::vector<bool>& stays, Thermometer* collapsing) {
             const auto mayChange = [&](const Triangle& t) {
                 return t.GetArea() <= steps[i].LargestArea * scale * scale &&
@@ -266,13 +297,7 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
             };
             EvenOut(mesh, steps[i].Shortest * scale, mayChange, collapsing);
         };
-        RedoWithoutHarm(mesh,
-                        {.Reach = steps[i].Reach * scale,
-                         .KeepsSurface = true,
-                         .KeepsVolume = true,
-                         .GrowsSlowly = true,
-                         .ProgressBar = progress ? &gauge : nullptr},
-                        evenOut);
+        redo(0.3, 1.0 / double(steps.size() - i), evenOut);
     }
     mesh.SelectAllTriangles();
     mesh.SelectAllVertices();
