@@ -1,7 +1,8 @@
 // One mesh measured against another: a copy of one of the two whose vertices have the deviations as values.
 //
 // The measured mesh is sampled in steps of a 200th of the reference; if it is over three times as large, in wider steps
-// far from the reference.
+// far from the reference. Slivers have samples along their longest edges, each its own: where thousands meet in a
+// vertex, that takes some ten times as long as on even triangles.
 #pragma once
 
 #include <cstdint>

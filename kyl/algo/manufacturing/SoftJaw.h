@@ -4,7 +4,8 @@
 //     0.5});
 //
 // The imprint is a relief on a grid: over each node the block is cleared down to the part's deepest point, so that the
-// part can be lifted out along the normal. The part may reach beyond the sides of the block. It is only read.
+// part can be lifted out along the normal. The rim of the imprint has all points of the part's outline, however close
+// they lie. The part may reach beyond the sides of the block. It is only read.
 #pragma once
 
 #include <cstdint>

@@ -61,7 +61,7 @@ public:
     std::vector<HalfEdge> TraceFeatureLine(const HalfEdge& start) const;
     // The edge and up to four that go on from it in the direction, each the sharpest; the score is their sum of angles.
     std::vector<HalfEdge> FindNextFeatureEdges(const HalfEdge& edge, const GVector3& direction, double& score) const;
-    void AddFeatureLine(const HalfEdge& start, std::size_t minimumLength);
+    std::size_t AddFeatureLine(const HalfEdge& start, std::size_t minimumLength);  // its length, also if it isn't added
 
     // ---- Regions (UVUnwrapperRegions.cpp)
     // Downhill from the seeds. Two regions merge where they meet less than the threshold below both of their peaks.

@@ -53,11 +53,14 @@ UVUnwrapper::UVUnwrapper(Mesh& mesh)
 }
 
 bool UVUnwrapper::DetectFeatureLines() {
-    for (std::size_t length = WantedLength; length >= 2 && m_FeatureLines.empty(); --length)
+    for (std::size_t length = WantedLength; length >= 2 && m_FeatureLines.empty();) {
+        std::size_t longest = 0;
         for (const Triangle* t : m_Mesh.Convert().Triangles)
             for (signed char k = 0; k < 3; ++k)
                 if (const HalfEdge h(t, k); InfoOf(h).Angle >= m_AngleThreshold && IsFirstHalf(h))
-                    AddFeatureLine(h, length);
+                    longest = std::max(longest, AddFeatureLine(h, length));
+        length = longest;  // as long as none is added, they stay what they are
+    }
     return !m_FeatureLines.empty();
 }
 
@@ -98,9 +101,10 @@ std::vector<HalfEdge> UVUnwrapper::FindNextFeatureEdges(const HalfEdge& edge, co
     return edges;
 }
 
-void UVUnwrapper::AddFeatureLine(const HalfEdge& start, std::size_t minimumLength) {
+std::size_t UVUnwrapper::AddFeatureLine(const HalfEdge& start, std::size_t minimumLength) {
     std::vector<HalfEdge> line = TraceFeatureLine(start);
-    if (line.size() < minimumLength) return;
+    const std::size_t length = line.size();
+    if (length < minimumLength) return length;
     for (const HalfEdge& edge : line) {
         InfoOf(edge).IsFeature = true;
         if (const HalfEdge opposite = edge.OppositeHalfEdge(); opposite.IsValid()) InfoOf(opposite).IsFeature = true;
@@ -110,6 +114,7 @@ void UVUnwrapper::AddFeatureLine(const HalfEdge& start, std::size_t minimumLengt
             });
     }
     m_FeatureLines.push_back(std::move(line));
+    return length;
 }
 
 }  // namespace kyl::Algo::Parametrization::Details

@@ -4,7 +4,8 @@
 //
 // Each place comes once: first the vertices, if asked for, then the points of one triangle after the other. A triangle
 // whose edges are all shorter than the step gets no point: ask for the vertices, or finely meshed roundings stay bare
-// between coarse faces. Exceptions, a stop among them, are passed on.
+// between coarse faces. A narrow one has points along its longest edge: where thousands of slivers meet in a vertex,
+// there are many more points than the area needs. Exceptions, a stop among them, are passed on.
 #pragma once
 
 #include <cstdint>
