@@ -120,19 +120,22 @@ struct BorderInfo {
         weight = quadrics.borderWeight * (quadrics.borderWeightIsRelative ? diagonalOf(points) : 1.0);
     }
 
-    bool isHeldEdge(std::uint32_t a, std::uint32_t b) const {
-        if (!heldVertexFlags[a] || !heldVertexFlags[b]) return false;
+    // Of the planes that hold an edge, for each unit of its length; 0 when none do.
+    double weightOf(std::uint32_t a, std::uint32_t b) const {
+        constexpr double Inside = 0.5;  // of a border's: more costs shape, and helps little
+        if (weight == 0.0 || !heldVertexFlags[a] || !heldVertexFlags[b]) return 0.0;
         const Edge edge{std::min(a, b), std::max(a, b)};
         const auto found = std::ranges::lower_bound(graph.edges, edge);
         assert(found != graph.edges.end() && *found == edge);
-        return graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border ||
-               std::ranges::binary_search(heldEdges, edge);
+        if (graph.valences.edgeMultiplicities[std::size_t(found - graph.edges.begin())] == Valences::Border)
+            return weight;
+        return std::ranges::binary_search(heldEdges, edge) ? Inside * weight : 0.0;
     }
 
     const Graph& graph;
     std::vector<std::uint8_t> borderVertexFlags, heldVertexFlags;  // held: by planes
     std::vector<Edge> heldEdges;                                   // beside those of the border
-    double weight = 0.0;  // of the planes that hold edges, for each unit of length; 0 when there are none
+    double weight = 0.0;                                           // of a border; 0 when no edge is held
 };
 
 void addOuterProduct(std::array<double, 6>& quadric, const Vector3& n, double weight) {
@@ -163,9 +166,10 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
         if (border.weight == 0.0 || !border.heldVertexFlags[v]) continue;
         for (std::size_t from = 0; from < 3; ++from) {
             const std::size_t to = (from + 1) % 3;
-            if ((t[from] != v && t[to] != v) || !border.isHeldEdge(t[from], t[to])) continue;
+            const double held = t[from] == v || t[to] == v ? border.weightOf(t[from], t[to]) : 0.0;
+            if (held == 0.0) continue;
             const Vector3 edge = p[to] - p[from];
-            addPlane((1.0 / edge.Length()) * Cross(edge, normal), 0.25 * edge.Length() * border.weight);
+            addPlane((1.0 / edge.Length()) * Cross(edge, normal), 0.25 * edge.Length() * held);
         }
     }
     if (vertex.weight != 0.0)

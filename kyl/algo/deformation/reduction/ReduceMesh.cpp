@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -42,7 +43,13 @@ using ExitCode = ReduceMesh::ExitCode;
 
 namespace {
 
-Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh, const CalmColors& colors,
+// What vertices keep to, beside the shape.
+struct Lines {
+    std::vector<std::array<std::uint32_t, 2>> Seams = {};      // of a texture
+    std::span<const VertexColors::Parts> ColorsToFollow = {};  // of the vertices: where these end or bend
+};
+
+Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshCore& mesh, const Lines& lines,
                                     std::vector<Simplifier::Stage>& stages, Thermometer* progress) {
     auto points = MakeLarge<Simplifier::InputPoint>(mesh.Vertices.size());
     auto triangles = MakeLarge<Simplifier::InputTriangle>(mesh.Triangles.size());
@@ -71,8 +78,8 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
                                         {iParam.TargetVertexCount, iParam.TargetTriangleCount, iParam.MaxError},
                                         {.deterministic = iParam.Sequential,
                                          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
-                                         .heldEdges = Data::Surface::SeamsToKeep(mesh),
-                                         .colors = colors.Colors,
+                                         .heldEdges = lines.Seams,
+                                         .colors = lines.ColorsToFollow,
                                          .quadricSettings = {.maxSuddenError = sudden}},
                                         stages, Simplifier::Progress(report));
 }
@@ -172,64 +179,111 @@ bool TakeApart(const HarmJudge::Pair& pair, const MeshCore& light, CollapseTree&
 
 // Collapses look at their surroundings only, and so a surface may come to run through another one that lies close.
 // Where moving vertices a little doesn't help, collapses are taken back there, by one stage after another.
-Result<Mesh, ExitCode> Reduce(const ReduceMesh::Input& iParam) {
-    const Mesh oriented =
-        Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());  // files may have triangles turned over
-    const MeshCore& former = oriented.Convert();
-    Thermometer whole(1.0, iParam.ProgressBar), step(0.75, &whole);
-    const VertexColors colors(former);
-    const CalmColors calm = colors.IsEmpty() ? CalmColors() : WithoutGrain(former, colors);
-    std::vector<Simplifier::Stage> stages;
-    const Simplifier::SimplifyResult result = Simplify(iParam, former, calm, stages, &step);
-    if (const auto* const code = std::get_if<Simplifier::ReturnCode>(&result)) {
-        if (*code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
-        return {{}, *code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
-    }
-    Result<Mesh, ExitCode> light = MeshOf(std::get<Simplifier::IndexedTriangles>(result));
-    HarmFinder finder(iParam.Mesh.Convert());
-    std::optional<CollapseTree> tree;
-    constexpr std::size_t MostAround = 300, Few = 20;
-    std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
-    std::size_t partedCount = 0;    // of them, in the last round
-    for (int round = 0; light.ExitCode == ExitCode::Success;) {
-        step.ReInitChild(0.6, ThermoShare::OfRest);
-        const std::vector<HarmJudge::Pair> harmful = finder.FindIn(light.Output.Convert(), &step);
-        ThrowIfStopped(&step);
-        if (harmful.empty()) break;
-        if (partedCount > 0) {
-            if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
-            partedCount = 0;
-        } else if (harmful.size() <= leftToPart) {
-            partedCount = harmful.size();
-            leftToPart -= partedCount;
-            step.ReInitChild(0.5, ThermoShare::OfRest);
-            MeshHealing::Details::PartThinWalls(light.Output, iParam.Mesh, &step, {.MostAround = MostAround});
-            if (tree) tree->MoveTo(light.Output.Convert());
-            continue;
+class Reduction {
+public:
+    explicit Reduction(const ReduceMesh::Input& iParam)
+        : m_Input(iParam),
+          m_Mesh(iParam.Mesh.Convert()),
+          m_Oriented(Data::Surface::GPolyhedron2::OrientedAlike(m_Mesh)),
+          m_Whole(1.0, iParam.ProgressBar),
+          m_Step(0.75, &m_Whole),
+          m_Colors(m_Former),
+          m_Calm(m_Colors.IsEmpty() ? CalmColors() : WithoutGrain(m_Former, m_Colors)),
+          m_Finder(m_Mesh) {}
+
+    Result<Mesh, ExitCode> Run() {
+        const Lines lines{Data::Surface::SeamsOf(m_Former), m_Calm.Colors};
+        m_Light = SimplifyAlong(lines);
+        bool mayDropLines = !lines.Seams.empty() || !lines.ColorsToFollow.empty();
+        constexpr std::size_t MostAround = 300, Few = 20;
+        std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
+        std::size_t partedCount = 0;    // of them, in the last round
+        for (int round = 0; m_Light.ExitCode == ExitCode::Success;) {
+            m_Step.ReInitChild(0.6, ThermoShare::OfRest);
+            const std::vector<HarmJudge::Pair> harmful = m_Finder.FindIn(LightMesh(), &m_Step);
+            ThrowIfStopped(&m_Step);
+            if (harmful.empty()) break;
+            if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
+            if (partedCount > 0) {
+                if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
+                partedCount = 0;
+            } else if (harmful.size() <= leftToPart) {
+                partedCount = harmful.size();
+                leftToPart -= partedCount;
+                m_Step.ReInitChild(0.5, ThermoShare::OfRest);
+                MeshHealing::Details::PartThinWalls(m_Light.Output, m_Input.Mesh, &m_Step, {.MostAround = MostAround});
+                if (m_Tree) m_Tree->MoveTo(LightMesh());
+                continue;
+            }
+            constexpr int Patient = 4;  // rounds; what is still wrong then is taken apart faster and faster
+            const int back = round < Patient ? 1 : 1 << std::min(round - Patient + 1, 6);
+            ++round;
+            if (!TakeBack(harmful, back)) return {{}, ExitCode::NothingToReduce};
         }
-        constexpr int Patient = 4;  // rounds; what is still wrong then is taken apart faster and faster
-        const int back = round < Patient ? 1 : 1 << std::min(round - Patient + 1, 6);
-        ++round;
-        if (!tree) {
-            tree.emplace(former, std::exchange(stages, {}));
-            tree->MoveTo(light.Output.Convert());
+        if (m_Light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(m_Mesh)) CarryData();
+        return m_Light;
+    }
+
+private:
+    GPolyhedron& LightMesh() { return m_Light.Output.Convert(); }
+
+    Result<Mesh, ExitCode> SimplifyAlong(const Lines& lines) {
+        const Simplifier::SimplifyResult result = Simplify(m_Input, m_Former, lines, m_Stages, &m_Step);
+        if (const auto* const reduced = std::get_if<Simplifier::IndexedTriangles>(&result)) return MeshOf(*reduced);
+        const auto code = std::get<Simplifier::ReturnCode>(result);
+        if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
+        return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+    }
+
+    // Where a model has a back of its own in the same place, both get coarser alike only by their shape.
+    bool IsBetterWithoutLines(std::size_t harmfulCount) {
+        constexpr std::size_t Many = 50;  // at most so many triangles to a pair
+        if (harmfulCount * Many < LightMesh().Triangles.size()) return false;
+        std::vector<Simplifier::Stage> stages = std::exchange(m_Stages, {});
+        m_Step.ReInitChild(0.3, ThermoShare::OfRest);
+        const Result<Mesh, ExitCode> plain = SimplifyAlong({});
+        m_Step.ReInitChild(0.3, ThermoShare::OfRest);
+        if (plain.ExitCode == ExitCode::Success &&
+            m_Finder.FindIn(plain.Output.Convert(), &m_Step).size() < harmfulCount / 2) {
+            m_Light = plain;
+            return true;
+        }
+        m_Stages = std::move(stages);
+        return false;
+    }
+
+    bool TakeBack(const std::vector<HarmJudge::Pair>& harmful, int stages) {  // false if nothing is left to take back
+        if (!m_Tree) {
+            m_Tree.emplace(m_Former, std::exchange(m_Stages, {}));
+            m_Tree->MoveTo(LightMesh());
         }
         bool isAnyTakenApart = false;
-        for (const HarmJudge::Pair& pair : harmful)
-            isAnyTakenApart |= TakeApart(pair, light.Output.Convert(), *tree, back);
-        if (!isAnyTakenApart) return {{}, ExitCode::NothingToReduce};
-        tree->Settle();
-        light = MeshOf(tree->Collect());
+        for (const HarmJudge::Pair& pair : harmful) isAnyTakenApart |= TakeApart(pair, LightMesh(), *m_Tree, stages);
+        if (!isAnyTakenApart) return false;
+        m_Tree->Settle();
+        m_Light = MeshOf(m_Tree->Collect());
+        return true;
     }
-    if (light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(iParam.Mesh.Convert())) {
-        const std::vector<std::uint32_t> vertexMap = tree ? tree->GetVertexMap() : wholeMapOf(stages);
-        GPolyhedron& target = light.Output.Convert();
-        Data::Surface::CarryOver(iParam.Mesh.Convert(), target, TrianglesLeft(iParam.Mesh.Convert(), vertexMap));
-        const bool isRepaired = std::ranges::max(vertexMap) + 1 != target.Vertices.size();
-        if (!isRepaired) SpreadColors(former, colors, calm, vertexMap, target);
+
+    void CarryData() {
+        const std::vector<std::uint32_t> vertexMap = m_Tree ? m_Tree->GetVertexMap() : wholeMapOf(m_Stages);
+        Data::Surface::CarryOver(m_Mesh, LightMesh(), TrianglesLeft(m_Mesh, vertexMap));
+        const bool isRepaired = std::ranges::max(vertexMap) + 1 != LightMesh().Vertices.size();
+        if (!isRepaired) SpreadColors(m_Former, m_Colors, m_Calm, vertexMap, LightMesh());
     }
-    return light;
-}
+
+    const ReduceMesh::Input& m_Input;
+    const GPolyhedron& m_Mesh;
+    const Mesh m_Oriented;  // files may have triangles turned over
+    const MeshCore& m_Former = m_Oriented.Convert();
+    Thermometer m_Whole, m_Step;
+    const VertexColors m_Colors;
+    const CalmColors m_Calm;
+    HarmFinder m_Finder;
+    std::vector<Simplifier::Stage> m_Stages;
+    std::optional<CollapseTree> m_Tree;
+    Result<Mesh, ExitCode> m_Light;
+};
 
 }  // namespace
 
@@ -237,7 +291,7 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    return Reduce(iParam);
+    return Reduction(iParam).Run();
 }
 
 }  // namespace kyl::Algo::Deformation

@@ -8,10 +8,9 @@
 // met, or when no edge can go; so a count may not be reached. Without a MaxError those corners of flat-sided bodies
 // stay whose loss would move the surface by more than some 2 % of the mesh's size, while curved surface gets as coarse
 // as it has to. Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a
-// texture keep their course as borders do, unless every fifth edge is one; ReduceDeviation keeps them also then. More
-// vertices are left where the colours or values of vertices change unevenly, but not for the grain of a fine mesh, see
-// ReduceDeviation: there a vertex gets the mean of the colours that it stands for. Vertices that no triangle uses stay,
-// and count. For a bound on the distance, take ReduceDeviation.
+// texture keep their course as borders do. More vertices are left where the colours or values of vertices change
+// unevenly, but not for the grain of a fine mesh, see ReduceDeviation: there a vertex gets the mean of the colours that
+// it stands for. Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

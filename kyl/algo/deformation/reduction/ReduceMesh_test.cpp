@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/PaintedRing.h"
 #include "kyl/testing/Shapes.h"
@@ -185,6 +187,40 @@ TEST(ReduceMesh, GrainLeavesNoBlotches) {
     for (const MeshVertex* const v : light.GetVertices())
         squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
     EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.6 * Deviation);
+}
+
+TEST(ReduceMesh, SeamsKeepTheirCourseAlsoWhereTheyLieClose) {
+    const auto tileAt = [](const GPointDouble& p) { return std::pair(int(p.x / 3.0), int(p.y / 3.0)); };
+    const auto centerOf = [](const Triangle& t) {
+        return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+    };
+    Mesh mesh(Shapes::Sheet(30, 30));
+    Testing::DrapeTexture(mesh);
+    for (Triangle* const t : mesh.GetTriangles()) {
+        const auto [column, row] = tileAt(centerOf(*t));
+        t->Texture = std::uint16_t((column + row) % 2);
+    }
+    const Mesh light = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 2}).Output;
+    EXPECT_LE(light.GetTriangleCount(), mesh.GetTriangleCount() / 2);
+    for (const Triangle* const t : light.GetTriangles()) {
+        const GPointDouble center = centerOf(*t);
+        for (int k = 0; k < 3; ++k) EXPECT_EQ(tileAt(center + 0.99 * (t->Corner(k) - center)), tileAt(center));
+    }
+}
+
+TEST(ReduceMesh, AWireGetsCoarserThoughItsBackHasOtherColors) {
+    const GPolyhedron front = Shapes::Torus(1.0, 0.004, 60, 4);
+    GPolyhedron back = Shapes::Torus(1.0, 0.004, 60, 4);
+    for (Triangle* const t : back.Triangles) {
+        std::swap(t->Vertex[1], t->Vertex[2]);
+        std::swap(t->Neighbor[0], t->Neighbor[2]);
+    }
+    Mesh wire = Shapes::Together(front, back);
+    Testing::PaintRing(wire, MeshCore::RgbColor, {{0, 0, 0}, 1.0, 0.002});
+    for (std::uint32_t i = front.Vertices.size(); i < wire.GetVertexCount(); ++i)
+        wire.GetVertex(i).Colour.SetRGB(0, 0, 0);
+    const Mesh light = ReduceMesh::Compute({.Mesh = wire, .TargetTriangleCount = wire.GetTriangleCount() / 2}).Output;
+    EXPECT_LE(light.GetTriangleCount(), wire.GetTriangleCount() / 2);
 }
 
 TEST(ReduceMesh, ALargerErrorLeavesLess) {

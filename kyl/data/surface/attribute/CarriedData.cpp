@@ -690,13 +690,18 @@ bool HasCarriedData(const GPolyhedron& mesh) {
 
 bool HasSeams(const GPolyhedron& mesh) { return !SeamTable(mesh).IsEmpty(); }
 
-std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
-    constexpr std::size_t EdgesForEach = 5;  // seam: denser ones would leave hardly any edge free
+std::vector<std::array<std::uint32_t, 2>> SeamsOf(const GPolyhedron& mesh) {
     std::vector<std::array<std::uint32_t, 2>> seams;
     SeamTable(mesh).ForEachSeam([&seams](const Triangle& t, int edge) {
         seams.push_back({t.Vertex[edge]->TableIndex, t.Vertex[Primitive::NextCorner(edge)]->TableIndex});
     });
+    return seams;
+}
+
+std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh) {
+    constexpr std::size_t EdgesForEach = 5;  // seam: denser ones would leave hardly any edge free
     const std::size_t edgeCount = 3 * std::size_t{mesh.Triangles.size()} / 2;
+    std::vector<std::array<std::uint32_t, 2>> seams = SeamsOf(mesh);
     return seams.size() * EdgesForEach < edgeCount ? seams : std::vector<std::array<std::uint32_t, 2>>();
 }
 

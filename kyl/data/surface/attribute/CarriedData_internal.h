@@ -47,8 +47,10 @@ void CarryOver(const std::vector<const Primitive::Triangle*>& origins, GPolyhedr
 
 bool HasSeams(const GPolyhedron& mesh);  // edges where a texture is cut
 
-// These edges, each once, by the indices of their vertices: operations that take triangles away keep them like sharp
-// ones. None where every fifth edge or more is one, for then hardly anything could go.
+// These edges, each once, by the indices of their vertices.
+std::vector<std::array<std::uint32_t, 2>> SeamsOf(const GPolyhedron& mesh);
+// The same for operations that take away no vertex on them. None where every fifth edge or more is one, for then hardly
+// anything could go.
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh);
 
 // For new triangles that fill a hole of the mesh, and lie on nothing: they continue textures and extra data of its rim,
