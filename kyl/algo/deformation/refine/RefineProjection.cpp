@@ -4,6 +4,7 @@
 // with few borrows those of the rings around it.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <type_traits>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
@@ -62,13 +63,13 @@ const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVecto
 }
 
 // The search runs in parallel, the visits in the order of the cloud: so what they write to needs neither lock nor
-// sorting. Each gets the target of the point's triangle, unless that is null.
+// sorting. Each gets what targetOf made of the point and its triangle in parallel, unless that is null.
 template <class TargetOf, class Visit>
 void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool testsDirection,
                 const TargetOf& targetOf, const Visit& visit) {
     namespace Component = Data::Cloud::Component;
     struct Found {
-        std::invoke_result_t<TargetOf, const Triangle&> Target = nullptr;
+        std::invoke_result_t<TargetOf, const Triangle&, const GPointDouble&, int> Target = {};
         PointRef Point;
     };
     std::vector<Found> found(last - first);
@@ -84,7 +85,8 @@ void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool 
             if (!t) continue;
             const auto& cursor = at.GetCursor();
             found[at.GetPointIndex() - first] = {
-                targetOf(*t), {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
+                targetOf(*t, p, where),
+                {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
         }
     });
     for (const Found& f : found)
@@ -180,15 +182,23 @@ struct Evidence {
 // By vertices. "visit" gets the triangle of each point, and whether the point is near it.
 template <class Visit>
 std::vector<Evidence> GatherEvidence(const Projection& in, double nearness, const Visit& visit) {
+    struct Pulling {
+        const Triangle* Of;
+        GVector3 Way;
+        std::array<double, 3> Shares;
+    };
     std::vector<Evidence> around(CoreOf(*in.Poly).Vertices.size());
     VisitPoints(
-        in, 0, in.Cloud->GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
-        [&](const Triangle& t, const PointRef& point) {
-            const GPointDouble p = in.Cloud->GetPoint(point.Ref), foot = FootOf(p, t, point.Location);
-            const std::array<double, 3> shares = SharesOf(foot, t);
-            const bool isNear = (p - foot).SquareLength() <= nearness * nearness;
-            for (std::size_t k = 0; k < 3; ++k) around[t.Vertex[k]->TableIndex].Add(p - foot, shares[k], isNear);
-            visit(t, isNear);
+        in, 0, in.Cloud->GetNumber(), in.Progress,
+        [](const Triangle& t, const GPointDouble& p, int where) {
+            const GPointDouble foot = FootOf(p, t, where);
+            return std::optional(Pulling{&t, p - foot, SharesOf(foot, t)});
+        },
+        [&](const Pulling& pulling, const PointRef&) {
+            const bool isNear = pulling.Way.SquareLength() <= nearness * nearness;
+            for (std::size_t k = 0; k < 3; ++k)
+                around[pulling.Of->Vertex[k]->TableIndex].Add(pulling.Way, pulling.Shares[k], isNear);
+            visit(*pulling.Of, isNear);
         });
     return around;
 }
@@ -285,7 +295,8 @@ void AssignPoints(const Projection& in, const Records& records, std::size_t begi
                   Thermometer* progress) {
     if (!in.Search) return;
     VisitPoints(
-        in, begin, end, progress, [&](const Triangle& t) { return records.TakesPoints(t) ? records.Of(t) : nullptr; },
+        in, begin, end, progress,
+        [&](const Triangle& t, const GPointDouble&, int) { return records.TakesPoints(t) ? records.Of(t) : nullptr; },
         [](TriangleRecord& record, const PointRef& point) { record.Points.push_back(point); });
 }
 
@@ -332,7 +343,7 @@ void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& 
 void DropPointsBeside(const Projection& in, GCloud& cloud, const std::function<bool(const MeshVertex&)>& isNearest) {
     std::vector<Data::Cloud::GCloudPointRef> dropped;  // afterwards, for the search goes by their numbers
     VisitPoints(
-        in, 0, cloud.GetNumber(), in.Progress, [](const Triangle& t) { return &t; },
+        in, 0, cloud.GetNumber(), in.Progress, [](const Triangle& t, const GPointDouble&, int) { return &t; },
         [&](const Triangle& t, const PointRef& point) {
             const GPointDouble p = in.Cloud->GetPoint(point.Ref);
             const MeshVertex* const nearest = *std::ranges::min_element(
