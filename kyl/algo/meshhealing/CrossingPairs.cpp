@@ -1,5 +1,9 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 
+#include <array>
+
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -17,6 +21,19 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore&
     Crossing::GetIntersections(mesh, isCrossing, found, progress);
     std::vector<std::pair<std::uint32_t, std::uint32_t>> pairs;
     for (const Crossing& crossing : found) pairs.emplace_back(crossing.First->TableIndex, crossing.Second->TableIndex);
+    return pairs;
+}
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
+                                                                           Thermometer* progress) {
+    const auto cornersOf = [&mesh](std::uint32_t i) {
+        const Triangle& t = *mesh.Triangles[i];
+        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
+    };
+    auto pairs = FindCrossingPairs(mesh, progress);
+    std::erase_if(pairs, [&](const auto& pair) {
+        return !Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
+    });
     return pairs;
 }
 

@@ -14,4 +14,8 @@ namespace kyl::Algo::MeshHealing::Details {
 // octree afterwards.
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress);
 
+// Only those that pass through each other by more than the depth.
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
+                                                                           Thermometer* progress);
+
 }  // namespace kyl::Algo::MeshHealing::Details

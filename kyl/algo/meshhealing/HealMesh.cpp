@@ -3,13 +3,14 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cassert>
 #include <chrono>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <optional>
+#include <ranges>
 
 #include <fmt/format.h>
 
@@ -22,16 +23,16 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
-#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
-#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -71,6 +72,10 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Steps = std::vector<HealingStep>;
 
+// Gets a part on which the steps have failed, with what they have done without harm, and as it was before. Whether it
+// is healed now.
+using Rescue = std::function<bool(Mesh& part, const Mesh& former, Thermometer* progress)>;
+
 std::string TimeSince(Clock::time_point start) {
     return FormatDuration(std::chrono::nanoseconds(Clock::now() - start).count());
 }
@@ -93,58 +98,54 @@ bool RunStep(StepContext& context, HealingStep step, Mesh* mesh, Thermometer* pr
     return result.Status != StepStatus::Fail;
 }
 
-// What a result may cost: next to nothing of what could be seen, no crossing that is new, and no more new folds than
-// there were folds before.
+// What a result may cost: next to nothing of what could be seen, and no crossing or fold that is new.
 class HarmLimit {
 public:
     HarmLimit(const Mesh& first, double tolerance)
-        : m_Judge(first.Convert(), ReachOf(first, tolerance)), m_FoldCount(FindFoldedPairs(first.Convert()).size()) {}
+        : m_Reach(ReachOf(first, tolerance)), m_Judge(first.Convert(), m_Reach) {}
 
     bool IsExceeded(const Mesh& mesh) const {
-        constexpr double MostLost = 5e-3;  // of the area: crumbs go with the cuts that they come from
         const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert());
-        return harm.Crossings > 0 || harm.Folds > m_FoldCount ||
-               harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
+        return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
     }
+
+    double GetReach() const { return m_Reach; }
 
 private:
-    // Borders that are welded may move by 10 tolerances.
+    // Borders that are welded may move by 10 tolerances, and edges by 100 where they are split at a T-junction.
     static double ReachOf(const Mesh& mesh, double tolerance) {
-        return std::max(1e-4 * mesh.ComputeMaxDimension(), 10.0 * tolerance);
+        const double size = mesh.ComputeMaxDimension();
+        return std::max({1e-4 * size, 10.0 * tolerance, std::min(1e-3 * size, 100.0 * tolerance)});
     }
 
+    double m_Reach;
     Data::Surface::Details::HarmJudge m_Judge;
-    std::size_t m_FoldCount;
 };
 
-// Remembers the states of a part that were no more open, and no less manifold, than the first. Steps in between may be
-// worse: cutting along a crossing is how it gets resolved. In the end the last of these states counts that has also
-// done no harm.
+// Remembers the states of a part. Steps in between may be worse: cutting along a crossing is how it gets resolved. When
+// the last one is, or has done harm elsewhere, the part gets what each step has done without harm.
 class Fallback {
 public:
-    Fallback(const Mesh& part, double tolerance) : m_First(part), m_Limit(part, tolerance), m_Good{part} {}
+    Fallback(const Mesh& part, double tolerance) : m_Limit(part, tolerance), m_First(part), m_States{part} {}
 
     void Note(const Mesh& part) {
-        const FaultyEdges now(part);
-        m_IsWorse = now.IsMoreOpenThan(m_First) || now.IsLessManifoldThan(m_First);
-        if (!m_IsWorse && !part.IsShallowCopy(m_Good.back())) m_Good.push_back(part);
+        if (!part.IsShallowCopy(m_States.back())) m_States.push_back(part);
     }
     // Whether it had to.
-    bool Restore(Mesh& part) {
-        bool isUndone = m_IsWorse;
-        while (m_Good.size() > 1 && m_Limit.IsExceeded(m_Good.back())) {
-            m_Good.pop_back();
-            isUndone = true;
-        }
-        if (isUndone) part = m_Good.back();
-        return isUndone;
+    bool Restore(Mesh& part, Thermometer* progress) {
+        const FaultyEdges now(m_States.back());
+        if (!now.IsMoreOpenThan(m_First) && !now.IsLessManifoldThan(m_First) && !m_Limit.IsExceeded(m_States.back()))
+            return false;
+        part = m_States.front();
+        for (Mesh& state : m_States | std::views::drop(1))
+            if (TakeBackHarm(state, part, m_Limit.GetReach(), progress)) part = state;
+        return true;
     }
 
 private:
-    FaultyEdges m_First;
     HarmLimit m_Limit;
-    std::vector<Mesh> m_Good;  // handles will do: the steps that cut, weld or delete make new meshes
-    bool m_IsWorse = false;
+    FaultyEdges m_First;
+    std::vector<Mesh> m_States;  // handles will do: the steps that cut, weld or delete make new meshes
 };
 
 // One block of the log. Each step has the given share of the gauge. False as soon as one fails.
@@ -164,19 +165,23 @@ bool RunSteps(StepContext& context, std::string_view title, const Steps& steps, 
 
 // Returns the number of parts on which a step failed, or was undone.
 std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iParam, std::vector<Mesh>& parts,
-                               double share) {
+                               const Rescue& rescue, double share) {
     const Steps& steps = iParam.ParallelSteps;
     Thermometer allParts(share * double(steps.size()), iParam.ProgressBar);
     std::atomic<std::uint32_t> failed = 0;
     const auto process = [&](std::size_t i) {
         Thermometer progress(1.0 / double(parts.size()), &allParts);
+        // Where neighbours lie on each other, parts often fail.
+        const double forSteps = !rescue ? 1.0 : iParam.ProgressBar && MayHaveFolds(parts[i].Convert()) ? 0.4 : 0.8;
         const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
+        const Mesh former = parts[i];
         std::optional<Fallback> fallback;
         if (iParam.UndoHarm) fallback.emplace(parts[i], iParam.Tolerance);
-        const bool succeeded = RunSteps(context, title, steps, parts[i], 1.0 / double(steps.size()), &progress,
+        const bool succeeded = RunSteps(context, title, steps, parts[i], forSteps / double(steps.size()), &progress,
                                         fallback ? &*fallback : nullptr);
-        const bool isUndone = fallback && fallback->Restore(parts[i]);
-        if (!succeeded || isUndone) ++failed;
+        Thermometer rest(1.0, ThermoShare::OfRest, &progress), onlyForStop(0.0, &rest);
+        const bool isUndone = fallback && fallback->Restore(parts[i], &onlyForStop);
+        if ((!succeeded || isUndone) && !(rescue && rescue(parts[i], former, &rest))) ++failed;
     };
 
     context.WriteIndentedLine(fmt::format("--- Parallel Steps on {} part{} ---", parts.size(), Plural(parts.size())));
@@ -198,7 +203,8 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
 }
 
 // False when the mesh can't be taken apart.
-bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share, HealMesh::Output& output) {
+bool HealParts(StepContext& context, const HealMesh::Input& iParam, const Rescue& rescue, double share,
+               HealMesh::Output& output) {
     Thermometer progress(share, iParam.ProgressBar);
     auto [parts, code] = ExplodeMeshByParts::Compute({&output.Mesh, iParam.Tolerance, &progress});
     if (code != ExplodeMeshByParts::ExitCode::Success) return false;
@@ -207,7 +213,7 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share
                            [](std::size_t sum, const Mesh& part) { return sum + part.GetTriangleCount(); }));
     output.Mesh = Mesh();
     progress.ProgressUntilMaxi();
-    output.FailedPartCount = ProcessPartSteps(context, iParam, parts.Meshes, share);
+    output.FailedPartCount = ProcessPartSteps(context, iParam, parts.Meshes, rescue, share);
 
     progress.ReInitChild(share, ThermoShare::OfWhole);
     output.Mesh.AddMesh(std::move(parts.Meshes), false, &progress);
@@ -218,7 +224,7 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, double share
     return true;
 }
 
-bool RunWorkflow(StepContext& context, const HealMesh::Input& iParam, HealMesh::Output& output) {
+bool RunWorkflow(StepContext& context, const HealMesh::Input& iParam, const Rescue& rescue, HealMesh::Output& output) {
     const std::size_t initial = iParam.InitialSteps.size(), parallel = iParam.ParallelSteps.size();
     const std::size_t last = iParam.FinalSteps.size();
     output.Mesh = iParam.Mesh->Clone();
@@ -229,17 +235,17 @@ bool RunWorkflow(StepContext& context, const HealMesh::Input& iParam, HealMesh::
     // Taking the mesh apart and joining it count as a step each.
     const double share = 1.0 / double(initial + parallel + last + (parallel > 0 ? 2 : 0));
     return RunSteps(context, "--- Initial Steps ---", iParam.InitialSteps, output.Mesh, share, iParam.ProgressBar) &&
-           (parallel == 0 || HealParts(context, iParam, share, output)) &&
+           (parallel == 0 || HealParts(context, iParam, rescue, share, output)) &&
            RunSteps(context, "--- Final Steps ---", iParam.FinalSteps, output.Mesh, share, iParam.ProgressBar);
 }
 
-Result<HealMesh::Output, HealMesh::ExitCode> RunWithLog(const HealMesh::Input& iParam) {
+Result<HealMesh::Output, HealMesh::ExitCode> RunWithLog(const HealMesh::Input& iParam, const Rescue& rescue) {
     StepContext context{iParam.LogStream, iParam.Tolerance};
     const Clock::time_point start = Clock::now();
     const auto logEnd = [&] { context.WriteIndentedLine(fmt::format("Workflow finished in {}.", TimeSince(start))); };
     HealMesh::Output output;
     try {
-        if (!RunWorkflow(context, iParam, output)) return {{}, HealMesh::ExitCode::Error};
+        if (!RunWorkflow(context, iParam, rescue, output)) return {{}, HealMesh::ExitCode::Error};
     } catch (...) {
         context.WriteIndentedLine(" [CRASH ] !!!");
         logEnd();
@@ -247,6 +253,10 @@ Result<HealMesh::Output, HealMesh::ExitCode> RunWithLog(const HealMesh::Input& i
     }
     logEnd();
     return {std::move(output), HealMesh::ExitCode::Success};
+}
+
+Result<HealMesh::Output, HealMesh::ExitCode> RunSafely(const HealMesh::Input& iParam, const Rescue& rescue = {}) {
+    return RunAlgorithm(HealMesh::ExitCode::Error, [&] { return RunWithLog(iParam, rescue); });
 }
 
 }  // namespace
@@ -257,7 +267,8 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
         return {{}, ExitCode::NoStep};
     if (!IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
 
-    return RunAlgorithm(ExitCode::Error, [&] { return HealEnlarged(iParam, RunWithLog); });
+    return RunAlgorithm(ExitCode::Error,
+                        [&] { return HealEnlarged(iParam, [](const Input& input) { return RunWithLog(input, {}); }); });
 }
 
 }  // namespace Details
@@ -298,15 +309,8 @@ bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
 // Whether the boxes of any two pieces come as near as that.
 bool DoPiecesMeet(const Mesh& mesh, double distance) {
     std::vector<GBBox> boxes;
-    std::vector<bool> isReached(mesh.GetTriangleCount());
-    for (Triangle* const first : mesh.Convert().Triangles) {
-        if (isReached[first->TableIndex]) continue;
-        GBBox box;
-        Data::Surface::VisitFlooded(*first, Data::Surface::AcrossAnyEdge, isReached, [&](const Triangle& t) {
-            for (const int k : {0, 1, 2}) box.Update(t.Corner(k));
-        });
-        boxes.push_back(Data::Surface::Details::Widened(box, distance));
-    }
+    for (const Details::Piece& piece : Details::FindPieces(mesh))
+        boxes.push_back(Data::Surface::Details::Widened(piece.Box, distance));
     std::vector<std::uint32_t> pieces(boxes.size());
     std::iota(pieces.begin(), pieces.end(), 0u);
     const Data::Surface::Details::BoxTree tree(pieces, [&](std::uint32_t piece) { return boxes[piece]; });
@@ -328,56 +332,105 @@ Mesh WithAllLinks(const Mesh& mesh) {
 
 // By more than rounding explains.
 bool DoesCrossItself(GPolyhedron& mesh, double tolerance) {
-    const auto cornersOf = [&mesh](std::uint32_t i) {
-        const Triangle& t = *mesh.Triangles[i];
-        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
-    };
-    return std::ranges::any_of(Details::FindCrossingPairs(mesh, nullptr), [&](const auto& pair) {
-        return Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), tolerance);
-    });
+    return !Details::FindDeepCrossingPairs(mesh, tolerance, nullptr).empty();
 }
 
-// The triangles of all pieces that are closed, and of those that aren't.
-std::pair<std::vector<unsigned>, std::vector<unsigned>> FindSolidsAndSheets(const Mesh& mesh) {
-    std::vector<unsigned> solids, sheets, piece;
-    std::vector<bool> isReached(mesh.GetTriangleCount());
-    for (Triangle* const first : mesh.Convert().Triangles) {
-        if (isReached[first->TableIndex]) continue;
-        piece.clear();
-        bool isClosed = true;
-        Data::Surface::VisitFlooded(*first, Data::Surface::AcrossAnyEdge, isReached, [&](const Triangle& t) {
-            piece.push_back(t.TableIndex);
-            isClosed &= std::ranges::find(t.Neighbor, nullptr) == std::end(t.Neighbor);
-        });
-        std::vector<unsigned>& kind = isClosed ? solids : sheets;
-        kind.insert(kind.end(), piece.begin(), piece.end());
+struct SolidsAndSheets {
+    std::vector<std::unique_ptr<GPolyhedron>> Solids, Sheets;
+    bool AreTurned = false;  // since most was inside out
+};
+
+// Cavities belong to the solids around them. What else faces inwards counts among the sheets.
+SolidsAndSheets TakeApart(const Mesh& mesh) {
+    SolidsAndSheets found;
+    std::vector<std::unique_ptr<GPolyhedron>> zones =
+        GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(mesh.Convert(), false), false);
+    std::vector<Details::Piece> pieces(zones.size());
+    double volume = 0.0;
+    for (std::size_t i = 0; i < zones.size(); ++i) {
+        for (Triangle* const t : zones[i]->Triangles) pieces[i].Add(*t);
+        pieces[i].IsClosed = zones[i]->IsClosed();
+        if (pieces[i].IsClosed) volume += pieces[i].Volume;
     }
-    assert(solids.size() + sheets.size() == mesh.GetTriangleCount());
-    return {std::move(solids), std::move(sheets)};
+    if (volume < 0.0) {
+        found.AreTurned = true;
+        for (auto& zone : zones) zone->Invert(GPolyhedron::InvertTriangleNormals);
+        for (Details::Piece& piece : pieces) piece.Volume = -piece.Volume;
+    }
+    const auto isSolid = [&](std::uint32_t i) { return pieces[i].IsClosed && pieces[i].Volume > 0.0; };
+    const Details::Nesting nesting(pieces);
+    std::vector<std::vector<std::uint32_t>> cavities(zones.size());
+    std::vector<bool> isCavity(zones.size());
+    for (std::uint32_t i = 0; i < zones.size(); ++i) {
+        if (!pieces[i].IsClosed || pieces[i].Volume > 0.0) continue;
+        if (const auto around = nesting.FindAround(i, isSolid)) cavities[*around].push_back(i), isCavity[i] = true;
+    }
+    for (std::uint32_t i = 0; i < zones.size(); ++i) {
+        if (isCavity[i]) continue;
+        Collection::TableSimpleDOf<GPolyhedron> own;
+        for (const std::uint32_t cavity : cavities[i]) own.Add(zones[cavity].release());
+        zones[i]->AddCompound(own, false, nullptr);
+        (isSolid(i) ? found.Solids : found.Sheets).push_back(std::move(zones[i]));
+    }
+    return found;
 }
 
-Mesh Without(const Mesh& mesh, const std::vector<unsigned>& triangles) {
-    if (triangles.empty()) return mesh;
-    Mesh rest = mesh.Clone();
-    rest.DeleteTriangles(triangles);
-    return rest;
+// Null where a solid can't be freed of its crossings by itself.
+std::unique_ptr<GPolyhedron> WithoutCrossings(const GPolyhedron& solid, double tolerance, Thermometer* progress) {
+    using enum Details::HealingStep;
+    const Mesh mesh{GPolyhedron(solid)};
+    auto [output, code] =
+        Details::RunSafely({.Mesh = &mesh,
+                            .Tolerance = tolerance,
+                            .InitialSteps = {MeshAnalysis},
+                            .ParallelSteps = {SplitTriangleByIntersections, MergeVerticesAndTriangle, SmartMergeChunks},
+                            .ProgressBar = progress,
+                            .UndoHarm = true});
+    if (code != Details::HealMesh::ExitCode::Success || !output.Mesh.IsClosed()) return nullptr;
+    return std::make_unique<GPolyhedron>(std::move(output.Mesh.Convert()));
 }
 
-// The steps take long where thousands of solids overlap. A Boolean doesn't. Open sheets stay as they are, beside the
-// union. Null where it can't, or finds nothing to unite.
-std::optional<Mesh> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    const auto [solidTriangles, sheetTriangles] = FindSolidsAndSheets(mesh);
-    if (solidTriangles.empty()) return {};
-    const Mesh solids = Without(mesh, sheetTriangles);
+struct Union {
+    kyl::Mesh Mesh;
+    bool IsWhole = false;  // else some pieces are still as they were
+};
+
+// The steps take long where thousands of solids overlap, and leave all as it is where a single crossing can't be
+// resolved. So each solid that meets others is first healed by itself, and then a Boolean unites them. Open sheets stay
+// as they are, beside the union, and so do solids that can't be united with the others. Nothing where there is nothing
+// to do.
+std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
     const double reach = Details::RaiseToRounding(tolerance, mesh);
-    if (!DoPiecesMeet(solids, reach)) return {};
+    if (!DoPiecesMeet(mesh, reach) || Details::IsTwoSided(mesh)) return {};  // one side must go first
+    auto [solids, sheets, areTurned] = TakeApart(mesh);
+    if (solids.empty()) return {};
     Thermometer onlyForStop(0.0, progress);
-    auto united = Data::Surface::Details::UniteTouchingParts(solids.Convert(), &onlyForStop);
-    if (!united || united->Triangles.size() == solids.GetTriangleCount() || DoesCrossItself(*united, reach)) return {};
-    assert(united->IsClosed());
-    Mesh result(std::move(united));
-    if (!sheetTriangles.empty()) result.AddMesh(Without(mesh, solidTriangles), false, nullptr);
-    return result;
+    const std::size_t solidCount = solids.size();
+    std::size_t triangleCount = 0;
+    bool isAnyHealed = false;
+    std::vector<std::unique_ptr<GPolyhedron>> sound, doubtful;
+    for (auto& solid : solids) {
+        triangleCount += solid->Triangles.size();
+        bool isSound = !DoesCrossItself(*solid, reach);
+        if (!isSound)
+            if (auto healed = WithoutCrossings(*solid, tolerance, &onlyForStop)) {
+                solid = std::move(healed);
+                isSound = !DoesCrossItself(*solid, reach);
+                isAnyHealed = true;
+            }
+        (isSound ? sound : doubtful).push_back(std::move(solid));
+    }
+    auto united = Data::Surface::Details::UniteWherePossible(std::move(sound), std::move(doubtful), &onlyForStop);
+    if (united.size() == solidCount && !isAnyHealed) return {};
+    const bool isWhole = united.size() == 1 && sheets.empty() && !DoesCrossItself(*united[0], reach);
+    if (isWhole && united[0]->Triangles.size() == triangleCount) return {};
+    Mesh result(std::move(united[0]));
+    Collection::TableSimpleDOf<GPolyhedron> rest;
+    for (auto& solid : united | std::views::drop(1)) rest.Add(solid.release());
+    for (auto& sheet : sheets) rest.Add(sheet.release());
+    result.Convert().AddCompound(rest, false, nullptr);
+    if (areTurned) result.Convert().Invert(GPolyhedron::InvertTriangleNormals);
+    return Union{std::move(result), isWhole};
 }
 
 // Of solids there is one right union. Where the steps have missed it, or damaged one that was known before, it takes
@@ -396,21 +449,34 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
     output.Mesh.UpdateNormals();
 }
 
+// By more folds than can be mended.
+bool GetsFolded(const Mesh& former, Mesh& united, Thermometer* progress) {
+    const auto count = [](const Mesh& mesh) { return Details::FindFoldedPairs(mesh.Convert()).size(); };
+    const std::size_t most = count(former);
+    if (count(united) <= most) return false;
+    Thermometer onlyForStop(0.0, progress);
+    Details::MendFolds(united, &onlyForStop);
+    return count(united) > most;
+}
+
 // When it is decided which chunks stay at an edge with more than two triangles: what crosses others may have to be cut
 // for that.
 enum class Choice { BeforeCuts, AfterCuts };
 
 // Nothing after an error.
 std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Thermometer* progress,
-                                     Choice choice = Choice::BeforeCuts) {
+                                     Choice choice = Choice::BeforeCuts, const Details::Rescue& rescue = {}) {
     const Mesh given = WithAllLinks(source);
-    const std::optional<Mesh> united = UniteFirst(given, tolerance, progress);
-    const Mesh& mesh = united ? *united : given;
+    std::optional<Union> united = UniteFirst(given, tolerance, progress);
+    // The steps may do better than a union with folds, and mostly need no help there.
+    const bool isFolded = rescue && united && united->IsWhole && GetsFolded(given, united->Mesh, progress);
+    if (isFolded) united.reset();
+    const Mesh& mesh = united ? united->Mesh : given;
     using enum Details::HealingStep;
     std::vector steps{MergeSimilarChunks,           MergeCommonBorders,       SmartMergeChunks,
                       SplitTriangleByIntersections, MergeVerticesAndTriangle, SmartMergeChunks};
     if (choice == Choice::AfterCuts) steps.erase(std::ranges::find(steps, SmartMergeChunks));
-    auto [output, code] = Details::HealMesh::Compute({
+    const Details::HealMesh::Input input{
         .Mesh = &mesh,
         .Tolerance = tolerance,
         .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
@@ -418,9 +484,11 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
         .FinalSteps = {ReorientNormals},
         .ProgressBar = progress,
         .UndoHarm = true,
-    });
+    };
+    const bool isUnited = united && united->IsWhole;
+    auto [output, code] = Details::RunSafely(input, isUnited || isFolded ? Details::Rescue() : rescue);
     if (code != Details::HealMesh::ExitCode::Success) return {};
-    CorrectUnion(mesh, united && united->IsClosed(), tolerance, output, progress);
+    CorrectUnion(mesh, isUnited, tolerance, output, progress);
     // Deleting doubled triangles may open a mesh, and only the steps that failed would have closed it again.
     if (output.FailedPartCount > 0 && IsMoreOpen(output.Mesh, mesh, tolerance)) return {};
     if (FacesBothWays(given, tolerance)) Details::FaceOutwards(output.Mesh, progress);
@@ -445,7 +513,12 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance,
     std::optional<HealMesh::Output> healed = Heal(capped, tolerance, progress);
     if (!healed) return {};
     Details::RemoveCaps(healed->Mesh, mesh.Convert(), MostMoved * tolerance);
-    if (HasTornSheets(healed->Mesh, mesh) || Details::HarmLimit(mesh, tolerance).IsExceeded(healed->Mesh)) return {};
+    const Details::HarmLimit limit(mesh, tolerance);
+    if (limit.IsExceeded(healed->Mesh)) {
+        if (!Details::TakeBackHarm(healed->Mesh, mesh, limit.GetReach(), progress)) return {};
+        healed->FailedPartCount = std::max(healed->FailedPartCount, 1u);
+    }
+    if (HasTornSheets(healed->Mesh, mesh)) return {};
     return healed;
 }
 
@@ -455,27 +528,30 @@ bool HasOnlyInnerFaults(const Mesh& mesh) {
     return faults.Free == 0 && faults.NonManifold > 0;
 }
 
-// Where a part has failed, again with vertices moved out of crossings, then with caps, and last with cuts before all
-// choices.
-Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
-    // Where neighbours lie on each other, parts often fail.
-    const double furtherWork = iParam.ProgressBar && Details::MayHaveFolds(iParam.Mesh->Convert()) ? 0.4 : 0.1;
-    Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
-    ProgressStages progress(&whole, {1.0, 0.3 * furtherWork, furtherWork, furtherWork, furtherWork});
-    std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, progress.Next());
-    const auto hasFailed = [&] { return !healed || healed->FailedPartCount > 0; };
-    const auto keepBetter = [&](std::optional<HealMesh::Output> again) {
-        if (again && (!healed || again->FailedPartCount < healed->FailedPartCount)) healed = std::move(again);
+// Again with vertices moved out of crossings, then with caps, and last with cuts before all choices. What an attempt
+// has done without harm stays, also when it hasn't healed all.
+bool HealPartAgain(Mesh& part, const Mesh& former, double tolerance, Thermometer* progress) {
+    const auto take = [&part](const std::optional<HealMesh::Output>& again) {
+        if (again) part = again->Mesh;
+        return again && again->FailedPartCount == 0;
     };
-    if (hasFailed()) {
-        Mesh moved = iParam.Mesh->Clone();
-        if (Details::MoveOutOfShallowCrossings(moved, MostMoved * iParam.Tolerance, progress.Next()))
-            keepBetter(Heal(moved, iParam.Tolerance, progress.Next()));
-    }
-    if (hasFailed()) keepBetter(HealWithCaps(*iParam.Mesh, iParam.Tolerance, progress.Next()));
-    if (hasFailed() && HasOnlyInnerFaults(Welded(*iParam.Mesh, iParam.Tolerance)))
-        keepBetter(Heal(*iParam.Mesh, iParam.Tolerance, progress.Next(), Choice::AfterCuts));
-    whole.ProgressUntilMaxi();  // also without further attempts
+    ProgressStages stages(progress, {0.3, 1, 1, 1});
+    Mesh moved = part.Clone();
+    if (Details::MoveOutOfShallowCrossings(moved, MostMoved * tolerance, stages.Next()) &&
+        take(Heal(moved, tolerance, stages.Next())))
+        return true;
+    if (take(HealWithCaps(part, tolerance, stages.Next()))) return true;
+    if (!HasOnlyInnerFaults(Welded(former, tolerance))) return false;
+    const std::optional<HealMesh::Output> again = Heal(former, tolerance, stages.Next(), Choice::AfterCuts);
+    return again && again->FailedPartCount == 0 && take(again);
+}
+
+Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
+    const auto rescue = [&](Mesh& part, const Mesh& former, Thermometer* progress) {
+        return HealPartAgain(part, former, iParam.Tolerance, progress);
+    };
+    std::optional<HealMesh::Output> healed =
+        Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar, Choice::BeforeCuts, rescue);
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
     Thermometer onlyForStop(0.0, iParam.ProgressBar);

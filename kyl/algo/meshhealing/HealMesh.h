@@ -27,14 +27,14 @@ struct HealMesh {
         OptionalLog LogStream = {};          // gets a line for each step: status, duration and message
         bool Parallel = true;                // several parts at once; the log then leaves out their steps
         Thermometer* ProgressBar = nullptr;  // may be null
-        // A part goes back to its last state that is no worse than the first, and counts as failed, when it ends with
-        // longer borders, more non-manifold edges, new crossings, more new folds than it had folds, or without surface
-        // that could be seen. Not for FillHoles and Remesh, which edit in place.
+        // Where a part ends with longer borders, more non-manifold edges, new crossings or folds, or without surface
+        // that could be seen, that place becomes what it was, and the part counts as failed. Few new crossings may stay
+        // where fifty times as many went for them. Not for FillHoles and Remesh, which edit in place.
         bool UndoHarm = false;
     };
     struct Output {
         kyl::Mesh Mesh;  // a new one
-        // Parts on which a step failed. They are in the mesh as that step left them, and missed the later ones.
+        // Parts on which a step failed, or was undone somewhere. They are in the mesh as far as they have got.
         std::uint32_t FailedPartCount = 0;
     };
     enum class ExitCode : std::uint32_t {
@@ -59,20 +59,22 @@ namespace Experimental {
 // removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
 // Solids may have holes. Where a part would fail, they are closed for the time of the work, so that what lies within
-// can be told and goes. They are open again afterwards, but for one that another piece runs through: there the gap is
-// closed.
+// can be told and goes. They are open again afterwards, but for one that another piece of the part runs through: there
+// the gap is closed.
 //
 // Neighbours that lie on each other are the last to go, where that costs no more than crumbs: as at flat tetrahedra, or
 // at the bottom of slits without width.
 //
-// Of solids that meet, a Boolean may make the union: at once, or where the steps miss it.
+// Of solids that meet, a Boolean may make the union: at once, or where the steps miss it. Those that cross themselves
+// are healed one by one before.
 //
 // Where files round places, triangles may cross by a trace. If a part would fail, vertices move out of such crossings,
 // by at most 10 times the tolerance.
 //
-// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. It stays as it
-// was, and counts as failed, when healing would open it, leave it less manifold, or cost more than half a percent of
-// its area that can be seen: as where the line of a crossing ends at a border, or a third sheet is no crumb.
+// A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. A place stays
+// as it was, and its part counts as failed, when healing would open it, leave it less manifold, or cost more than half
+// a percent of the part's area that can be seen: as where the line of a crossing ends at a border, or a third sheet is
+// no crumb. All other places are healed.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

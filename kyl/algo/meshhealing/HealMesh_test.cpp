@@ -451,6 +451,22 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
     }
 }
 
+// A spike that runs through the other side, and a solid that overlaps, are healed beside it.
+TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
+    const GPolyhedron spiked = Mapped(GriddedCube(10), [](const GPointDouble& p) {
+        return p == GPointDouble(0.5, 0.5, 1.0) ? p - GVector3(0.03, 0.02, 1.03) : p;
+    });
+    const GPolyhedron blade =
+        Patch(3, 3, [](double u, double v) { return GPointDouble(0.8 + 0.6 * u, 0.23 + 0.01 * v, 0.21 + 0.5 * v); });
+    const Mesh solids = Together(spiked, Cube(1.0, {0.75, 0.65, 0.55}));
+    const Mesh mesh = Together(solids.Convert(), blade);
+    const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+    ASSERT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_EQ(output.FailedPartCount, 1u);
+    EXPECT_NEAR(output.Mesh.ComputeSurface(),
+                Healed(solids, 1e-6).ComputeSurface() + Mesh(GPolyhedron(blade)).ComputeSurface(), 1e-6);
+}
+
 TEST(HealMesh, GivesTheSameOnAnyNumberOfThreads) {
     const GPolyhedron pair = Together(Sphere(2), Moved(Sphere(1), {0.9, 0.3, 0.2}));
     const Mesh mesh = Together(Together(pair, Moved(pair, {5, 0, 0})), Moved(Torus(), {0, 9, 0}));

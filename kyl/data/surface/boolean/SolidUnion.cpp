@@ -12,6 +12,7 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -46,6 +47,7 @@ struct Wish {
     bool OnlyOfA = false;
     bool InPieces = true;    // else in one mesh
     bool KeepInner = false;  // solids within the other one that don't touch it
+    bool IsHasty = false;    // only tries the trace that does best
 };
 
 // An edge of the result beside a face that is cut. Its half-edges 2 i, as it runs, and 2 i + 1 belong to two faces:
@@ -559,6 +561,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     Thermometer* stage = stages.Next();
     Attempt best{{}, /*DoMeet=*/true};
     for (const double traceFactor : {1.0, 0.1, 5.0, 0.3, 0.01}) {
+        if (wish.IsHasty && traceFactor != 1.0) break;
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA) continue;
             try {
@@ -602,6 +605,57 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, bool keepInner,
     return whole;
 }
 
+// Null where it isn't possible.
+std::unique_ptr<GPolyhedron> UniteInHaste(const GPolyhedron& a, const GPolyhedron& b, bool mayCross,
+                                          Thermometer* progress) try {
+    Attempt united = UniteSomehow(a, b, {.InPieces = false, .KeepInner = true, .IsHasty = true}, progress);
+    if (united.Pieces.empty() || (united.Crossings > 0 && !mayCross)) return nullptr;
+    return std::move(united.Pieces[0]);
+} catch (const Exception::TopologyError&) {
+    return nullptr;
+}
+
+// Unites many solids two by two: if all joined the first one, that would be gone through once for each of them. What
+// crosses itself couldn't be united with others any more; so where two unions would come to do so, one of them is taken
+// apart again, until only the few that are to blame are left.
+class CleanUnion {
+public:
+    CleanUnion(const Meshes& solids, Thermometer* progress) : m_Solids(solids), m_Progress(progress) {}
+
+    struct Part {
+        std::unique_ptr<GPolyhedron> Whole;
+        std::vector<std::size_t> Members;
+    };
+    Part Gather(const std::vector<std::size_t>& members) {
+        if (members.size() == 1) return {std::make_unique<GPolyhedron>(*m_Solids[members[0]]), members};
+        const auto middle = members.begin() + std::ptrdiff_t(members.size() / 2);
+        Part first = Gather({members.begin(), middle});
+        return Join(std::move(first), Gather({middle, members.end()}));
+    }
+    const std::vector<std::size_t>& GetLeft() const { return m_Left; }
+
+private:
+    Part Join(Part a, Part b) {
+        if (a.Whole->Triangles.size() < b.Whole->Triangles.size()) std::swap(a, b);
+        if (auto both = UniteInHaste(*a.Whole, *b.Whole, /*mayCross=*/false, m_Progress)) {
+            a.Whole = std::move(both);
+            a.Members.insert(a.Members.end(), b.Members.begin(), b.Members.end());
+            return a;
+        }
+        if (b.Members.size() == 1) {
+            m_Left.push_back(b.Members[0]);
+            return a;
+        }
+        const auto middle = b.Members.begin() + std::ptrdiff_t(b.Members.size() / 2);
+        a = Join(std::move(a), Gather({b.Members.begin(), middle}));
+        return Join(std::move(a), Gather({middle, b.Members.end()}));
+    }
+
+    const Meshes& m_Solids;
+    Thermometer* m_Progress;
+    std::vector<std::size_t> m_Left;
+};
+
 }  // namespace
 
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
@@ -616,6 +670,25 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     return wholeA && wholeB ? UniteSomehow(*wholeA, *wholeB, wish, rest).Pieces : Meshes();
 } catch (const Exception::TopologyError&) {
     return {};
+}
+
+std::vector<std::unique_ptr<GPolyhedron>> UniteWherePossible(std::vector<std::unique_ptr<GPolyhedron>> solids,
+                                                             std::vector<std::unique_ptr<GPolyhedron>> doubtful,
+                                                             Thermometer* progress) {
+    if (solids.empty()) std::swap(solids, doubtful);
+    if (solids.empty()) return {};
+    CleanUnion all(solids, progress);
+    Meshes found;
+    std::vector<std::size_t> members(solids.size());
+    std::iota(members.begin(), members.end(), std::size_t{0});
+    found.push_back(all.Gather(members).Whole);
+    for (const std::size_t i : all.GetLeft()) doubtful.push_back(std::move(solids[i]));
+    for (std::unique_ptr<GPolyhedron>& solid : doubtful)
+        if (auto both = UniteInHaste(*found[0], *solid, /*mayCross=*/true, progress))
+            found[0] = std::move(both);
+        else
+            found.push_back(std::move(solid));
+    return found;
 }
 
 std::unique_ptr<GPolyhedron> UniteTouchingParts(const GPolyhedron& mesh, Thermometer* progress) try {

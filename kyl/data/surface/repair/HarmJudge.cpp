@@ -458,21 +458,25 @@ double SumAreas(const std::vector<Gap>& gaps) {
     return std::accumulate(gaps.begin(), gaps.end(), 0.0, [](double sum, const Gap& gap) { return sum + gap.Area; });
 }
 
-// Looking out takes far longer than finding gaps, so only some of many are asked.
-double FindBuriedArea(const std::vector<Gap>& gaps, const MeshShape& shape) {
-    if (gaps.empty()) return 0.0;
+// Those of some gaps that can be seen, with the areas for which they stand: looking out takes far longer than finding
+// gaps.
+std::vector<Gap> FindVisible(const std::vector<Gap>& gaps, const MeshShape& shape) {
+    if (gaps.empty()) return {};
     const Surface after(shape, Everything);
     after.GetTree();
-    constexpr std::size_t MostAsked = 500;  // about: of the gaps
+    constexpr std::size_t MostAsked = 500;  // about
     const std::size_t stride = gaps.size() / MostAsked + 1;
-    std::vector<double> buried((gaps.size() + stride - 1) / stride), asked(buried.size());
-    ParallelForEach(Indices<std::size_t>(0, buried.size(), 1), [&](std::size_t i) {
-        const Gap& gap = gaps[i * stride];
-        asked[i] = gap.Area;
-        buried[i] = after.IsInSight(gap.Place) ? 0.0 : gap.Area;
+    std::vector<Gap> visible((gaps.size() + stride - 1) / stride);
+    ParallelForEach(Indices<std::size_t>(0, visible.size(), 1), [&](std::size_t i) {
+        visible[i] = gaps[i * stride];
+        if (!after.IsInSight(visible[i].Place)) visible[i].Area = -visible[i].Area;
     });
-    const double all = std::accumulate(asked.begin(), asked.end(), 0.0);
-    return all > 0.0 ? SumAreas(gaps) * std::accumulate(buried.begin(), buried.end(), 0.0) / all : 0.0;
+    const double asked = std::accumulate(visible.begin(), visible.end(), 0.0,
+                                         [](double sum, const Gap& gap) { return sum + std::abs(gap.Area); });
+    std::erase_if(visible, [](const Gap& gap) { return !(gap.Area > 0.0); });
+    const double share = SumAreas(gaps) / asked;
+    for (Gap& gap : visible) gap.Area *= share;
+    return visible;
 }
 
 // ---- Edges and vertices
@@ -604,6 +608,14 @@ std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, The
     return places;
 }
 
+std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mesh) const {
+    const MeshShape after(mesh);
+    std::vector<Loss> losses;
+    for (const Gap& gap : FindVisible(FindLost(m_Before, after, std::max(m_Reach, GetTolerance())), after))
+        losses.push_back({gap.Triangle, gap.Area});
+    return losses;
+}
+
 std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     const double tolerance = GetTolerance();
@@ -644,7 +656,7 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach),
                            more = FindGaps(after, comparison.Added, comparison.Former, reach);
     harm.LostArea = SumAreas(lost);
-    harm.BuriedArea = FindBuriedArea(lost, after);
+    harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after));
     harm.AddedArea = SumAreas(more);
     for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
     MakeUnique(harm.Triangles);

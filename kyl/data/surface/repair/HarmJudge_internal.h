@@ -56,6 +56,13 @@ public:
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
     std::vector<GPointDouble> FindLostPlaces(
         const GPolyhedron& after, Thermometer* progress = nullptr) const;  // samples of the former surface there
+    // Samples of the former surface that is lost though it could be seen: its triangles, and the areas for which they
+    // stand.
+    struct Loss {
+        std::uint32_t Triangle;
+        double Area;
+    };
+    std::vector<Loss> FindVisibleLosses(const GPolyhedron& after) const;
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.

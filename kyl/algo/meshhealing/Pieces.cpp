@@ -1,0 +1,140 @@
+// A point lies in a piece when the way up from there leaves it once more than it enters it; only pieces whose boxes
+// contain each other are looked at.
+#include "kyl/algo/meshhealing/Pieces_internal.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+#include <unordered_map>
+#include <utility>
+
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/math/geometry/Predicates.h"
+#include "kyl/math/Point2D.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Surface::Details::BoxTree;
+using Math::Algebra::Point2D;
+namespace Predicates = Math::Utility::Predicates;
+
+namespace {
+
+std::vector<std::uint32_t> CountUp(std::size_t count) {
+    std::vector<std::uint32_t> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), 0u);
+    return numbers;
+}
+
+GPointDouble MiddleOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+}
+
+// Which way the triangle's border runs around the point, as seen from above; 0 when it doesn't. Of two triangles whose
+// common edge passes exactly over the point, one has it.
+int TurnAround(const Triangle& t, const GPointDouble& p) {
+    int turn = 0;
+    for (int k = 0; k < 3; ++k) {
+        const GPointDouble &a = t.Corner(k), &b = t.Corner(NextCorner(k));
+        const int rise = (b.y > p.y) - (a.y > p.y);
+        if (rise == 0) continue;
+        const GPointDouble &low = rise > 0 ? a : b, &high = rise > 0 ? b : a;
+        if (Predicates::Orient(Point2D(low.x, low.y), Point2D(high.x, high.y), Point2D(p.x, p.y)) > 0) turn += rise;
+    }
+    return turn;
+}
+
+bool Contains(const Piece& piece, const BoxTree& triangles, const GPointDouble& p) {
+    constexpr double Infinity = std::numeric_limits<double>::infinity();
+    int winding = 0;
+    triangles.ForEachMeeting({p, {p.x, p.y, Infinity}}, [&](std::uint32_t i) {
+        const Triangle& t = *piece.Triangles[i];
+        const int turn = TurnAround(t, p);
+        if (turn != 0 && turn * Predicates::Orient(t.Corner(0), t.Corner(1), t.Corner(2), p) < 0) winding += turn;
+    });
+    return winding != 0;
+}
+
+}  // namespace
+
+void Piece::Add(Triangle& t) {
+    Triangles.push_back(&t);
+    for (const MeshVertex* const v : t.Vertex) Box.Update(v->Position);
+    const GPointDouble& origin = Triangles.front()->Corner(0);
+    Volume += Dot(t.Corner(0) - origin, Cross(t.Corner(1) - origin, t.Corner(2) - origin)) / 6.0;
+}
+
+std::vector<Piece> FindPieces(const Mesh& mesh) {
+    const EdgeTable edges(mesh);
+    Collection::DisjointSets sets(mesh.GetTriangleCount());
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 2) sets.unite_lock_free(sides[0].Owner, sides[1].Owner);
+    });
+    std::vector<Piece> pieces;
+    std::unordered_map<std::uint32_t, std::uint32_t> pieceOf;  // by root
+    for (Triangle* const t : mesh.Convert().Triangles) {
+        const auto [known, isNew] = pieceOf.emplace(sets.find(t->TableIndex), std::uint32_t(pieces.size()));
+        if (isNew) pieces.emplace_back();
+        pieces[known->second].Add(*t);
+    }
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) {
+            const std::uint32_t own = sets.find(side.Owner);
+            int balance = 0;
+            for (const EdgeTable::Side& other : sides)
+                if (sets.find(other.Owner) == own) balance += other.Rises ? 1 : -1;
+            if (balance != 0) pieces[pieceOf.at(own)].IsClosed = false;
+        }
+    });
+    return pieces;
+}
+
+// Most pieces are never asked for theirs.
+struct Nesting::Trees {
+    BoxTree OfPieces;
+    std::vector<std::optional<BoxTree>> OfTriangles;  // by piece
+};
+
+Nesting::Nesting(const std::vector<Piece>& pieces)
+    : m_Pieces(pieces),
+      m_Trees(new Trees{BoxTree(CountUp(pieces.size()), [&](std::uint32_t i) { return pieces[i].Box; }), {}}) {
+    m_Trees->OfTriangles.resize(pieces.size());
+}
+Nesting::~Nesting() = default;
+
+std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
+                                                 const std::function<bool(std::uint32_t)>& isWanted) const {
+    const Piece& inner = m_Pieces[piece];
+    std::vector<std::pair<double, std::uint32_t>> candidates;
+    const GPointDouble middle = inner.Box.GetCenter();
+    m_Trees->OfPieces.ForEachMeeting({middle, middle}, [&](std::uint32_t i) {
+        if (i != piece && m_Pieces[i].IsClosed && m_Pieces[i].Box.Contains(inner.Box) && isWanted(i))
+            candidates.emplace_back(m_Pieces[i].Box.GetDiagonalLength(), i);
+    });
+    std::ranges::sort(candidates);
+    constexpr std::size_t MostSamples = 20;
+    const std::size_t step = (inner.Triangles.size() + MostSamples - 1) / MostSamples;
+    for (const auto& [size, i] : candidates) {
+        const Piece& outer = m_Pieces[i];
+        std::optional<BoxTree>& tree = m_Trees->OfTriangles[i];
+        if (!tree)
+            tree.emplace(CountUp(outer.Triangles.size()), [&](std::uint32_t t) {
+                GBBox box;
+                for (const MeshVertex* const v : outer.Triangles[t]->Vertex) box.Update(v->Position);
+                return box;
+            });
+        bool isWithin = true;
+        for (std::size_t t = 0; t < inner.Triangles.size() && isWithin; t += step)
+            isWithin = Contains(outer, *tree, MiddleOf(*inner.Triangles[t]));
+        if (isWithin) return i;
+    }
+    return {};
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

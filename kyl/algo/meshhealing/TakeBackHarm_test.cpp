@@ -1,0 +1,53 @@
+#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing {
+namespace {
+
+using namespace Testing;
+using namespace Testing::Shapes;
+
+TEST(TakeBackHarm, KeepsTheWorkInOtherPlaces) {
+    const auto movedAt = [](const GPolyhedron& mesh, const GPointDouble& place, const GVector3& way,
+                            double reach = 0.01) {
+        return Mapped(mesh, [&](const GPointDouble& p) { return (p - place).Length() < reach ? p + way : p; });
+    };
+    const GPolyhedron cube = GriddedCube(10);
+    const GPolyhedron worked = movedAt(cube, {0.2, 0.2, 1.0}, {0, 0, 0.01});
+    const struct {
+        std::string What;
+        GPolyhedron Mesh;
+    } cases[] = {
+        {"a spike through the other side", movedAt(worked, {0.7, 0.7, 1.0}, {0.03, 0.02, -1.2})},
+        {"a dent", movedAt(worked, {0.7, 0.7, 1.0}, {0, 0, -0.3}, 0.15)},
+        {"a hole", Without(worked, [](const GPointDouble& p) { return p.z == 1.0 && p.x > 0.7 && p.y > 0.7; })},
+        {"a fold", movedAt(worked, {0.7, 0.7, 1.0}, {0.15, 0, 0})},
+    };
+    for (const double unit : {1.0, 1000.0}) {
+        const auto inUnit = [unit](const GPolyhedron& mesh) {
+            return Mapped(mesh,
+                          [unit](const GPointDouble& p) { return GPointDouble(unit * p.x, unit * p.y, unit * p.z); });
+        };
+        const Mesh former = inUnit(cube);
+        for (const auto& [what, harmed] : cases) {
+            SCOPED_TRACE(what + " " + std::to_string(unit));
+            Mesh mesh = inUnit(harmed);
+            EXPECT_TRUE(Details::TakeBackHarm(mesh, former, 0.02 * unit, nullptr));
+            ExpectSolid(mesh);
+            EXPECT_LT(DistanceBetween(mesh, Mesh(inUnit(worked))), 1e-9 * unit);
+        }
+        Mesh harmed = inUnit(movedAt(cube, {0.7, 0.7, 1.0}, {0.03, 0.02, -1.2}));
+        EXPECT_FALSE(Details::TakeBackHarm(harmed, former, 0.02 * unit, nullptr));
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing
