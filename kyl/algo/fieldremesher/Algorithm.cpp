@@ -17,8 +17,8 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -66,15 +66,7 @@ std::unique_ptr<InputMatrices> ToMatrices(const GCloud& cloud, const GPointDoubl
 // Sheets may only touch at a vertex or an edge. For the solver, neighbours are what shares vertices: so each fan of
 // linked triangles gets a vertex of its own, in the same place.
 void SeparateFans(const GPolyhedron& mesh, InputMatrices& input) {
-    Collection::DisjointSets fans(input.F.size());  // of corners
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3; ++k) {
-            const Triangle* const n = t->Neighbor[k];
-            if (!n || n->TableIndex < t->TableIndex) continue;
-            for (const int corner : {k, Data::Primitive::NextCorner(k)})
-                if (const int same = n->FindVertexIndex(t->Vertex[corner]); same >= 0)
-                    fans.unite_lock_free(3 * t->TableIndex + corner, 3 * n->TableIndex + same);
-        }
+    const Collection::DisjointSets fans = Data::Surface::Details::FindLinkedFans(mesh);
     Flags isTaken(input.V.size());
     VectorXu vertexOfFan(input.F.size(), INVALID);
     for (std::uint32_t corner = 0; corner < input.F.size(); ++corner) {

@@ -14,6 +14,13 @@ using Primitive::NextCorner;
 
 namespace {
 
+DisjointSets FindFans(const MeshCore& mesh) {
+    const MeshShape shape(mesh);
+    return FindFans(shape, EdgeTable(shape));
+}
+
+}  // namespace
+
 DisjointSets FindLinkedFans(const MeshCore& mesh) {
     DisjointSets fans(3 * mesh.Triangles.size());
     for (const Triangle* const t : mesh.Triangles)
@@ -26,13 +33,6 @@ DisjointSets FindLinkedFans(const MeshCore& mesh) {
         }
     return fans;
 }
-
-DisjointSets FindFans(const MeshCore& mesh) {
-    const MeshShape shape(mesh);
-    return FindFans(shape, EdgeTable(shape));
-}
-
-}  // namespace
 
 DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges) {
     DisjointSets fans(std::uint32_t(3 * shape.Corners.size()));

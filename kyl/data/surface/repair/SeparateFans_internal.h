@@ -18,6 +18,7 @@ enum class FanOf {
 
 // Corner k of triangle t has the number 3 t + k. The corners of each fan are a set.
 Collection::DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges);
+Collection::DisjointSets FindLinkedFans(const MeshCore& mesh);  // by its links
 
 // Gives each fan a vertex of its own, in the same place and with the same attributes; the first one keeps the old. No
 // triangle goes. Returns the number of new vertices, which come last in the table. All corners must be vertices of the
