@@ -144,7 +144,8 @@ ExitCode StitchEitherWay(Mesh& base, Mesh& overlapping, StitchMeshes::Input inpu
     Mesh otherBase(std::move(formerOverlapping)), otherOverlapping(std::move(formerBase));
     Thermometer onlyForStop(0.0, input.ProgressBar);
     input.ProgressBar = &onlyForStop;
-    if (StitchOnce(otherBase, otherOverlapping, input) != ExitCode::Success) return code;
+    if (RunAlgorithm(ExitCode::StitchingFailed, StitchOnce, otherBase, otherOverlapping, input) != ExitCode::Success)
+        return code;
     TakeElements(base, std::move(otherBase.Convert()));
     TakeElements(overlapping, std::move(otherOverlapping.Convert()));
     return ExitCode::Success;

@@ -488,6 +488,14 @@ TEST(StitchMeshes, TheMeanSurfaceLiesHalfWay) {
     EXPECT_NEAR(heightInOverlap(7), 0.05, 1e-3);
 }
 
+// The normals at the corners of large triangles would bend faces far beyond that.
+TEST(StitchMeshes, TheMeanSurfaceIsWithinTheTolerance) {
+    constexpr double Tolerance = 0.02;
+    const GPolyhedron ball = Shapes::Sphere(1, 5.0);
+    const Mesh halves = Stitched(Clipped(ball, 0.6, -1.0), Clipped(ball, 0.4, 1.0), Options(12, Tolerance));
+    EXPECT_LT(FarthestFrom(ball, VerticesOf(halves)), Tolerance);
+}
+
 TEST(StitchMeshes, ReshapingLeavesFewerThinTriangles) {
     const auto countThin = [](int bits) {
         const Mesh mesh = Stitched(FirstSquare(), TurnedSquare(), Options(bits, 0.3));

@@ -147,7 +147,8 @@ std::optional<GPointDouble> ProjectVertexOnSurface(const MeshVertex& v, const Me
     const MeshPoint flat = ProjectVertexOnMesh(v, mesh, reach);
     if (!flat) return {};
     GPointDouble smooth;
-    const bool hasPatch = ProjectOnPatch(*flat.Face, v.Position, PatchCosine, smooth) <= 1;
+    const bool hasPatch = ProjectOnPatch(*flat.Face, v.Position, PatchCosine, smooth) <= 1 &&
+                          (smooth - v.Position).Length() <= reach.MaxDistance;  // over large triangles it bulges
     return hasPatch ? smooth : flat.Point;
 }
 
