@@ -18,6 +18,8 @@ using Data::Primitive::NextCorner;
 
 namespace {
 
+constexpr double Alongside = 0.1;  // of an edge: where the same border goes on in the other mesh, that is farther
+
 using Place = std::array<double, 3>;
 Place PlaceOf(const GPointDouble& p) { return {p.x + 0.0, p.y + 0.0, p.z + 0.0}; }  // + 0.0 makes -0.0 a 0.0
 
@@ -80,8 +82,10 @@ std::vector<CommonEdge> FindCommonEdges(const Mesh& base, const Mesh& overlappin
         if (count == 1) {
             if (first->NeedsPartner) return {};
             if (first->Of == End::OfCommonPart) continue;
+            const Mesh& other = first->Of == End::OfBase ? overlapping : base;
             const GPointDouble &a = first->Face->Corner(first->Edge), &b = first->Face->Corner(NextCorner(first->Edge));
-            if (NearestPoint(first->Of == End::OfBase ? overlapping : base, a + (b - a) / 2.0, {}, reach)) return {};
+            if (NearestPoint(other, a + (b - a) / 2.0, {}, {std::min(reach.MaxDistance, Alongside * (b - a).Length())}))
+                return {};
             continue;
         }
         const End &one = *first, &other = *(first + 1);

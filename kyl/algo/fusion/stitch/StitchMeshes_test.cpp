@@ -344,6 +344,17 @@ TEST(StitchMeshes, PartsThatFitEdgeToEdgeJoinAsTheyWere) {
         }
 }
 
+// All but one of the second part's vertices are in the first one's places.
+TEST(StitchMeshes, PartsThatNearlyFitEdgeToEdgeAreSewn) {
+    const GPolyhedron left = Shapes::Sheet(1, 2),
+                      right =
+                          Shapes::FromArrays({{1, 0, 0}, {2, 0, 0}, {2, 2, 0}, {1, 2, 0}, {1, 1, 0}, {1.0001, 0.5, 0}},
+                                             {{0, 1, 5}, {5, 1, 4}, {4, 1, 2}, {4, 2, 3}});
+    for (const int bits : {0, 8})
+        EXPECT_NEAR(BorderLength(Stitched(Shapes::Moved(left, {}), Shapes::Moved(right, {}), Options(bits, 0.01))), 8.0,
+                    1e-3);
+}
+
 // Both parts get a border edge there that is only a few rounding errors long.
 TEST(StitchMeshes, APyramidThatIsCutBesideItsTipClosesAgain) {
     const GPolyhedron pyramid = Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {5, 5, 10}},
