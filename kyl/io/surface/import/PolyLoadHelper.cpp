@@ -7,6 +7,8 @@
 // their vertices.
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 
+#include <oneapi/tbb/parallel_invoke.h>
+
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -21,6 +23,7 @@
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/PopulateOnAllCores_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
@@ -47,6 +50,7 @@ using IO::MeshImport::ParsedTriangleInfo;
 using IO::MeshImport::SoupLinks;
 using IO::MeshImport::TriangleSoup;
 using Multithread::Indices;
+using Multithread::MakeSlotsOnAllCores;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Primitive::NextCorner;
@@ -156,10 +160,13 @@ private:
         if (m_Source.ValueType >= 0) TakeType();
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         if (const auto links = LinkSoup(soup, forgets)) {
-            MakeMesh(soup, *links);
+            tbb::parallel_invoke([&] { MakeMesh(soup, *links); },
+                                 [&] {  // on one thread
+                                     if (m_Parameters.Flags & Explode)
+                                         m_Result.IsOnePiece = IO::MeshImport::IsOnePiece(*links);
+                                 });
             DressAll(soup);
             m_Result.IsOriented = !links->IsAnyTurned;
-            m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
         } else {
             AddOneByOne(soup);
             SelectInnerTriangles(Piece());
@@ -202,9 +209,10 @@ private:
     // The triangles get their memory first, so that vertices and neighbours can point to them before they are made.
     void MakeMesh(const TriangleSoup& soup, const SoupLinks& links) {
         GPolyhedron& mesh = Piece();
-        ResizeLarge(mesh.Vertices, links.FirstCorners.size());
-        ResizeLarge(mesh.Triangles, links.Neighbors.size() / 3);
-        LargeArray<Triangle*> triangles(mesh.Triangles.size(), nullptr);
+        MakeSlotsOnAllCores(mesh.Vertices, links.FirstCorners.size());
+        MakeSlotsOnAllCores(mesh.Triangles, links.Neighbors.size() / 3);
+        LargeArray<Triangle*> triangles(mesh.Triangles.size());
+        ParallelForEach(Indices(triangles), [&](std::size_t i) { triangles[i] = nullptr; });
         ScopeBase ifBrokenOff([&] {  // whoever deletes the mesh needs them all
             for (std::size_t i = 0; i < triangles.size(); ++i)
                 if (triangles[i] && !mesh.Triangles[i]) mesh.Triangles.SetElm(i, new (triangles[i]) Triangle);

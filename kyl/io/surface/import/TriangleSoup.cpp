@@ -17,6 +17,7 @@
 namespace kyl::IO::MeshImport {
 
 using Multithread::Indices;
+using Multithread::TBBHelper::BreakableParallelForRange;
 using Multithread::TBBHelper::ParallelForEach;
 using Multithread::TBBHelper::ParallelForRange;
 
@@ -161,6 +162,14 @@ LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
     return first;
 }
 
+bool IsAnyAtPlaceOfOther(const LargeArray<std::uint32_t>& first) {
+    const auto find = [&](const auto& chunk) {
+        const bool isFound = std::any_of(chunk.begin(), chunk.end(), [&](std::size_t i) { return first[i] != i; });
+        return isFound ? std::optional(true) : std::nullopt;
+    };
+    return BreakableParallelForRange(Indices(first), find).has_value();
+}
+
 // ---- Links
 
 std::uint32_t NextIn(std::uint32_t corner) { return corner % 3 == 2 ? corner - 2 : corner + 1; }
@@ -181,6 +190,7 @@ public:
         corners.clear();
         for (std::uint32_t c = m_Last[place]; c != None; c = m_Others[c]) corners.push_back(c);
     }
+    LargeArray<std::uint32_t> TakeMemory() && { return std::move(m_Others); }  // a number for each corner
 
 private:
     static constexpr std::uint32_t None = SoupLinks::None;
@@ -308,8 +318,9 @@ private:
     return true;
 }
 
-// In the order of their first corners, which the corners know so far.
-void NumberVertices(SoupLinks& links) {
+// In the order of their first corners, which the corners know so far. Memory that was used before costs less than new
+// one: "numbers" has room for each corner.
+void NumberVertices(SoupLinks& links, LargeArray<std::uint32_t> numbers) {
     LargeArray<std::uint32_t>& first = links.Vertices;
     const auto forEachFirst = [&](std::size_t block, auto visit) {
         const std::size_t end = std::min(first.size(), (block + 1) * LongGrain);
@@ -323,7 +334,6 @@ void NumberVertices(SoupLinks& links) {
     for (std::uint32_t& start : starts) start = std::exchange(count, count + start);
 
     links.FirstCorners = LargeArray<std::uint32_t>(count);
-    LargeArray<std::uint32_t> numbers(first.size());  // only of first corners
     ParallelForEach(blocks, [&](std::size_t b) {
         forEachFirst(b, [&, number = starts[b]](std::uint32_t c) mutable {
             links.FirstCorners[number] = c;
@@ -340,17 +350,21 @@ std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
     const std::size_t pointCount = soup.GetPointCount();
     if (pointCount > SoupLinks::MostPoints || soup.GetTriangleCount() > SoupLinks::MostTriangles) return std::nullopt;
     LargeArray<std::uint32_t> found = FindFirstAtPlaces(soup);
+    Places places(found.begin(), found.end());
     if (!soup.Corners.empty()) {
-        LargeArray<std::uint32_t> ofCorners(soup.Corners.size());
-        ParallelForEach(Indices(ofCorners), [&](std::size_t c) { ofCorners[c] = found[soup.Corners[c]]; });
-        found = std::move(ofCorners);
+        places = {soup.Corners.begin(), soup.Corners.end()};
+        if (IsAnyAtPlaceOfOther(found)) {
+            LargeArray<std::uint32_t> ofCorners(places.size());
+            ParallelForEach(Indices(ofCorners), [&](std::size_t c) { ofCorners[c] = found[places[c]]; });
+            found = std::move(ofCorners);
+            places = {found.begin(), found.end()};
+        }
     }
-    const Places places(found.begin(), found.end());
 
     SoupLinks links;
     links.Neighbors = LargeArray<std::uint32_t>(places.size());
     links.Vertices = LargeArray<std::uint32_t>(places.size());
-    const CornersOfPlaces all(places, pointCount);
+    CornersOfPlaces all(places, pointCount);
     std::atomic<bool> isAnyRepeated = false, isAnyTurned = false;
     ParallelForRange(Indices<std::uint32_t>(0, std::uint32_t(pointCount)), [&](const auto& chunk) {
         Umbrella umbrella(places, all, forgets, links);
@@ -361,7 +375,7 @@ std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
     if (isAnyRepeated) return std::nullopt;
     links.IsAnyTurned = isAnyTurned;
     assert(AreMutual(links.Neighbors));
-    NumberVertices(links);
+    NumberVertices(links, std::move(all).TakeMemory());
     return links;
 }
 
