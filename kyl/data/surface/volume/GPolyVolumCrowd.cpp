@@ -432,23 +432,26 @@ private:
 
     // ---- Boxes
 
-    // Leaves those waiting that don't fit. With fewer points than vertices, most tetrahedra would reach too far.
+    // Leaves those waiting that don't fit. With fewer points than vertices, most tetrahedra would reach too far. Where
+    // hardly any fit, many points are for the claims, while a few are done sooner in fewer and fewer boxes.
     void FillBoxes(std::vector<Candidates>& waiting, std::size_t vertexCount, General::ThermProgress& progress) {
         constexpr std::size_t fewestVertices = 1000, fewestPoints = 100;  // for each box
+        constexpr std::size_t fewPoints = 8000;
         const auto countWaiting = [&] {
             std::size_t count = 0;
             for (const Candidates& list : waiting) count += list.size();
             return count;
         };
         std::size_t count = countWaiting();
-        bool isWorthwhile = count >= vertexCount;
-        while (isWorthwhile) {
-            const std::size_t most = std::min({vertexCount / fewestVertices, count / fewestPoints, MostSeats});
-            if (most < 2) return;
+        if (count < vertexCount) return;
+        for (std::size_t most = MostSeats; most > 0 && count > 0;) {
+            most = std::min({most, vertexCount / fewestVertices, std::max<std::size_t>(count / fewestPoints, 1)});
             const SpaceDivision division(TakeSample(waiting, count), std::bit_floor(most));
             FillBoxesOnce(waiting, division, progress);
             const std::size_t before = std::exchange(count, countWaiting());
-            isWorthwhile = count < before / 2;
+            if (count < before / 2) continue;
+            if (count > fewPoints) return;
+            most /= 2;
         }
     }
 
