@@ -141,13 +141,19 @@ public:
     }
 
 private:
-    // The system clears a chunk when it is first written to. Large pools let several threads wait for that at once.
+    // The system clears a chunk when it is first written to. Several threads may wait for that at once, as long as that
+    // no more than doubles the pool.
     bool Grow(std::unique_lock<std::mutex>& lock) {
-        constexpr std::uint32_t ManyChunks = 8;  // 16 MB
-        const bool isLarge = m_ChunkCount >= ManyChunks;
-        if (isLarge) lock.unlock();
+        const bool isSideBySide = m_GrowingCount < m_ChunkCount;
+        if (isSideBySide) {
+            ++m_GrowingCount;
+            lock.unlock();
+        }
         Chunk* const chunk = Chunk::New(isLinked);
-        if (isLarge) lock.lock();
+        if (isSideBySide) {
+            lock.lock();
+            --m_GrowingCount;
+        }
         if (!chunk) return false;
         ++m_ChunkCount;
         Insert(*chunk);
@@ -168,7 +174,8 @@ private:
 
     std::mutex m_Mutex;
     Chunk* m_First = nullptr;
-    std::uint32_t m_ChunkCount = 0;  // those that are full included
+    std::uint32_t m_ChunkCount = 0;    // those that are full included
+    std::uint32_t m_GrowingCount = 0;  // threads that make another one without the lock
 };
 
 constexpr std::size_t PoolCount = LargestBlock / Step + 1;
