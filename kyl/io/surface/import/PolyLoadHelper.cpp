@@ -160,11 +160,10 @@ private:
         if (m_Source.ValueType >= 0) TakeType();
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         if (const auto links = LinkSoup(soup, forgets)) {
-            tbb::parallel_invoke([&] { MakeMesh(soup, *links); },
-                                 [&] {  // on one thread
-                                     if (m_Parameters.Flags & Explode)
-                                         m_Result.IsOnePiece = IO::MeshImport::IsOnePiece(*links);
-                                 });
+            const auto lookForPieces = [&] {  // takes one thread
+                m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
+            };
+            tbb::parallel_invoke(lookForPieces, [&] { MakeMesh(soup, *links); });
             DressAll(soup);
             m_Result.IsOriented = !links->IsAnyTurned;
         } else {
