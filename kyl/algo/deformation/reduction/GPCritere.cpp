@@ -33,7 +33,8 @@ using std::numbers::pi;
 namespace {
 
 constexpr std::size_t LargestFan = 42;  // into the hole of a larger one, the filler would put new vertices
-constexpr double FlatHeight = 1e-9;     // in longest edges: a triangle no higher than that has no area
+constexpr std::size_t HugeFan = 10 * LargestFan;
+constexpr double FlatHeight = 1e-9;  // in longest edges: a triangle no higher than that has no area
 
 int CornerOf(const Triangle& t, const MeshVertex& v) {
     const int corner = t.FindVertexIndex(&v);
@@ -76,6 +77,32 @@ bool AddToFan(Triangle& t, MeshVertex& v, int borders) {
     if (borders == GPCritere::Borders::Fix && !(t.Neighbor[corner] && t.Neighbor[PreviousCorner(corner)]))
         record.State = GPCritereData::Fixed;
     return true;
+}
+
+// As AddToFan for each corner of a triangle, of which one has a huge fan. What its lists hold, the corners with small
+// ones tell as well: a triangle is in the fans of all its corners, and neighbours know each other.
+void AddBesideHugeFan(Triangle& t, int borders) {
+    const auto record = [&t](int k) -> GPCritereData& { return MakeRecord(*t.Vertex[k]); };
+    const auto has = [](const auto& list, const auto* element) {
+        return std::ranges::find(list, element) != list.end();
+    };
+    const int least = std::min({0, 1, 2}, [&](int k, int l) { return record(k).Fan.size() < record(l).Fan.size(); });
+    if (has(record(least).Fan, &t)) return;
+    std::array<bool, 3> areNeighbours;
+    for (int k = 0; k < 3; ++k) {
+        const int next = NextCorner(k);
+        const bool isFirstSmaller = record(k).Neighbours.size() < record(next).Neighbours.size();
+        areNeighbours[std::size_t(k)] =
+            isFirstSmaller ? has(record(k).Neighbours, t.Vertex[next]) : has(record(next).Neighbours, t.Vertex[k]);
+    }
+    for (int k = 0; k < 3; ++k) {
+        const int previous = PreviousCorner(k);
+        record(k).Fan.push_back(&t);
+        if (!areNeighbours[std::size_t(k)]) record(k).Neighbours.push_back(t.Vertex[NextCorner(k)]);
+        if (!areNeighbours[std::size_t(previous)]) record(k).Neighbours.push_back(t.Vertex[previous]);
+        if (borders == GPCritere::Borders::Fix && !(t.Neighbor[k] && t.Neighbor[previous]))
+            record(k).State = GPCritereData::Fixed;
+    }
 }
 
 // Whether the triangles form one closed ring around the vertex, all oriented alike, with no edge twice.
@@ -123,10 +150,9 @@ void MeasureAngles(const MeshVertex& v, GPCritereData& record) {
 // A vertex can't go while its fan is large, and is never asked again once it was refused. So around thousands of
 // triangles, each of which may change, the criterion only has to follow roughly.
 bool IsOutdated(const GPCritereData& record) {
-    constexpr std::size_t RoughlyFrom = 10 * LargestFan;  // triangles around a vertex
     constexpr double Roughly = 0.99;  // of a large fan: measuring it anew each time would take for ever
     if (record.State == GPCritereData::Rejected) return false;
-    return record.Fan.size() < RoughlyFrom || double(record.Fan.size()) < Roughly * double(record.MeasuredFan);
+    return record.Fan.size() < HugeFan || double(record.Fan.size()) < Roughly * double(record.MeasuredFan);
 }
 
 void MeasureHeight(const MeshVertex& v, GPCritereData& record) {
@@ -304,6 +330,9 @@ bool FillPointHole(GPolyhedron& polyhedron, Algo::Reconstruction::MeshHole hole)
 void GPCritere::AddTriangleToPoint(Triangle& t, MeshVertex& v, int borders) { AddToFan(t, v, borders); }
 
 void GPCritere::AjoutTriangle(Triangle& t, int borders) {
+    const auto hasHugeFan = [](MeshVertex* v) { return MakeRecord(*v).Fan.size() > HugeFan; };
+    const bool hasThreeCorners = t.Vertex[0] != t.Vertex[1] && t.Vertex[1] != t.Vertex[2] && t.Vertex[2] != t.Vertex[0];
+    if (hasThreeCorners && std::ranges::any_of(t.Vertex, hasHugeFan)) return AddBesideHugeFan(t, borders);
     for (MeshVertex* const v : t.Vertex) AddToFan(t, *v, borders);
 }
 
