@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/meshhealing/PutFormerBack_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -152,8 +153,11 @@ LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, st
 // a wider place: so most harm costs little of the work, and what is stubborn ends soon.
 class StayingVertices {
 public:
-    StayingVertices(const MeshCore& former, bool growsSlowly)
-        : m_Former(former), m_GrowsSlowly(growsSlowly), m_Marks(former.Vertices.size()) {}
+    StayingVertices(const MeshCore& former, const RedoRules& rules)
+        : m_Former(former),
+          m_GrowsSlowly(rules.GrowsSlowly),
+          m_PutsBack(rules.PutsBack),
+          m_Marks(former.Vertices.size()) {}
 
     void AddAround(std::vector<GBBox> places) {
         // Of the size of a place.
@@ -171,7 +175,7 @@ public:
             if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
         // Each round does all the work again: so the last few places get more room at once.
         constexpr std::size_t TrianglesForEach = 1000;
-        const bool areLast = !m_GrowsSlowly && std::ranges::max(m_Marks) > 0 &&
+        const bool areLast = !m_GrowsSlowly && !m_PutsBack && std::ranges::max(m_Marks) > 0 &&
                              places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
         for (std::size_t i = 0; i < places.size(); ++i) {
             if (areLast) levels[i] += 2;
@@ -213,7 +217,7 @@ private:
     }
 
     const GPolyhedron& m_Former;
-    const bool m_GrowsSlowly;
+    const bool m_GrowsSlowly, m_PutsBack;
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
@@ -293,21 +297,36 @@ bool MayHaveFolds(const MeshCore& mesh) {
     return found.has_value();
 }
 
-RedoResult RedoWithoutHarm(
-    const MeshCore& former, const RedoRules& rules,
-    const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work) {
+namespace {
+
+using Work = std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>;
+// Gives triangles of the work's result their former surface back, if that takes no more than a share of the mesh.
+using PutBack = std::function<bool(const std::vector<std::uint32_t>& triangles, double mostShare)>;
+
+struct FoundHarm {
+    std::vector<GBBox> Places = {};
+    std::vector<std::uint32_t> Twisted = {};  // triangles in some of these places: they cross or are folded
+};
+
+RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work, const PutBack& putBack) {
     const std::size_t mostRounds = rules.GrowsSlowly ? 12 : 6;  // each leaves out more of the surroundings
     std::optional<HarmJudge> judge;                             // most work needs none
     RoundsGauge gauge(rules, former);
-    const auto findPlacesOfHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
-        std::vector<GBBox> places;
+    const auto findTwisted = [&](const GPolyhedron& mesh, Thermometer* progress) {
+        // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
+        return rules.IsHeldOnce ? HarmJudge(former, 0.0).FindTwisted(mesh, progress)
+                                : judge->FindTwisted(mesh, progress);
+    };
+    const auto findHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
+        FoundHarm found;
+        std::vector<GBBox>& places = found.Places;
         const bool isHeld = isFirst || !rules.IsHeldOnce;
         const bool isHeldToReach = isHeld && rules.IsHeldToReach, keepsSurface = isHeld && rules.KeepsSurface;
         ProgressStages stages(
             progress, {1.0, isHeldToReach ? 2.0 : 0.0, keepsSurface ? 2.0 : 0.0, gauge.IsHarmLikely() ? 5.0 : 0.1});
         Thermometer* const checking = stages.Next();
         const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
-        if (isClear && !isHeldToReach && !keepsSurface) return places;
+        if (isClear && !isHeldToReach && !keepsSurface) return found;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
         Thermometer* const findingAdded = stages.Next();
@@ -320,13 +339,22 @@ RedoResult RedoWithoutHarm(
             for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
                 places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
-        if (isClear) return places;
-        // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
-        const std::vector<std::uint32_t> twisted = rules.IsHeldOnce
-                                                       ? HarmJudge(former, 0.0).FindTwisted(mesh, stages.Next())
-                                                       : judge->FindTwisted(mesh, stages.Next());
-        for (const std::uint32_t t : twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
-        return places;
+        if (isClear) return found;
+        found.Twisted = findTwisted(mesh, stages.Next());
+        for (const std::uint32_t t : found.Twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
+        return found;
+    };
+    // What lies beside such a part may cross its former surface. So it is tried until nothing is wrong any longer.
+    const auto putAllBack = [&](const GPolyhedron& mesh, std::vector<std::uint32_t> twisted, std::size_t round) {
+        constexpr int MostTries = 5;
+        constexpr double Shares[] = {0.0, 0.025, 0.1, 0.3, 1.0};  // each further round is worth more
+        const double mostShare = Shares[std::min(round, std::size(Shares) - 1)];
+        for (int i = 0; i < MostTries && !twisted.empty(); ++i) {
+            if (!putBack(twisted, mostShare)) return false;
+            twisted = findTwisted(mesh, nullptr);
+            ThrowIfStopped(rules.ProgressBar);
+        }
+        return twisted.empty();
     };
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
@@ -334,19 +362,28 @@ RedoResult RedoWithoutHarm(
         const GPolyhedron* const mesh = work(stays, gauge.StartWork());
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
-        std::vector<GBBox> harmful = findPlacesOfHarm(*mesh, round == 0, gauge.StartJudging());
+        FoundHarm found = findHarm(*mesh, round == 0, gauge.StartJudging());
         LostVolume lost;
-        if (rules.KeepsVolume && (harmful.empty() || round > 0)) {
+        if (rules.KeepsVolume && (found.Places.empty() || round > 0)) {
             lost = FindLostVolume(former, *mesh, round, mostRounds);
-            harmful.insert(harmful.end(), lost.Places.begin(), lost.Places.end());
+            found.Places.insert(found.Places.end(), lost.Places.begin(), lost.Places.end());
         }
-        if (harmful.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
+        if (found.Places.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
+        const bool isOnlyTwisted = found.Places.size() == found.Twisted.size() && lost.ToStay.empty();
+        if (rules.PutsBack && putBack && round > 0 && isOnlyTwisted && putAllBack(*mesh, found.Twisted, round))
+            return RedoResult::Harmless;
         if (round == mostRounds) return RedoResult::Harmful;
-        if (!staying) staying.emplace(former, rules.GrowsSlowly);
-        if (!harmful.empty()) staying->AddAround(std::move(harmful));
+        if (!staying) staying.emplace(former, rules);
+        if (!found.Places.empty()) staying->AddAround(std::move(found.Places));
         staying->Add(lost.ToStay);
         stays = staying->Get();
     }
+}
+
+}  // namespace
+
+RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const Work& work) {
+    return Redo(former, rules, work, {});
 }
 
 HarmGuard::HarmGuard(const GPolyhedron& mesh) : m_Mesh(mesh) {
@@ -378,16 +415,18 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
             work({}, rules.ProgressBar);
             return true;
         }
-        const RedoResult result =
-            RedoWithoutHarm(former, rules, [&](const std::vector<bool>& stays, Thermometer* progress) {
-                if (!stays.empty()) {
-                    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
-                    if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-                }
-                work(stays, progress);
-                return &mesh.Convert();
-            });
-        if (result == RedoResult::Harmless) return true;
+        const auto workAnew = [&](const std::vector<bool>& stays, Thermometer* progress) {
+            if (!stays.empty()) {
+                Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
+                if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+            }
+            work(stays, progress);
+            return &mesh.Convert();
+        };
+        const auto putBack = [&](const std::vector<std::uint32_t>& triangles, double mostShare) {
+            return PutFormerBack(mesh.Convert(), former, triangles, mostShare);
+        };
+        if (Redo(former, rules, workAnew, putBack) == RedoResult::Harmless) return true;
     } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });
         throw;

@@ -22,6 +22,10 @@ struct RedoRules {
     // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,
     // and whose result suffers much from each vertex that stays.
     bool GrowsSlowly = false;
+    // Where little is still wrong after a second try, that gets its former surface back instead of another try, between
+    // edges that are the same in both meshes. For work that leaves such edges, and on a mesh whose triangles nobody
+    // holds: they are replaced.
+    bool PutsBack = false;
     Thermometer* ProgressBar = nullptr;  // is led to its end
     // For the gauge, as measured on meshes without folds:
     double JudgingTime = 0.12;   // over that of the work

@@ -14,14 +14,18 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -107,6 +111,7 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, Thermometer* gauge) 
 struct Kept {
     std::vector<bool> Vertices = {};  // marked by their indices; empty: none
     bool IsWhole = false;             // with all between them. Else edges between them are split, as sharp ones are
+    bool MayBeLast = true;            // else the work ends as soon as it is sure to be done again, with more that stays
 };
 
 using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
@@ -219,30 +224,67 @@ void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh
     if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
 }
 
+// The triangles, by their indices, that cross or lie on others, and didn't in the original.
+std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, Thermometer* gauge) {
+    Thermometer onlyForStop(0.0, gauge);
+    if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop)) return {};
+    return Data::Surface::Details::HarmJudge(original.Convert(), 0.0).FindTwisted(mesh.Convert(), &onlyForStop);
+}
+
+// The same of those near the given ones only, when nothing else has changed since these were found.
+std::vector<std::uint32_t> FindCrossingNear(const std::vector<std::uint32_t>& triangles,
+                                            const Data::Surface::Details::HarmJudge& judge, const Mesh& mesh) {
+    const auto& all = mesh.Convert().Triangles;
+    const auto boxOf = [&all](std::uint32_t i) {
+        GBBox box;
+        for (const MeshVertex* const v : all[i]->Vertex) box.Update(v->Position);
+        return box;
+    };
+    const Data::Surface::Details::BoxTree tree(triangles, [&](std::uint32_t i) {
+        const GBBox box = boxOf(i);
+        return Data::Surface::Details::Widened(box, box.GetMaxDimension());
+    });
+    std::vector<unsigned> near;
+    for (std::uint32_t i = 0; i < all.size(); ++i) {
+        bool isNear = false;
+        tree.ForEachMeeting(boxOf(i), [&](std::uint32_t) { isNear = true; });
+        if (isNear) near.push_back(i);
+    }
+    const auto [part, code] = MeshToolbox::GetSubMesh::Compute({mesh, near, /*KeepTextures=*/false});
+    if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
+    std::vector<std::uint32_t> crossing = judge.FindTwisted(part.ExtractedMesh.Convert());
+    for (std::uint32_t& t : crossing) t = near[t];
+    return crossing;
+}
+
 // The triangles of a bend lie a little below its surface, and so come to cross a wall that is still closer. Finer ones
 // don't, with their new vertices on the surface.
 void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, const Mesh& reference, double length,
-                           std::size_t mostCrossings, Mesh& mesh, Thermometer* gauge) {
+                           std::vector<std::uint32_t> crossing, Mesh& mesh, Thermometer* gauge) {
     constexpr int MostHalvings = 4;
     constexpr double Shortest = 1.0 / 32.0;  // of the length
     const Data::Surface::Details::HarmJudge judge(original.Convert(), 0.0);
-    std::size_t left = 2 * mostCrossings;
-    for (int i = 0;; ++i) {
+    for (int i = 0; i < MostHalvings && !crossing.empty(); ++i) {
         ThrowIfStopped(gauge);
-        const std::vector<std::uint32_t> crossing = judge.FindTwisted(mesh.Convert());
-        const bool isWorthIt = 2 * crossing.size() <= std::exchange(left, crossing.size());
-        if (crossing.empty() || !isWorthIt || i == MostHalvings) return;
         std::vector<bool> isCrossing(mesh.GetTriangleCount());
         for (const std::uint32_t t : crossing) isCrossing[t] = true;
-        const std::uint32_t first = mesh.GetVertexCount();
+        const std::uint32_t first = mesh.GetVertexCount(), firstTriangle = mesh.GetTriangleCount();
         const EdgeLengthInput limits{.SquaredEdgeLength = std::pow(Shortest * length, 2),
                                      .ProcessBorderEdges = iParam.RemeshOnFreeEdges,
                                      .UseSelection = iParam.UseSelection,
                                      .UseSharpEdges = iParam.PreserveSharpEdges};
         if (!SplitEdgesOf(isCrossing, limits, mesh) || mesh.GetVertexCount() == first) return;
         PutNewVerticesOnSurface(mesh, first, reference, iParam.PreserveSharpEdges);
+        const std::size_t before = crossing.size();
+        for (std::uint32_t t = firstTriangle; t < mesh.GetTriangleCount(); ++t) crossing.push_back(t);
+        crossing = FindCrossingNear(crossing, judge, mesh);
+        if (2 * crossing.size() > before) return;  // it isn't worth more triangles
     }
 }
+
+// With more triangles that cross, those of thin walls aren't parted.
+constexpr std::size_t FewToPart = 20;
+std::size_t MostToPart(const Mesh& mesh) { return FewToPart + mesh.GetTriangleCount() / 200; }
 
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept,
@@ -272,25 +314,40 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
 
     Thermometer* const iterating = stages.Next();
+    bool hasLooked = kept.MayBeLast;
+    std::uint32_t lastCount = 0;
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
         Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
         const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
-        if (Iterate(mesh, iParam, length, reference, waitBelow, &iteration)) continue;
-        DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
-        return ExitCode::BadTopology;
+        if (!Iterate(mesh, iParam, length, reference, waitBelow, &iteration)) {
+            DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
+            return ExitCode::BadTopology;
+        }
+        // Whether the rest is in vain is looked up once. While edges are still long, some cross that won't in the end.
+        constexpr double HardlyMore = 1.1;
+        constexpr std::size_t FarTooMany = 2000;
+        const std::uint32_t count = mesh.GetTriangleCount();
+        const bool isSettled = count < HardlyMore * std::exchange(lastCount, count) && i + 1 >= 2 * iterations / 5;
+        if (hasLooked || !isSettled || 2 * i > iterations) continue;
+        hasLooked = true;
+        if (FindCrossing(original, mesh, &iteration).size() > FarTooMany + MostToPart(mesh)) return ExitCode::Success;
     }
     if (iterations == 0) return ExitCode::Success;
     Thermometer* const gauge = stages.Next();
-    Thermometer onlyForStop(0.0, gauge);
-    const std::size_t crossings = MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size();
-    const std::size_t few = 20, some = few + mesh.GetTriangleCount() / 200;
-    if (crossings == 0 || crossings > some) return ExitCode::Success;
+    std::vector<std::uint32_t> crossing = FindCrossing(original, mesh, gauge);
+    if (crossing.empty() || crossing.size() > MostToPart(mesh)) return ExitCode::Success;
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
-    if (crossings <= few || kept.Vertices.empty()) PartThinWalls(iParam, original, mesh, reference, gauge);
-    if (reference) RefineWhereWallsCross(iParam, original, *reference, length, some, mesh, &onlyForStop);
+    const std::size_t mostToPart = kept.Vertices.empty() ? MostToPart(mesh) : FewToPart;
+    Thermometer onlyForStop(0.0, gauge);
+    if (crossing.size() <= mostToPart &&
+        MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size() <= mostToPart) {
+        PartThinWalls(iParam, original, mesh, reference, gauge);
+        crossing = FindCrossing(original, mesh, gauge);
+    }
+    if (reference) RefineWhereWallsCross(iParam, original, *reference, length, std::move(crossing), mesh, gauge);
     return ExitCode::Success;
 }
 
@@ -313,6 +370,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     ExitCode code = ExitCode::Success;
     ThrowIfStopped(iParam.ProgressBar);
     TangledVertices tangled;
+    const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
     int redone = 0;
     std::uint32_t firstCount = 0;  // of the triangles that the first round made
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
@@ -328,7 +386,8 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         constexpr double MostSplit = 0.1, NearlyAsFine = 3.0;
         const bool isFine = firstCount < NearlyAsFine * original.GetTriangleCount();
         const bool wouldBeFiner = isFine && std::ranges::count(stays, true) > MostSplit * double(stays.size());
-        const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner)};
+        const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner),
+                        /*MayBeLast=*/!isFirst || isStep};
         if (kept.IsWhole && std::ranges::count(stays, true) == std::ptrdiff_t(stays.size())) return;  // nothing is left
         code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
         if (isFirst) firstCount = mesh.GetTriangleCount();
@@ -337,6 +396,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
                                           .KeepsSurface = true,
                                           .IsHeldOnce = true,
                                           .KeepsVolume = true,
+                                          .PutsBack = true,
                                           .ProgressBar = iParam.ProgressBar,
                                           .FurtherRounds = 0.33};
     const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
@@ -359,6 +419,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             std::min(rules.Reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
     }
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
+    if (code == ExitCode::Success && iParam.UseSelection && iterations > 0) SelectInnerVertices(mesh);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;
 }
