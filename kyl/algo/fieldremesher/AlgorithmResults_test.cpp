@@ -127,6 +127,15 @@ TEST(RemeshedResults, NoTriangleFacesInwards) {
     for (const Triangle* t : mesh.GetTriangles()) EXPECT_GT(Dot(t->GetNormal(0), t->Corner(0) - GPointDouble()), 0.0);
 }
 
+TEST(RemeshedResults, NoEdgeIsFarTooLong) {
+    constexpr double Scale = 0.06186;  // at which flips would make edges of three times that
+    Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = Scale});
+    ASSERT_TRUE(remesher.Solve(Shapes::Tetrahedron()));
+    const Mesh mesh(remesher.ExtractMesh(nullptr));
+    for (const Triangle* t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) EXPECT_LT((t->Corner((k + 1) % 3) - t->Corner(k)).Length(), 2.5 * Scale);
+}
+
 TEST(RemeshedResults, AHoleOfOneTriangleIsFilledIfWanted) {
     const GPolyhedron pierced = Shapes::Without(
         Shapes::Sphere(2), [isGone = false](const GPointDouble&) mutable { return !std::exchange(isGone, true); });

@@ -61,7 +61,7 @@ double BendBetween(const Triangle& a, const Triangle* b) {
 // it flat or, where it has no edge to flip, a move of a corner into the middle of its neighbours.
 class Unfolding {
 public:
-    explicit Unfolding(GPolyhedron& mesh) : m_Mesh(mesh) {}
+    Unfolding(GPolyhedron& mesh, double scale) : m_Mesh(mesh), m_Longest(Longest * scale) {}
 
     void Run() {
         constexpr std::size_t MostTries = 10;  // for each triangle: nothing proves that flips come to an end
@@ -77,6 +77,7 @@ public:
 private:
     static constexpr double Folded = 1.5;   // a bend of 120 degrees
     static constexpr double WorthIt = 0.1;  // of the squares of the bends around
+    static constexpr double Longest = 2.2;  // of the edges made, in lengths of the others: or they span gaps
 
     static int CountFolds(const Triangle& t) {
         return int(std::ranges::count_if(t.Neighbor, [&](const Triangle* n) { return BendBetween(t, n) > Folded; }));
@@ -92,7 +93,7 @@ private:
         return sum;
     }
 
-    static bool MayFlip(const Triangle& t, const Triangle& n) {
+    bool MayFlip(const Triangle& t, const Triangle& n) const {
         const auto apexOf = [](const Triangle& of, const Triangle& other) {
             return *std::ranges::find_if(of.Vertex, [&](const MeshVertex* v) { return other.FindVertexIndex(v) < 0; });
         };
@@ -101,6 +102,7 @@ private:
             std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return n.FindVertexIndex(v) >= 0; }))
             return false;
         const MeshVertex *const from = apexOf(t, n), *const to = apexOf(n, t);
+        if ((to->Position - from->Position).Length() > m_Longest) return false;
         bool isJoined = false;  // already
         WalkFan(&t, from, [&](const Triangle& each, int) { return isJoined |= each.FindVertexIndex(to) >= 0; });
         return !isJoined;
@@ -160,11 +162,12 @@ private:
     }
 
     GPolyhedron& m_Mesh;
+    const double m_Longest;
     std::deque<Triangle*> m_Queue;
 };
 
 // Collapses the shorter edges and flips others, but only between triangles that may change.
-void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangle&)>& mayChange,
+void EvenOut(Mesh& mesh, double scale, double shortest, const std::function<bool(const Triangle&)>& mayChange,
              Thermometer* progress) {
     using namespace Deformation::RemeshInternal;
     constexpr int MostSweeps = 3;  // what only becomes short by a collapse waits for the next one
@@ -183,8 +186,10 @@ void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangl
     Thermometer onlyForStop(0.0, progress);
     for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
         before = mesh.GetTriangleCount();
-        const auto code = RemeshCollapseEdge::Compute(
-            {.SquaredEdgeLength = shortest * shortest, .UseSelection = !isWhole, .Thermo = &onlyForStop}, inOut);
+        const auto code = RemeshCollapseEdge::Compute({.SquaredEdgeLength = shortest * shortest * scale * scale,
+                                                       .UseSelection = !isWhole,
+                                                       .Thermo = &onlyForStop},
+                                                      inOut);
         ThrowIfStopped(progress);
         throwIfHalfDone(code);
     }
@@ -193,7 +198,7 @@ void EvenOut(Mesh& mesh, double shortest, const std::function<bool(const Triangl
     ThrowIfStopped(progress);
     throwIfHalfDone(code);
     if (isWhole) mesh.SelectAllVertices();  // else the inner ones of what isn't marked are selected
-    Unfolding(mesh.Convert()).Run();
+    Unfolding(mesh.Convert(), scale).Run();
     ThrowIfStopped(progress);
 }
 
@@ -250,7 +255,7 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
         mesh = LinkedMeshOf(isMixed ? dissolve(marked) : network);
         if (mesh.IsEmpty()) dissolveAll();  // all of it is thinner than an edge
         if (mesh.IsEmpty()) return nullptr;
-        Unfolding(mesh.Convert()).Run();
+        Unfolding(mesh.Convert(), scale).Run();
         ThrowIfStopped(parting);
         // Among the input's small triangles that takes long, and the next round clears what is left.
         if (!isMixed) MeshHealing::Details::PartThinWalls(mesh, original, parting);
@@ -295,7 +300,7 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
                        (stays.empty() ||
                         std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return stays[v->TableIndex]; }));
             };
-            EvenOut(mesh, steps[i].Shortest * scale, mayChange, collapsing);
+            EvenOut(mesh, scale, steps[i].Shortest, mayChange, collapsing);
         };
         redo(0.3, 1.0 / double(steps.size() - i), evenOut);
     }
