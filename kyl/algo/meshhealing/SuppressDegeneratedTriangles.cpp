@@ -18,6 +18,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -254,15 +255,29 @@ private:
     std::vector<NewTriangle> m_Flipped, m_Filled;
 };
 
-// Those that would leave no slit: the border gets no longer without them.
-std::vector<unsigned> FindRemovable(const Triangles& triangles) {
+// Those that would leave no slit: the border gets no longer without them, or the whole piece is like that.
+std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
     std::vector<unsigned> found;
-    for (const Triangle* const t : triangles) {
+    std::vector<bool> isReached(mesh.GetTriangleCount());
+    for (const Triangle* const t : FindDegenerated(mesh, tolerance)) {
         double free = 0.0, joined = 0.0;
         for (const int k : {0, 1, 2})
             (t->Neighbor[k] ? joined : free) += (t->Corner(NextCorner(k)) - t->Corner(k)).Length();
         if (joined <= FaultyEdges::Slack * free) found.push_back(t->TableIndex);
+        if (isReached[t->TableIndex]) continue;
+        std::vector<unsigned> piece;
+        bool isWhole = true;
+        const auto isAlike = [&](const Triangle& from, int edge) {
+            const bool isDegenerated = IsDegenerated(*from.Neighbor[edge], tolerance);
+            isWhole &= isDegenerated;
+            return isDegenerated;
+        };
+        Data::Surface::VisitFlooded(*mesh.Convert().Triangles[t->TableIndex], isAlike, isReached,
+                                    [&](const Triangle& member) { piece.push_back(member.TableIndex); });
+        if (isWhole) found.insert(found.end(), piece.begin(), piece.end());
     }
+    std::ranges::sort(found);
+    found.erase(std::unique(found.begin(), found.end()), found.end());
     return found;
 }
 
@@ -333,7 +348,7 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         if (isDone || progress.IsStopRequested()) break;
         degenerated = FindDegenerated(mesh, tolerance);
     }
-    if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(FindDegenerated(mesh, tolerance)));
+    if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(mesh, tolerance));
     return mesh;
 }
 

@@ -87,6 +87,15 @@ TEST(SuppressDegeneratedTriangles, DoesNotJoinSolidsThatOnlyTouch) {
     }
 }
 
+TEST(SuppressDegeneratedTriangles, TakesAwayPiecesWithoutArea) {
+    const GPolyhedron flat =
+        FromArrays({{5, 0, 0}, {6, 0, 0}, {7, 0, 0}, {8, 0, 0}}, {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}});
+    const Mesh mesh = Together(Cube(), flat);
+    const Mesh result = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3, true}).Output.Mesh;
+    EXPECT_EQ(result.GetTriangleCount(), 12u);
+    EXPECT_TRUE(result.IsClosed());
+}
+
 TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {
     const Mesh mesh = FromArrays({{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).ExitCode, ExitCode::Error);
