@@ -494,6 +494,7 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
+    if (defects.Flat > 0) Try("Tidying", RemoveFlatTriangles, mesh, defects);  // before they are cut, and make more
     const std::size_t open = defects.Open;
     for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
         const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };

@@ -103,6 +103,8 @@ expect 0 'What remains: 76 open edges\.$' repair_mesh raster.stl sheet.stl # an 
 printf '%s\n' 'v 0 0 0' 'v 0 0 1' 'v 1 0 0' 'v 0 1 0' 'v -1 -1 0' 'f 1 2 3' 'f 1 2 4' 'f 1 2 5' >fins.obj
 expect 0 '^  non-manifold edges +1 +0$' repair_mesh fins.obj fins.stl
 expect 0 '^  non-manifold edges +0 +0$' repair_mesh fins.stl fins.ply # where an edge is known by its place only
+printf '%s\n' 'v 0 0 0' 'v 1 0 0' 'v 3 0 0' 'v 4 0 0' 'v 2 -2 0' 'v 2 2 0' 'f 1 5 4' 'f 1 4 3' 'f 1 3 2' 'f 2 3 6' >flat.obj
+expect 0 '^  flat triangles +2 +0$' repair_mesh flat.obj flat.stl
 printf '%s\n' 'v 0 0 0' 'v 0 0 1e-2' 'v 1e-2 0 0' 'v 0 1e-2 0' 'v -1e-2 0 0' 'v 0 -1e-2 0' \
     'f 1 3 2' 'f 1 2 4' 'f 1 4 3' 'f 2 3 4' 'f 1 5 2' 'f 1 2 6' 'f 1 6 5' 'f 2 5 6' >wedges.obj
 expect 0 '^The mesh is manifold and closed\.$' repair_mesh wedges.obj wedges.stl # they touch in an edge
