@@ -240,10 +240,9 @@ bool KeepsTexturePlace(const TriangleList& around, const MeshVertex* a, const Me
     if (beside == around.end()) return true;  // a seam lies between
     const auto atB = at(**beside, (*beside)->FindVertexIndex(b));
     const auto shift = weights[0] * atB + weights[1] * next + weights[2] * previous - former;
-    const double area =
+    const double twiceArea =
         Cross(cover->Corner(NextCorner(k)) - b->Position, cover->Corner(PreviousCorner(k)) - b->Position).Length();
-    constexpr double Rounding = 1e-12;  // of coordinates that are kept as floats, squared
-    return Dot(shift, shift) * area <= squareLimit * std::abs(Cross(next - atB, previous - atB)) + Rounding * area;
+    return Data::Surface::IsSmallShift(shift, Cross(next - atB, previous - atB), twiceArea, squareLimit);
 }
 
 }  // namespace

@@ -431,9 +431,7 @@ bool KeepsTexturePlace(const Triangle& t1, const Triangle& t2, double squareLimi
     const auto bend = *continued - coordinates->GetCoords(static_cast<unsigned short>(across));
     const auto shift = bend * (area1 / (area1 + area2));
     const auto at = [&](int k) { return coordinates->GetCoords(static_cast<unsigned short>(k)); };
-    constexpr double Rounding = 1e-12;  // of coordinates that are kept as floats, squared
-    return Dot(shift, shift) * 2.0 * area2 <=
-           squareLimit * std::abs(Cross(at(1) - at(0), at(2) - at(0))) + Rounding * area2;
+    return Data::Surface::IsSmallShift(shift, Cross(at(1) - at(0), at(2) - at(0)), 2.0 * area2, squareLimit);
 }
 
 }  // namespace

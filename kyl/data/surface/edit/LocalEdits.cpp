@@ -513,6 +513,11 @@ bool SlidesAlongSeams(const Triangle& t, int corner, int to, double squareLimit)
     return !other || Math::Distance::SquareDistPtLine3D(v->Position, target->Position, other->Position) <= squareLimit;
 }
 
+bool IsSmallShift(const Math::Algebra::Vector2D& shift, double twiceAreaInImage, double twiceArea, double squareLimit) {
+    constexpr double Rounding = 1e-12;  // of coordinates that are kept as floats, squared
+    return Dot(shift, shift) * twiceArea <= squareLimit * std::abs(twiceAreaInImage) + Rounding * twiceArea;
+}
+
 void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     auto *const uv1 = TextureCoordinatesOf(t1), *const uv2 = TextureCoordinatesOf(t2);
     if (!uv1 || !uv2) {  // a texture on one side only goes on in its plane

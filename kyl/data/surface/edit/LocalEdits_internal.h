@@ -136,6 +136,9 @@ inline bool IsSeam(const Triangle& t, int edge) {
 // Whether a corner may move to another one, and the seams stay where they are: it lies on none, or slides along one.
 // Where that one bends, it cuts the bend off: then the corner's former place must stay within the limit of the seam.
 bool SlidesAlongSeams(const Triangle& t, int corner, int to, double squareLimit = NoLimit);
+// Whether what a triangle shows moves on the mesh by no more than a limit when its texture shifts in the image. It has
+// an area in the image, and one on the mesh.
+bool IsSmallShift(const Math::Algebra::Vector2D& shift, double twiceAreaInImage, double twiceArea, double squareLimit);
 
 // Before the common edge of two triangles is flipped, so that in each the end of that edge gives way to the other's
 // tip. A seam can't stay on the edge: the smaller triangle joins the piece of the larger one.
