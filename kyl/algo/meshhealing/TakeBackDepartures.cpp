@@ -1,6 +1,7 @@
 // Moving the corners of a triangle moves each of its places by a mean of their moves. So both surfaces are near each
 // other, both ways, where the corners have moved little, or only within the planes of their former triangles: they
-// slid. That tells for most triangles. On the others, places are measured.
+// slid. That tells for most triangles. On the others, places are measured; also where a corner has slid off a tip that
+// is hardly larger than the distance.
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 
 #include <algorithm>
@@ -39,17 +40,18 @@ public:
         return IndicesOf(has);
     }
 
-    // Whether a corner has left the plane of any of its former triangles.
+    // Whether a corner has left the plane of any of its former triangles, or has slid off a tip.
     std::vector<char> FindSuspects() const {
-        std::vector<std::array<char, 3>> leavesPlane(m_Mesh.Triangles.size());
+        std::vector<std::array<char, 3>> leavesPlane(m_Mesh.Triangles.size(), {0, 0, 0});
         ParallelForEach(Indices(leavesPlane), [&](std::size_t i) {
             const Triangle& t = *m_Mesh.Triangles[i];
             const GVector3 normal(FormerCorner(t, 0), FormerCorner(t, 1), FormerCorner(t, 2), true);
             for (int k = 0; k < 3; ++k) {
                 const GVector3 move = t.Corner(k) - FormerCorner(t, k);
+                if (move.SquareLength() <= m_Distance * m_Distance) continue;
+                const bool hasSlid = std::abs(Dot(normal, move)) <= m_Distance && normal.SquareLength() > 0.0;
                 leavesPlane[i][std::size_t(k)] =
-                    move.SquareLength() > m_Distance * m_Distance &&
-                    !(std::abs(Dot(normal, move)) <= m_Distance && normal.SquareLength() > 0.0);
+                    !hasSlid || (m_IsFormerMesh && !IsNearTriangles(FormerCorner(t, k), t));
             }
         });
         return FindAround([&](const Triangle& t, int k) { return leavesPlane[t.TableIndex][std::size_t(k)] != 0; });

@@ -225,6 +225,15 @@ TEST(MeshSmoothing, CutsNoCornerOffBetweenItsVertices) {
     EXPECT_GT(DistanceBetween(Smoothed(Shapes::GriddedCube(6), input), Shapes::GriddedCube(6)), 0.005);
 }
 
+// All of its faces stay within the distance of its centre.
+TEST(MeshSmoothing, ASolidHardlyLargerThanTheDistanceStays) {
+    const Mesh pyramid =
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {{0, 2, 1}, {0, 1, 3}, {1, 2, 3}, {2, 0, 3}});
+    constexpr double Distance = 0.2;
+    const Mesh after = Smoothed(pyramid, {.Intensity = 10, .MaxDistance = Distance});
+    EXPECT_LE(DistanceFromTo(pyramid, after), 1.5 * Distance);
+}
+
 TEST(MeshSmoothing, FlipsNoSharpEdgeOfABore) {
     const Mesh block = Shapes::Box({4, 6, 3}, 1, {-2, -2, 1}), drill = Shapes::Cylinder(1.8, 5.0, 8, 1);
     const std::vector<Mesh> bored = Boolean::MeshSubtract::Compute({block, drill}).Output.Meshes;
