@@ -222,6 +222,7 @@ inline void FindFaces(GPolyVolum::Cavity& cavity) {
         const GPolyVolum::Cavity::Member& member = members[face.Member];
         const Primitive::GTetrah& t = *member.Tetra;
         const std::uint8_t* const v = Primitive::GTetrah::FaceVertex[f];
+#pragma GCC unroll 3
         for (int k = 0; k < 3; ++k) face.Corners[k] = member.Corners[v[k]];
         face.Outside = t.Neighbor[f];
         face.InsideFace = std::uint8_t(f);
@@ -425,6 +426,7 @@ inline void Write(Primitive::GTetrah& t, const GPolyVolum::Cavity::Face& face,
     t.SquareRadius = face.Sphere.SquareRadius;
     t.Neighbor[0] = face.Outside;
     for (int f = 1; f < 4; ++f) t.Neighbor[f] = links.Neighbor[f];
+#pragma GCC unroll 3
     for (int k = 0; k < 3; ++k) t.Vertex[k] = corners[face.Corners[k]].Vertex;
     t.Vertex[3] = apex;
     t.Info[0].Byte = face.OutsideFace;
