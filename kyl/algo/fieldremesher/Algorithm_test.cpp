@@ -110,6 +110,21 @@ TEST(FieldRemesher, ACloudBecomesOneSurfaceThatFacesOutwards) {
     for (std::uint32_t v = 0; v < h.size(); ++v) ASSERT_GT(dot(h.positions[0][v], h.normals[0][v]), 0.7f);
 }
 
+TEST(FieldRemesher, ACloudFacesOutwardsOnBothSidesOfAnAcuteEdge) {
+    std::vector<GPointDouble> points;  // of two flat cones, rim on rim
+    for (int i = 0; i < 8000; ++i) {
+        const double r = std::sqrt((i + 0.5) / 8000), angle = 2.399963 * i;
+        for (const double side : {1.0, -1.0})
+            points.emplace_back(r * std::cos(angle), r * std::sin(angle), side * 0.3 * (1.0 - r));
+    }
+    OpenRemesher remesher;
+    ASSERT_TRUE(remesher.Preprocess(WithNormalTable(points, 0.03).Convert(), nullptr));
+    const MultiResolutionHierarchy& h = *remesher.m_Hierarchy;
+    int inwards = 0;
+    for (std::uint32_t v = 0; v < h.size(); ++v) inwards += h.positions[0][v].z * h.normals[0][v].z < 0.0f;
+    EXPECT_LT(inwards, 300);  // at the rim
+}
+
 TEST(FieldRemesher, FieldsDontDependOnThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
         OpenRemesher ofMesh({.Scale = 0.25}), ofCloud({.KnnPoints = 5});
