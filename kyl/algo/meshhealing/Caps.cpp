@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
-#include <set>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -28,24 +26,21 @@ namespace {
 // solids would keep these from being united, and get caps, too.
 std::vector<bool> FindSheets(const Mesh& mesh, const std::vector<Reconstruction::MeshHole>& holes) {
     constexpr double OfPiece = 0.9;  // more than that of a cube without a face, 0.82
-    DisjointSets pieceOf(mesh.GetTriangleCount());
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (const Triangle* const n : t->Neighbor)
-            if (n) pieceOf.unite_lock_free(t->TableIndex, n->TableIndex);
-    std::unordered_map<std::uint32_t, GBBox> boxes;  // by piece
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (const MeshVertex* const v : t->Vertex) boxes[pieceOf.find(t->TableIndex)].Update(v->Position);
-    std::set<std::uint32_t> sheets;
+    const std::vector<Piece> pieces = FindPieces(mesh);
+    std::vector<std::uint32_t> pieceOf(mesh.GetTriangleCount());
+    for (std::uint32_t i = 0; i < pieces.size(); ++i)
+        for (const Triangle* const t : pieces[i].Triangles) pieceOf[t->TableIndex] = i;
+    std::vector<bool> isSheet(pieces.size());
     for (const Reconstruction::MeshHole& hole : holes)
         hole.ForEachCell([&, size = hole.GetBoundingBox().GetDiagonalLength()](const auto& cell) {
-            const std::uint32_t piece = pieceOf.find(cell.BorderTriangle->TableIndex);
-            if (size > OfPiece * boxes[piece].GetDiagonalLength()) sheets.insert(piece);
+            const std::uint32_t piece = pieceOf[cell.BorderTriangle->TableIndex];
+            if (size > OfPiece * pieces[piece].Box.GetDiagonalLength()) isSheet[piece] = true;
         });
     constexpr double Few = 0.5;  // of the area
     std::vector<bool> isOfSheet(mesh.GetTriangleCount());
     double area = 0.0;
     for (std::uint32_t t = 0; t < isOfSheet.size(); ++t) {
-        isOfSheet[t] = sheets.contains(pieceOf.find(t));
+        isOfSheet[t] = isSheet[pieceOf[t]];
         if (isOfSheet[t]) area += mesh.GetTriangle(t).GetArea();
     }
     if (area < Few * mesh.ComputeSurface()) isOfSheet.assign(isOfSheet.size(), false);

@@ -81,6 +81,26 @@ Indices FindOthers(const std::vector<Key>& own, const std::vector<Key>& others) 
     return triangles;
 }
 
+std::vector<HarmJudge::Pair> FindCrossings(const Mesh& mesh) {
+    constexpr double Rounding = 1e-6;  // of the size
+    return FindDeepCrossingPairs(mesh.Clone().Convert(), Rounding * mesh.ComputeMaxDimension(), nullptr);
+}
+
+// Mostly nobody asks for them.
+class FormerCrossings {
+public:
+    explicit FormerCrossings(const Mesh& former) : m_Former(former) {}
+    const std::vector<HarmJudge::Pair>& Get() {
+        if (!std::exchange(m_AreKnown, true)) m_Pairs = FindCrossings(m_Former);
+        return m_Pairs;
+    }
+
+private:
+    const Mesh& m_Former;
+    std::vector<HarmJudge::Pair> m_Pairs;
+    bool m_AreKnown = false;
+};
+
 class Changes {
 public:
     Changes(const Mesh& former, const Mesh& present)
@@ -102,13 +122,15 @@ public:
     }
     bool AreThere() const { return !m_Gone.empty() || !m_Added.empty(); }
 
-    // By their roots.
-    std::vector<bool> FindHarmful(double reach, Thermometer* progress) const {
+    // By their roots. What takes longer to find is only looked for where all else is well.
+    std::vector<bool> FindHarmful(double reach, FormerCrossings& crossings, Thermometer* progress) const {
         std::vector<bool> isHarmful(m_Regions.size());
+        const auto isAny = [&] { return std::ranges::find(isHarmful, true) != isHarmful.end(); };
         MarkOpenedAndTangled(isHarmful);
+        if (isAny()) return isHarmful;
         const HarmJudge judge(m_Former.Convert(), reach);
-        MarkCrossingAndFolded(judge.FindTwistedPairs(m_Present.Convert(), progress), isHarmful);
-        MarkLost(judge.FindVisibleLosses(m_Present.Convert()), isHarmful);
+        MarkCrossingAndFolded(judge.FindTwistedPairs(m_Present.Convert(), progress), crossings, isHarmful);
+        if (!isAny()) MarkLost(judge.FindVisibleLosses(m_Present.Convert()), isHarmful);
         return isHarmful;
     }
 
@@ -178,7 +200,8 @@ private:
     struct Twists {
         std::size_t Made = 0, Former = 0, Present = 0;  // pairs of triangles; the latter two only cross
     };
-    void MarkCrossingAndFolded(const std::vector<HarmJudge::Pair>& twisted, std::vector<bool>& isHarmful) const {
+    void MarkCrossingAndFolded(const std::vector<HarmJudge::Pair>& twisted, FormerCrossings& crossings,
+                               std::vector<bool>& isHarmful) const {
         if (twisted.empty()) return;
         std::unordered_map<std::uint32_t, Twists> twists;  // by region
         const auto count = [&](const auto& pairs, const Indices& changed, const auto& regionOf, auto number) {
@@ -189,13 +212,15 @@ private:
                 if (isSecond && !(isFirst && regionOf(a) == regionOf(b))) ++(twists[regionOf(b)].*number);
             }
         };
-        const auto ofFormer = [this](unsigned t) { return RegionOfFormer(t); };
         const auto ofPresent = [this](unsigned t) { return RegionOfPresent(t); };
-        const double rounding = 1e-6 * m_Former.ComputeMaxDimension();
-        Mesh former = m_Former.Clone(), present = m_Present.Clone();
         count(twisted, m_Added, ofPresent, &Twists::Made);
-        count(FindDeepCrossingPairs(former.Convert(), rounding, nullptr), m_Gone, ofFormer, &Twists::Former);
-        count(FindDeepCrossingPairs(present.Convert(), rounding, nullptr), m_Added, ofPresent, &Twists::Present);
+        count(
+            crossings.Get(), m_Gone, [this](unsigned t) { return RegionOfFormer(t); }, &Twists::Former);
+        const auto isHopeless = [](const auto& entry) {
+            return entry.second.Made > 0 && !AreWorthIt(entry.second.Made, entry.second.Former, 0);
+        };
+        if (std::ranges::none_of(twists, isHopeless))
+            count(FindCrossings(m_Present), m_Added, ofPresent, &Twists::Present);
         for (const auto& [region, own] : twists)
             if (own.Made > 0 && !AreWorthIt(own.Made, own.Former, own.Present)) isHarmful[region] = true;
     }
@@ -225,13 +250,14 @@ private:
 }  // namespace
 
 bool TakeBackHarm(Mesh& mesh, const Mesh& former, double reach, Thermometer* progress) {
-    constexpr int MostRounds = 8;
+    constexpr int MostRounds = 12;
+    FormerCrossings crossings(former);
     Mesh present = mesh;
     for (int round = 0; round < MostRounds; ++round) {
         ThrowIfStopped(progress);
         const Changes changes(former, present);
         if (!changes.AreThere()) return false;
-        const std::vector<bool> isHarmful = changes.FindHarmful(reach, progress);
+        const std::vector<bool> isHarmful = changes.FindHarmful(reach, crossings, progress);
         if (std::ranges::find(isHarmful, true) == isHarmful.end()) {
             mesh = present;
             return true;

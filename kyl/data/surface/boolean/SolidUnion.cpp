@@ -47,7 +47,7 @@ struct Wish {
     bool OnlyOfA = false;
     bool InPieces = true;    // else in one mesh
     bool KeepInner = false;  // solids within the other one that don't touch it
-    bool IsHasty = false;    // only tries the trace that does best
+    int MostAttempts = 10;   // the first ones mostly do best
 };
 
 // An edge of the result beside a face that is cut. Its half-edges 2 i, as it runs, and 2 i + 1 belong to two faces:
@@ -560,10 +560,11 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     ProgressStages stages(progress, {9, 1});
     Thermometer* stage = stages.Next();
     Attempt best{{}, /*DoMeet=*/true};
+    int attempts = 0;
     for (const double traceFactor : {1.0, 0.1, 5.0, 0.3, 0.01}) {
-        if (wish.IsHasty && traceFactor != 1.0) break;
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA) continue;
+            if (attempts++ == wish.MostAttempts) return best;
             try {
                 Attempt united =
                     isSwapped ? Unite(b, a, wish, traceFactor, stage) : Unite(a, b, wish, traceFactor, stage);
@@ -608,7 +609,7 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, bool keepInner,
 // Null where it isn't possible.
 std::unique_ptr<GPolyhedron> UniteInHaste(const GPolyhedron& a, const GPolyhedron& b, bool mayCross,
                                           Thermometer* progress) try {
-    Attempt united = UniteSomehow(a, b, {.InPieces = false, .KeepInner = true, .IsHasty = true}, progress);
+    Attempt united = UniteSomehow(a, b, {.InPieces = false, .KeepInner = true, .MostAttempts = 2}, progress);
     if (united.Pieces.empty() || (united.Crossings > 0 && !mayCross)) return nullptr;
     return std::move(united.Pieces[0]);
 } catch (const Exception::TopologyError&) {
