@@ -154,16 +154,13 @@ LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, st
 class StayingVertices {
 public:
     StayingVertices(const MeshCore& former, const RedoRules& rules)
-        : m_Former(former),
-          m_GrowsSlowly(rules.GrowsSlowly),
-          m_PutsBack(rules.PutsBack),
-          m_Marks(former.Vertices.size()) {}
+        : m_Former(former), m_Rules(rules), m_Marks(former.Vertices.size()) {}
 
-    void AddAround(std::vector<GBBox> places) {
+    void AddAround(const std::vector<GBBox>& places) {
         // Of the size of a place.
         constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0},
                          SmallShares[] = {0.0, 0.1, 0.25, 0.5, 1.0, 2.0, 4.0, 8.0};
-        const std::span<const double> shares = m_GrowsSlowly ? std::span<const double>(SmallShares) : Shares;
+        const std::span<const double> shares = m_Rules.GrowsSlowly ? std::span<const double>(SmallShares) : Shares;
         std::vector<std::uint8_t> levels(places.size()), isMet(places.size());
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
             isMet[i] = true;
@@ -173,19 +170,27 @@ public:
         std::size_t farPlaces = 0;
         for (std::size_t i = 0; i < places.size() && farPlaces < MostFarPlaces; ++i)
             if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
-        // Each round does all the work again: so the last few places get more room at once.
+        const auto markWithin = [&](int furtherLevels) {
+            std::vector<std::uint8_t> marks = m_Marks;
+            std::vector<GBBox> wider = places;
+            for (std::size_t i = 0; i < places.size(); ++i) {
+                const std::size_t level = std::min<std::size_t>(levels[i] + furtherLevels, shares.size() - 1);
+                wider[i] = Widened(places[i], shares[level] * places[i].GetMaxDimension());
+            }
+            ForEachMeeting(wider, [&](const Triangle& t, std::uint32_t i) {
+                for (const MeshVertex* const v : t.Vertex)
+                    marks[v->TableIndex] = std::max(marks[v->TableIndex], std::uint8_t(levels[i] + furtherLevels + 1));
+            });
+            return marks;
+        };
+        // Each round does all the work again: so the last few places get more room at once, where that leaves most of
+        // the work to do. Unless they may get their former surface back instead, which costs less of it.
         constexpr std::size_t TrianglesForEach = 1000;
-        const bool areLast = !m_GrowsSlowly && !m_PutsBack && std::ranges::max(m_Marks) > 0 &&
+        const bool areLast = !m_Rules.GrowsSlowly && !m_Rules.PutsBack && std::ranges::max(m_Marks) > 0 &&
                              places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            if (areLast) levels[i] += 2;
-            const double share = shares[std::min<std::size_t>(levels[i], shares.size() - 1)];
-            places[i] = Widened(places[i], share * places[i].GetMaxDimension());
-        }
-        ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
-            for (const MeshVertex* const v : t.Vertex)
-                m_Marks[v->TableIndex] = std::max(m_Marks[v->TableIndex], std::uint8_t(levels[i] + 1));
-        });
+        std::vector<std::uint8_t> marks = markWithin(areLast ? 2 : 0);
+        if (areLast && 2 * std::ranges::count(marks, 0) < std::ssize(marks)) marks = markWithin(0);
+        m_Marks = std::move(marks);
     }
     void Add(const std::vector<unsigned>& triangles) {
         for (const unsigned t : triangles)
@@ -217,7 +222,7 @@ private:
     }
 
     const GPolyhedron& m_Former;
-    const bool m_GrowsSlowly, m_PutsBack;
+    const RedoRules& m_Rules;
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
@@ -374,7 +379,7 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
             return RedoResult::Harmless;
         if (round == mostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former, rules);
-        if (!found.Places.empty()) staying->AddAround(std::move(found.Places));
+        if (!found.Places.empty()) staying->AddAround(found.Places);
         staying->Add(lost.ToStay);
         stays = staying->Get();
     }

@@ -87,6 +87,29 @@ TEST(RedoWithoutHarm, WhatGoesWrongAgainGetsItsFormerSurfaceBack) {
     EXPECT_NE(mesh.GetVertex(mesh.GetVertexCount() / 2).Position, before.GetVertex(mesh.GetVertexCount() / 2).Position);
 }
 
+// Over a fine sheet hang two pairs of large triangles. In each of the first two rounds, the work pushes one through its
+// partner.
+TEST(RedoWithoutHarm, AFewLargePlacesLeaveMostOfTheWorkToDo) {
+    GPolyhedron parts = Shapes::Sheet(40, 40);
+    const std::uint32_t first = std::uint32_t(parts.Vertices.size());
+    for (const double x : {5.0, 25.0})
+        for (const double z : {10.0, 9.0})
+            parts = Shapes::Together(parts, Shapes::FromArrays({{x, 15, z}, {x + 10, 15, z}, {x, 25, z}}, {{0, 1, 2}}));
+    Mesh mesh(std::move(parts));
+    std::uint32_t calls = 0;
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
+        const auto push = [&](std::uint32_t v, double depth) {
+            if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position += GVector3(0.3, 0.2, -depth);
+        };
+        for (std::uint32_t v = 0; v < first; ++v) push(v, 1.0);
+        if (calls < 2) push(first + 6 * calls, 3.0);
+        ++calls;
+    }));
+    EXPECT_EQ(calls, 3u);
+    EXPECT_EQ(mesh.GetVertex(0).Position.z, -1.0);
+    EXPECT_EQ(mesh.GetVertex(first / 2).Position.z, -1.0);
+}
+
 // Each time, the work flattens another one of the plates that may be touched, and all of them a little.
 TEST(RedoWithoutHarm, OfManyPlatesNoneLosesMuchVolume) {
     constexpr std::uint32_t Count = 20, Corners = 8;
