@@ -43,10 +43,8 @@ class OutsideGrid {
 public:
     static constexpr float Far = 6.0f;  // in cells
 
-    OutsideGrid(const MatrixXf& V, float spacing) {
+    OutsideGrid(const MatrixXf& V, const Box& box, float spacing) {
         constexpr double MostCells = 1 << 24;
-        Box box;
-        for (const Vector3f& p : V) expand_box(box, p);
         const Vector3f size = box.boxMax - box.boxMin;
         for (m_Side = 2.0f * spacing;; m_Side *= 1.25f) {
             double count = 1.0;
@@ -107,8 +105,10 @@ Flags TurnToOutside(const MatrixXf& V, MatrixXf& N, float spacing) {
     constexpr float Near = 2.6f;          // cells: as wide as the taken ones may be
     constexpr std::size_t Usually = 400;  // of so many, less than one is wrong, as in narrow gaps
     Flags hasSide(V.size());
-    if (!(spacing > 0.0f)) return hasSide;
-    const OutsideGrid grid(V, spacing);
+    Box box;
+    for (const Vector3f& p : V) expand_box(box, p);
+    if (!(spacing > 0.0f) || !std::isfinite((box.boxMax - box.boxMin).norm())) return hasSide;
+    const OutsideGrid grid(V, box, spacing);
     Flags isTurned(V.size());
     ForEachIndex(V.size(), [&](std::uint32_t i) {
         const float before = grid.DistanceAlong(V[i], N[i]), behind = grid.DistanceAlong(V[i], -N[i]);
