@@ -53,13 +53,17 @@ bool IsAlike(const Triangle& t, const GVector3& normal) { return Dot(normal, t.G
 
 // Amid the mesh, which faces alike there. Beside a sharp edge, the nearest point may be on its other side.
 bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, const Reach& reach) {
+    constexpr int MostAround = 32;  // of the thousands in a fan, asking all for each place takes too long
     const MeshPoint foot = NearestPoint(mesh, p, normal, reach);
     if (!foot || IsAtBorder(foot)) return false;
     bool isAlike = IsAlike(*foot.Face, normal);
-    for (const MeshVertex* const v : foot.Face->Vertex)
-        Data::Primitive::WalkFan(foot.Face, v, [&](const Triangle& t, int) {
-            isAlike |= IsAlike(t, normal) && (NearestPointIn(t, p) - p).Length() <= reach.MaxDistance;
+    for (int k = 0; k < 3 && !isAlike; ++k) {
+        int count = 0;
+        Data::Primitive::WalkFan(foot.Face, foot.Face->Vertex[k], [&](const Triangle& t, int) {
+            isAlike = IsAlike(t, normal) && (NearestPointIn(t, p) - p).Length() <= reach.MaxDistance;
+            return isAlike || ++count == MostAround;
         });
+    }
     return isAlike;
 }
 

@@ -26,6 +26,7 @@ namespace {
 
 constexpr double FoldCosine = 0.2;    // 78 degrees
 constexpr int MostFoldPasses = 100;   // each peels one more layer off a fold
+constexpr int MostCapPasses = 10;     // a flip may only become possible by another one
 constexpr double CapHeight = 2e-3;    // of the longest edge; twice the border's perturbation, which makes such caps
 constexpr double ThinHeight = 0.05;   // a flip moves the surface by no more than that
 constexpr double BentCosine = 0.5;    // 60 degrees
@@ -73,11 +74,13 @@ struct Fan {
         const auto state = WalkFan(v.TriUsing, &v, [&](Triangle& t, int) {
             Triangles.push_back(&t);
             for (MeshVertex* const w : t.Vertex)
-                if (w != &v && !Reaches(w)) Ring.push_back(w);
+                if (w != &v && !Reaches(w)) Add(w);
         });
         IsOpen = state != Data::Primitive::TriangleFanCursor::State::Inside;
     }
-    bool Reaches(const MeshVertex* w) const { return std::ranges::find(Ring, w) != Ring.end(); }
+    bool Reaches(const MeshVertex* w) const {
+        return Ring.size() < LargeRing ? std::ranges::find(Ring, w) != Ring.end() : m_LargeRing.contains(w);
+    }
     GVector3 AreaNormal() const {
         GVector3 sum;
         for (const Triangle* const t : Triangles) sum += t->GetNormal(0);
@@ -87,7 +90,29 @@ struct Fan {
     std::vector<Triangle*> Triangles;
     std::vector<MeshVertex*> Ring;
     bool IsOpen;
+
+private:
+    static constexpr std::size_t LargeRing = 32;  // that is searched by a table
+    void Add(MeshVertex* w) {
+        Ring.push_back(w);
+        if (Ring.size() == LargeRing) m_LargeRing.insert(Ring.begin(), Ring.end());
+        if (Ring.size() > LargeRing) m_LargeRing.insert(w);
+    }
+
+    std::unordered_set<const MeshVertex*> m_LargeRing;
 };
+
+// By their areas. Of the thousands in a fan, those next to the triangle tell enough.
+GVector3 NormalAround(const Triangle& t, const MeshVertex& v) {
+    constexpr int Most = 64;
+    GVector3 sum;
+    int count = 0;
+    WalkFan(&t, &v, [&](const Triangle& other, int) {
+        sum += other.GetNormal(0);
+        return ++count == Most;
+    });
+    return sum;
+}
 
 // The link condition, no triangle newly turned over, and no edge worn off by more than the gap.
 bool MayCollapse(const MeshVertex& v, const Fan& fan, const MeshVertex& target, double gap) {
@@ -136,7 +161,7 @@ bool FlipIfThicker(Triangle& t, int edge) {
     if (back < 0) return false;
     Triangle& other = *t.Neighbor[edge];
     GVector3 up;
-    for (const MeshVertex* const v : t.Vertex) up += Fan(*v).AreaNormal();
+    for (const MeshVertex* const v : t.Vertex) up += NormalAround(t, *v);
     up.Normalize();
     const GPointDouble &a = t.Corner(edge), &b = t.Corner(NextCorner(edge));
     const GPointDouble &c = t.Corner(PreviousCorner(edge)), &d = other.Corner(PreviousCorner(back));
@@ -267,8 +292,12 @@ void CollapseIntoNeighbor(GPolyhedron& mesh, MeshVertex& v, double distance, dou
 }
 
 void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap) {
-    for (std::size_t tries = Fan(v).Triangles.size(); tries > 0; --tries)
-        if (std::ranges::none_of(Fan(v).Triangles, [&](Triangle* t) { return RemoveCap(mesh, *t, gap); })) return;
+    for (int pass = 0; pass < MostCapPasses; ++pass) {
+        bool isAnyGone = false;
+        for (Triangle* const t : Fan(v).Triangles)  // a flip may take others away from the vertex
+            isAnyGone |= t->FindVertexIndex(&v) >= 0 && RemoveCap(mesh, *t, gap);
+        if (!isAnyGone) return;
+    }
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch
