@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -113,6 +114,8 @@ public:
 
     // Whether the source of a triangle has texture coordinates anywhere, and the target some that it could lose.
     bool IsTextured(const Triangle& t) const { return SourceOf(t).IsTextured; }
+
+    bool IsColored(const Triangle& t) const { return SourceOf(t).Mesh.GetType() == GPolyhedron::RgbColor; }
 
     // What lies in a triangle of a source.
     void CarryToVertex(const Triangle& below, MeshVertex& v) const {
@@ -314,6 +317,95 @@ void CarryTextureCoordinates(Triangle& below, const std::vector<Foot>& feet, con
     }
 }
 
+// ---- Contrast
+
+using Rgb = std::array<std::uint8_t, 3>;
+
+Rgb RgbOf(ColorValue color) {
+    Rgb rgb{};
+    color.GetRGB(rgb[0], rgb[1], rgb[2]);
+    return rgb;
+}
+
+// What lay under the centre of a triangle, and the colours around it.
+struct ColorBelow {
+    float Area = 0.0f;  // of the triangle; 0 where nothing is known
+    Rgb AtCenter{};
+    std::array<Rgb, 3> Corners{};
+
+    ColorBelow() = default;
+    ColorBelow(const Triangle& t, const Triangle& below, const std::array<double, 3>& weights)
+        : Area(float(t.GetArea())),
+          AtCenter(
+              RgbOf(MixedColor(GPolyhedron::RgbColor, {below.Vertex[0], below.Vertex[1], below.Vertex[2]}, weights))),
+          Corners{RgbOf(below.Vertex[0]->Colour), RgbOf(below.Vertex[1]->Colour), RgbOf(below.Vertex[2]->Colour)} {}
+};
+
+using Color = std::array<float, 3>;
+
+Color From(const Color& a, const Rgb& b) { return {float(b[0]) - a[0], float(b[1]) - a[1], float(b[2]) - a[2]}; }
+float DotOf(const Color& a, const Color& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+
+// Of a vertex: by how much it should change so that the centres of its triangles look as before.
+Color WantedChange(const MeshVertex& v, const std::vector<ColorBelow>& below, const std::vector<Color>& colors) {
+    constexpr float Share = 1.5f, Rounding = 2.0f;  // of the difference; in levels
+    Color sum{};
+    float area = 0.0f;
+    Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+        const ColorBelow& was = below[t.TableIndex];
+        if (!(was.Area > 0.0f)) return;
+        area += was.Area;
+        Color now{};
+        for (const MeshVertex* const corner : t.Vertex)
+            for (std::size_t i = 0; i < 3; ++i) now[i] += colors[corner->TableIndex][i] / 3.0f;
+        const Color difference = From(now, was.AtCenter);
+        for (std::size_t i = 0; i < 3; ++i)
+            if (std::abs(difference[i]) > Rounding) sum[i] += was.Area * difference[i];
+    });
+    for (float& part : sum) part *= area > 0.0f ? Share / area : 0.0f;
+    return sum;
+}
+
+// As far in that direction as leads towards a colour that was there: so there are no new hues.
+Color Changed(const MeshVertex& v, const std::vector<ColorBelow>& below, const Color& own, const Color& change) {
+    Color best{};
+    float most = 0.0f;
+    Primitive::WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+        if (!(below[t.TableIndex].Area > 0.0f)) return;
+        for (const Rgb& corner : below[t.TableIndex].Corners) {
+            const Color way = From(own, corner);
+            const float along = DotOf(way, change), square = DotOf(way, way);
+            if (!(along > 0.0f) || along * along <= most * square) continue;
+            most = along * along / square;
+            const float share = std::min(along / square, 1.0f);
+            best = {share * way[0], share * way[1], share * way[2]};
+        }
+    });
+    return {own[0] + best[0], own[1] + best[1], own[2] + best[2]};
+}
+
+// New vertices lie between the old ones and show mixes, which are duller than what was mixed. So their colours are
+// changed until the centres of the triangles look as before, by two steps towards the least squares.
+void KeepContrast(const std::vector<ColorBelow>& below, const std::vector<MeshVertex*>& vertices,
+                  const GPolyhedron& mesh) {
+    constexpr int Steps = 2;
+    std::vector<Color> colors(mesh.Vertices.size());
+    ParallelForEach(MakeBlockedRange(mesh.Vertices),
+                    [&colors](const MeshVertex* v) { colors[v->TableIndex] = From({}, RgbOf(v->Colour)); });
+    for (int step = 0; step < Steps; ++step) {
+        const std::vector<Color> former = colors;
+        ParallelForEach(MakeBlockedRange(vertices), [&](const MeshVertex* v) {
+            const Color change = WantedChange(*v, below, former);
+            if (change != Color()) colors[v->TableIndex] = Changed(*v, below, former[v->TableIndex], change);
+        });
+    }
+    ParallelForEach(MakeBlockedRange(vertices), [&colors](MeshVertex* v) {
+        const auto byteAt = [&](std::size_t i) { return std::uint8_t(std::lround(colors[v->TableIndex][i])); };
+        if (const Rgb rgb{byteAt(0), byteAt(1), byteAt(2)}; rgb != RgbOf(v->Colour))
+            v->Colour.SetRGB(rgb[0], rgb[1], rgb[2]);
+    });
+}
+
 // For each triangle of the target, "below" has what lies under its centre, or null. Those in the lists get it. The
 // seams of the source may be null, where too little is new to be worth the table.
 void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const SeamTable* seams,
@@ -324,6 +416,15 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
         Triangle* const near = v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
         if (near) feet[v->TableIndex] = CarryToVertex(*near, terms, *v);
     });
+    if (target.GetType() == GPolyhedron::RgbColor) {
+        std::vector<ColorBelow> colors(target.Triangles.size());
+        ParallelForEach(MakeBlockedRange(triangles), [&](const Triangle* t) {
+            const Triangle* const old = below[t->TableIndex];
+            if (old && terms.IsColored(*old))
+                colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
+        });
+        KeepContrast(colors, vertices, target);
+    }
     ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
         Triangle* const old = below[t->TableIndex];
         if (!old) return;
@@ -565,6 +666,7 @@ public:
             IsAnyOf(m_Mesh.Vertices, [](const MeshVertex& v) { return !v.ExtraData.IsEmpty(); }))
             m_Vertices = std::vector<MeshVertex>(m_Mesh.Vertices.size());
         ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Read(*v); });
+        const std::vector<ColorBelow> colors = ReadColors();
         if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); })) {
             m_Triangles.resize(m_Mesh.Triangles.size());
             ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Read(*t); });
@@ -572,6 +674,11 @@ public:
         }
         if (!m_Vertices.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Write(*v); });
+        if (colors.empty()) return;
+        std::vector<MeshVertex*> moved;
+        std::ranges::copy_if(m_Mesh.Vertices, std::back_inserter(moved),
+                             [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; });
+        KeepContrast(colors, moved, m_Mesh);
     }
 
 private:
@@ -617,6 +724,18 @@ private:
             coordinates->SetCoords(k, TextureNear(*there, weights));
         }
         m_Triangles[t.TableIndex] = std::move(data);
+    }
+
+    std::vector<ColorBelow> ReadColors() const {  // where corners have moved
+        if (m_Mesh.GetType() != GPolyhedron::RgbColor) return {};
+        std::vector<ColorBelow> colors(m_Mesh.Triangles.size());
+        ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [&](Triangle* t) {
+            if (std::ranges::none_of(t->Vertex, [&](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
+                return;
+            const auto [below, weights] = m_Former.Find(CenterOf(*t), *t, Way::Any);
+            colors[t->TableIndex] = ColorBelow(*t, *below, weights);
+        });
+        return colors;
     }
 
     bool FollowsItsCorners(const Triangle& t) const {

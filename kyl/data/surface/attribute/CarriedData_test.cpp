@@ -82,6 +82,28 @@ TEST(CarryOver, NothingComesFromTheBackOfAThinWall) {
     EXPECT_EQ(high, 30.0f);
 }
 
+TEST(CarryOver, SpecksStayBrightWhereVerticesNoLongerLieOnThem) {
+    constexpr double Dark = 50.0, Bright = 200.0, Shift = 0.3;
+    const auto isSpeck = [](const MeshVertex& v) { return int(v.Position.x) % 4 == 2 && int(v.Position.y) % 4 == 2; };
+    GPolyhedron old = Shapes::Sheet(20, 20);
+    GPolyhedron fresh = Shapes::Mapped(
+        old, [](const GPointDouble& p) { return GPointDouble(p.x > 0.0 && p.x < 20.0 ? p.x + Shift : p.x, p.y, 0.0); });
+    for (GPolyhedron* const mesh : {&old, &fresh}) mesh->SetType(GPolyhedron::RgbColor);
+    for (MeshVertex* const v : old.Vertices) v->Colour.SetRGB(int(isSpeck(*v) ? Bright : Dark), 0, 0);
+    CarryOver(old, fresh);
+    double sum = 0.0;
+    int count = 0;
+    for (const MeshVertex* const v : fresh.Vertices) {
+        std::uint8_t r = 0, g = 0, b = 0;
+        v->Colour.GetRGB(r, g, b);
+        EXPECT_TRUE(r >= Dark && r <= Bright && g == 0 && b == 0);
+        if (!isSpeck(*v)) continue;
+        sum += r;
+        ++count;
+    }
+    EXPECT_GT(sum / count, Bright - Shift * (Bright - Dark) + 10.0);  // more than the mere mix
+}
+
 TEST(CarryOver, SlenderTrianglesKeepWhatOnlyTheyHave) {
     const auto rows = [](int columns) {
         return Shapes::Patch(columns, 3, [](double u, double v) {
