@@ -494,7 +494,9 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
-    if (defects.Flat > 0) Try("Tidying", RemoveFlatTriangles, mesh, defects);  // before they are cut, and make more
+    const bool wasFlat = defects.Flat > 0;
+    if (wasFlat) Try("Tidying", RemoveFlatTriangles, mesh, defects);  // before they are cut, and make more
+    const Mesh tidied = mesh;
     const std::size_t open = defects.Open;
     for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
         const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
@@ -503,7 +505,7 @@ int main(int argc, char** argv) try {
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
     if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", CutCrossings, mesh, defects);
-    Try("Tidying", RemoveFlatTriangles, mesh, defects);
+    if (!wasFlat || !mesh.IsShallowCopy(tidied)) Try("Tidying", RemoveFlatTriangles, mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
     if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);

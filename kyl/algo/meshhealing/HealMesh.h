@@ -63,7 +63,7 @@ namespace Experimental {
 // the gap is closed.
 //
 // Neighbours that lie on each other are the last to go, where that costs no more than crumbs: as at flat tetrahedra, or
-// at the bottom of slits without width.
+// at the bottom of slits without width. Others open by a hair, where there is room.
 //
 // Of solids that meet, a Boolean may make the union: at once, or where the steps miss it. Those that cross themselves
 // are healed one by one before.

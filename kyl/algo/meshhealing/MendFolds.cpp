@@ -397,14 +397,20 @@ private:
         return std::abs(change);
     }
 
-    // Whether no new triangle crosses another one by more than the depth, or is without height.
+    static double HeightOf(const Corners& t) {
+        const auto [a, b, c] = PlacesOf(t);
+        return NormalOf(t).Length() / std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
+    }
+
+    // Whether no new triangle crosses another one by more than the depth, or is without height; but among slivers, it
+    // may be as flat as the flattest of them was.
     bool IsClear(const Edit& edit, double depth) const {
+        double least = m_Depth;
+        for (const Triangle* const t : edit.Removed) least = std::min(least, HeightOf(CornersOf(*t)));
         for (std::size_t i = 0; i < edit.Made.size(); ++i) {
             const Corners& t = edit.Made[i];
             const std::array places = PlacesOf(t);
-            const double longest = std::max(
-                {(places[1] - places[0]).Length(), (places[2] - places[1]).Length(), (places[0] - places[2]).Length()});
-            if (NormalOf(t).Length() <= m_Depth * longest) return false;
+            if (!(HeightOf(t) > least)) return false;
             const auto crosses = [&](const Corners& other) {
                 const int common = CountCommon(t, other);
                 return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), depth));
