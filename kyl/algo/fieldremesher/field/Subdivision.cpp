@@ -215,19 +215,19 @@ private:
         return false;
     }
 
+    // The triangles become (a, d, c) and (b, c, d). Two of their edges keep their numbers, and need no new entry.
     void Flip(std::uint32_t ab) {
         const std::uint32_t ba = m_Opposite[ab], bc = m_F.next(ab), ca = m_F.prev(ab), ad = m_F.next(ba),
                             db = m_F.prev(ba);
-        const std::uint32_t a = m_F.from(ab), b = m_F.to(ab), c = m_F.from(ca), d = m_F.from(db);
-        const std::array beyond{m_Opposite[ad], m_Opposite[ca], m_Opposite[bc], m_Opposite[db]};
-        const std::uint32_t adc = ReplaceTriangleOf(ab, a, d, c), bcd = ReplaceTriangleOf(ba, b, c, d);
-        const std::array around{adc, adc + 2, bcd, bcd + 2};
-        Pair(adc + 1, bcd + 1);
-        for (std::size_t i = 0; i < around.size(); ++i) Pair(around[i], beyond[i]);
-        for (const std::uint32_t e : {adc, adc + 1, adc + 2, bcd}) m_Edges.vertexToEdge[m_F.from(e)] = e;
-        QueueIfLong(adc + 1);
-        for (const std::uint32_t e : around) QueueIfLong(e);
-        m_Unsettled.insert(m_Unsettled.end(), around.begin(), around.end());
+        const std::uint32_t beyondBC = m_Opposite[bc], beyondAD = m_Opposite[ad], c = m_F.from(ca), d = m_F.from(db);
+        m_F(bc % 3, bc / 3) = d;
+        m_F(ad % 3, ad / 3) = c;
+        Pair(ab, beyondAD);
+        Pair(ba, beyondBC);
+        Pair(bc, ad);
+        for (const std::uint32_t e : {ab, ba, bc, ad}) m_Edges.vertexToEdge[m_F.from(e)] = e;
+        for (const std::uint32_t e : {ab, ba, bc}) QueueIfLong(e);
+        m_Unsettled.insert(m_Unsettled.end(), {ab, ca, ba, db});
     }
 
     MatrixXu& m_F;
