@@ -12,7 +12,8 @@
 
 namespace kyl::Data::Surface::Details {
 
-std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin) const {
+std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin,
+                                            Thermometer* gauge) const {
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
     const auto cornersOf = [&](std::uint32_t t) {
         return std::array{Places[Corners[3 * t]], Places[Corners[3 * t + 1]], Places[Corners[3 * t + 2]]};
@@ -47,7 +48,7 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
             }
             return found;
         },
-        std::plus(), nullptr);
+        std::plus(), gauge);
 }
 
 }  // namespace kyl::Data::Surface::Details

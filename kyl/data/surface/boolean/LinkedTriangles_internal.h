@@ -41,7 +41,7 @@ struct LinkedTriangles {
 
     // How many pairs of triangles pass through each other by more than the margin. One of each pair has a corner at one
     // of the places.
-    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin) const;
+    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin, Thermometer* gauge) const;
 };
 
 }  // namespace kyl::Data::Surface::Details

@@ -93,8 +93,9 @@ public:
     }
 
     // Cleans up along the cut. Returns how many pairs of triangles pass through each other there by more than the
-    // margin.
-    std::size_t TidyUp(double margin) {
+    // margin. Heeds a stop, but leaves the gauge.
+    std::size_t TidyUp(double margin, Thermometer* gauge) {
+        Thermometer onlyForStop(0.0, gauge);
         m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
             m_IsAtCut[m_Result.Corners[h]] = true;
@@ -104,7 +105,7 @@ public:
         const LinkedTriangles withIdlePoints = std::move(m_Result);
         std::size_t fewest = std::numeric_limits<std::size_t>::max();
         const auto keepIfBetter = [&](LinkedTriangles&& tried) {
-            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin);
+            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin, &onlyForStop);
             if (count < fewest) m_Result = std::move(tried);
             fewest = std::min(fewest, count);
         };
@@ -546,8 +547,9 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
                           Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
                           HasCarriedData(a) || HasCarriedData(b));
-        ThrowIfStopped(stages.Next());
-        result.Crossings = assembly.TidyUp(leastTrace);
+        Thermometer* const tidying = stages.Next();
+        ThrowIfStopped(tidying);
+        result.Crossings = assembly.TidyUp(leastTrace, tidying);
         ThrowIfStopped(stages.Next());
         result.Pieces = assembly.BuildMeshes(wish);
     }
