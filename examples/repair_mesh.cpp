@@ -203,11 +203,11 @@ void CutCrossings(Mesh& mesh, ProgressLine& line) {
     MakeManifold(mesh);
 }
 
-// Needles and caps, as cuts and patches leave them too.
-void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line) {
+// Needles and caps, as cuts and patches leave them too. Vertices within the tolerance, a share of the size, become one.
+void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line, double tolerance) {
     using namespace Algo::MeshHealing::Details;
     const auto [output, exitCode] = HealMesh::Compute({.Mesh = &mesh,
-                                                       .Tolerance = 1e-6 * mesh.ComputeMaxDimension(),
+                                                       .Tolerance = tolerance * mesh.ComputeMaxDimension(),
                                                        .InitialSteps = {HealingStep::MeshAnalysis},
                                                        .ParallelSteps = {HealingStep::SuppressDegeneratedTriangles},
                                                        .ProgressBar = line.Gauge(),
@@ -494,8 +494,14 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
+    const auto tidy = [&](double tolerance) {
+        const auto remove = [=](Mesh& tidied, ProgressLine& line) { RemoveFlatTriangles(tidied, line, tolerance); };
+        const auto former = std::pair(mesh, defects);
+        Try("Tidying", remove, mesh, defects);
+        if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
+    };
     const bool wasFlat = defects.Flat > 0;
-    if (wasFlat) Try("Tidying", RemoveFlatTriangles, mesh, defects);  // before they are cut, and make more
+    if (wasFlat) tidy(1e-6);  // before they are cut, and make more
     const Mesh tidied = mesh;
     const std::size_t open = defects.Open;
     for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
@@ -505,7 +511,8 @@ int main(int argc, char** argv) try {
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
     if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", CutCrossings, mesh, defects);
-    if (!wasFlat || !mesh.IsShallowCopy(tidied)) Try("Tidying", RemoveFlatTriangles, mesh, defects);
+    if (!wasFlat || !mesh.IsShallowCopy(tidied)) tidy(1e-6);
+    if (defects.Flat > 0) tidy(1e-5);  // long needles
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
     if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
