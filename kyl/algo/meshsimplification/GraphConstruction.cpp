@@ -122,7 +122,7 @@ struct BorderInfo {
 
     // Of the planes that hold an edge, for each unit of its length; 0 when none do.
     double weightOf(std::uint32_t a, std::uint32_t b) const {
-        constexpr double Inside = 0.5;  // of a border's: more costs shape, and helps little
+        constexpr double Inside = 0.2;  // of a border's: more costs shape, and helps little
         if (weight == 0.0 || !heldVertexFlags[a] || !heldVertexFlags[b]) return 0.0;
         const Edge edge{std::min(a, b), std::max(a, b)};
         const auto found = std::ranges::lower_bound(graph.edges, edge);

@@ -35,8 +35,9 @@ GPolyhedron UnloadedCopy(const GPolyhedron& mesh);
 
 // The target shows the source's surface, or a part of it, in other triangles. Those that stand where they stood, at the
 // same index, keep what they have, as after an edit. Any other triangle gets the texture and extra data of the one
-// under its centre, and any other vertex the mix of the corners around it. Nothing comes from the back of a thin wall,
-// or from across a seam of the texture: where a triangle reaches beyond one, the piece under its centre is continued.
+// under its centre, and any other vertex the mix of the corners around it; where colours would get duller by that, some
+// more of the strongest. Nothing comes from the back of a thin wall, or from across a seam of the texture: where a
+// triangle reaches beyond one, the piece under its centre is continued.
 // It takes less time with one of the source's triangles near each of the target's, by their indices.
 void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector<Primitive::Triangle*>& near = {});
 
