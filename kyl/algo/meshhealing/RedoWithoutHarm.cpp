@@ -28,6 +28,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -408,6 +409,10 @@ bool IsGuarded(const GPolyhedron& mesh) {
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
+    if (Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) {
+        work({}, rules.ProgressBar);
+        return true;
+    }
     const HarmGuard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);

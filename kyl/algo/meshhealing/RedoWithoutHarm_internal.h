@@ -39,7 +39,8 @@ struct RedoRules {
 // times, with ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and
 // where harm comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh
 // stays as it was. So it does when the work throws, or is stopped; its octree may follow in the background. When the
-// work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it.
+// work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it. Nor is work judged
+// while others hold on to the mesh; see HeldElements.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
 

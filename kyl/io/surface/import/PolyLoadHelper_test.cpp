@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <random>
 
@@ -244,6 +245,28 @@ TEST(PolyLoadHelper, PiecesAreReducedButForTheirSeams) {
     EXPECT_EQ(2 * result.Mesh->Vertices.size() - result.Mesh->Triangles.size(), (Ribbon + 4u) + 4u);
     EXPECT_EQ(result.Max.x, 151'000.0);
     EXPECT_NEAR(result.Min.z, -100.0, 0.5);
+}
+
+// Reducing pushes two close and bumpy layers through each other. That can't be undone in a piece, for others hold on to
+// its seams.
+TEST(PolyLoadHelper, PiecesStayLinkedWhereReducingDoesHarm) {
+    const auto layer = [](double height) {
+        return CornersOf(Shapes::Sheet(
+            60, 60, [height](double x, double y) { return height + 0.3 * std::sin(1.7 * x) * std::cos(1.3 * y); }));
+    };
+    const auto lower = layer(0.0), upper = layer(0.05);
+    std::vector<Source::Corners> soup;
+    for (std::size_t i = 0; i < lower.size(); ++i) soup.insert(soup.end(), {lower[i], upper[i]});
+    double deviation = 0.25;
+    LoadParameters parameters;
+    parameters.ReductionDeviation = &deviation;
+    parameters.PieceLength = 2000;
+    parameters.Flags = MoveVertices | SkipOrientation;
+    const LoadResult result = Load(Source(soup), parameters);
+    ASSERT_TRUE(result.Mesh);
+    EXPECT_EQ(result.Mesh->GetBrokenInvariant(), "");
+    EXPECT_EQ(result.Mesh->GetNumberOfPieces(true), 2);
+    EXPECT_LT(result.Mesh->Triangles.size(), 2 * soup.size() / 3);
 }
 
 }  // namespace

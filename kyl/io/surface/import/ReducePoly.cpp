@@ -5,6 +5,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
@@ -34,6 +35,7 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * Degree};
     Thermometer onlyForStop(0.0, in.ProgressBar);
     input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
+    const Details::HeldElements bySeams(piece);
     Mesh handle(&piece, Conversion::DontTakeOwnership());
     Algo::Deformation::ReduceDeviation::InOut inOut{handle};
     Algo::Deformation::ReduceDeviation::Compute(input, inOut);
