@@ -336,14 +336,15 @@ bool IsOrientationAsked(Search type, const PotentialIntersection& record) {
     return Asks(type, isSame ? Search::CoplanarSameOrientation : Search::CoplanarOppositeOrientation);
 }
 
-GBBox BoxOf(const Triangle& t) {
+GBBox BoxOf(const Triangle& t, double margin) {
+    const GVector3 aside(margin, margin, margin);
     GBBox box;
-    for (int i = 0; i < 3; ++i) box.Update(t.Corner(i));
+    for (int i = 0; i < 3; ++i) box.Update(GBBox(t.Corner(i) - aside, t.Corner(i) + aside));
     return box;
 }
 
 bool TestPairWithoutSharedEdge(Search type, PotentialIntersection& record, double tol) {
-    if (!BoxOf(*record.First).Intersects(BoxOf(*record.Second), false)) return false;
+    if (!BoxOf(*record.First, tol).Intersects(BoxOf(*record.Second, 0.0), false)) return false;
     if (!record.Parallel) return Asks(type, Search::Crossing) && ComputeCrossingContact(record, tol);
     if (!IsOrientationAsked(type, record)) return false;
     const GVector3 offset = record.Second->Corner(0) - record.First->Corner(0);

@@ -51,6 +51,7 @@ TEST(TriangleContact, TypesAndPlaces) {
         {"overlaps from a vertex", {{9, 1, 0}, {1, 9, 0}}, ContactType::Polygon3, 3, {0, 3, 4}},
         {"inside", {{1, 1, 0}, {2, 1, 0}, {1, 2, 0}}, ContactType::Contained, 3},
         {"parallel", {{1, 1, 1e-5}, {2, 1, 1e-5}, {1, 2, 1e-5}}, NotReported, 0},
+        {"inside, within the tolerance", {{1, 1, 5e-7}, {2, 1, 5e-7}, {1, 2, 5e-7}}, ContactType::Contained, 3},
         {"star", {{4, 4, 0}, {-2, 4, 0}, {4, -2, 0}}, ContactType::Polygon6, 6},
     };
     for (const auto& c : cases) {
