@@ -221,6 +221,18 @@ public:
         if (i != m_Numbers.end() && j != m_Numbers.end()) AddCut(std::minmax(i->second, j->second));
     }
 
+    // Adds a cut between two vertices, but not across another one. Whether there is a new one now.
+    bool Join(const MeshVertex* a, const MeshVertex* b) {
+        const auto i = m_Numbers.find(a), j = m_Numbers.find(b);
+        if (i == m_Numbers.end() || j == m_Numbers.end()) return false;
+        const Edge edge = std::minmax(i->second, j->second);
+        const auto isInItsWay = [&](const Edge& cut) { return cut == edge || FindCrossing(edge, cut).has_value(); };
+        if (std::ranges::any_of(m_Cuts, isInItsWay)) return false;
+        const std::size_t count = m_Cuts.size();
+        AddCut(edge);
+        return m_Cuts.size() > count;
+    }
+
     // Takes the cuts apart at the vertices that lie on them.
     void CutAtVertices() {
         std::vector<std::uint32_t> byX(m_Places.size());
@@ -381,12 +393,13 @@ private:
 struct Face {
     Triangle* triangle = nullptr;
     Plane plane;
-    GBBox box;  // widened by the tolerance
-    std::vector<Face*> partners;
+    GBBox box = {};  // widened by the tolerance
+    std::vector<Face*> partners = {};
+    std::vector<const Face*> overlapping = {};  // those of the partners that lie on it
     // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none.
-    std::unordered_map<const MeshVertex*, MeshVertex*> places;
-    std::vector<MeshVertex*> inner;
-    std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts;
+    std::unordered_map<const MeshVertex*, MeshVertex*> places = {};
+    std::vector<MeshVertex*> inner = {};
+    std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts = {};
     bool isSettled = false;
 };
 
@@ -403,8 +416,12 @@ public:
     void PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
         for (const TriangleIntersection& pair : intersections) {
             Face &a = FaceOf(pair.Triangles.first->TableIndex), &b = FaceOf(pair.Triangles.second->TableIndex);
-            for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-                if (own->partners.empty() || own->partners.back() != other) own->partners.push_back(other);
+            for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+                if (own->partners.empty() || own->partners.back() != other)
+                    own->partners.push_back(other);
+                else if (own->overlapping.empty() || own->overlapping.back() != other)
+                    own->overlapping.push_back(other);  // they meet in more than one segment
+            }
         }
         for (Triangle* const t : m_Mesh.Triangles)
             for (const MeshVertex* const v : t->Vertex)
@@ -434,10 +451,6 @@ public:
     }
 
     CutTriangles Cut(CutTriangles::Corners corners, Thermometer* progress) {
-        struct Plan {
-            Triangle* Whole;
-            std::optional<std::vector<Corners>> Pieces = {};
-        };
         std::vector<Plan> plans;
         for (Triangle* const t : m_Mesh.Triangles)
             if (HasVerticesBesideCorners(*t)) plans.push_back({t});
@@ -445,6 +458,7 @@ public:
             TBBHelper::MakeBlockedRange(plans, 16),
             [&](Plan& plan) { plan.Pieces = MakeSketch(*plan.Whole, m_FaceOf[plan.Whole->TableIndex]).Triangulate(); },
             progress);
+        AlignPieces(plans);
 
         CutTriangles result;
         result.HasChanged = !m_Shared.empty();
@@ -481,7 +495,7 @@ private:
         Face*& face = m_FaceOf[index];
         if (face) return *face;
         Triangle* const t = m_Mesh.Triangles[index];
-        face = &m_Faces.emplace_back(Face{t, Plane(*t, m_Tol), {}, {}, {}, {}, {}});
+        face = &m_Faces.emplace_back(Face{.triangle = t, .plane = Plane(*t, m_Tol)});
         const GVector3 margin = Plane::SnapSlack * GVector3(m_Tol, m_Tol, m_Tol);
         for (const MeshVertex* const v : t->Vertex) {
             face->box.Update(GBBox(v->Position - margin, v->Position + margin));
@@ -620,6 +634,44 @@ private:
         for (int k = 0; k < 3; ++k)
             if (m_OnEdges.contains(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]))) return true;
         return false;
+    }
+
+    struct Plan {
+        Triangle* Whole;
+        std::optional<std::vector<Corners>> Pieces = {};
+    };
+
+    // Triangles that lie on each other get the same pieces there. A triangulation could choose otherwise where four
+    // vertices lie on a circle, as those of a rectangle do: so the edges of the first one become cuts of the others.
+    void AlignPieces(std::vector<Plan>& plans) const {
+        std::unordered_map<const Face*, std::vector<EdgeKey>> settled;
+        for (Plan& plan : plans) {
+            const Face* const face = m_FaceOf[plan.Whole->TableIndex];
+            if (!face || face->overlapping.empty() || !plan.Pieces) continue;
+            std::vector<EdgeKey> edges = EdgesOf(*plan.Pieces), missing;
+            for (const Face* const other : face->overlapping)
+                if (const auto found = settled.find(other); found != settled.end())
+                    std::ranges::set_difference(found->second, edges, std::back_inserter(missing));
+            if (!missing.empty()) {
+                Sketch sketch = MakeSketch(*plan.Whole, face);
+                bool isChanged = false;
+                for (const auto& [a, b] : missing) isChanged |= sketch.Join(m_Mesh.Vertices[a], m_Mesh.Vertices[b]);
+                if (auto pieces = isChanged ? sketch.Triangulate() : std::nullopt) {
+                    plan.Pieces = std::move(pieces);
+                    edges = EdgesOf(*plan.Pieces);
+                }
+            }
+            settled.emplace(face, std::move(edges));
+        }
+    }
+
+    static std::vector<EdgeKey> EdgesOf(const std::vector<Corners>& pieces) {
+        std::vector<EdgeKey> edges;
+        for (const Corners& piece : pieces)
+            for (std::size_t k = 0; k < 3; ++k) edges.push_back(KeyOf(piece[k], piece[(k + 1) % 3]));
+        std::ranges::sort(edges);
+        edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
+        return edges;
     }
 
     // The triangle itself becomes the first piece.

@@ -1,6 +1,6 @@
 // Cuts the triangles of a mesh along the lines where it crosses itself, so that these become chains of edges which both
 // sheets share. The surface stays within two tolerances of what it was, and no crack opens. So a tolerance near the
-// thickness of a part may flatten it.
+// thickness of a part may flatten it. Triangles that lie on each other get the same pieces there.
 //
 //     const auto [found, code] = ComputeSelfIntersections::Compute({&mesh});
 //     const auto [split, splitCode] = TrianglesSplit::Compute({&mesh, &found.Intersections, 1e-6});

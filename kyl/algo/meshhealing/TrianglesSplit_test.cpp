@@ -7,6 +7,7 @@
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/testing/MeshJudge.h"
@@ -96,6 +97,18 @@ TEST(TrianglesSplit, MakesEdgesOfFourTrianglesOfAllCrossings) {
     const Mesh split = Split(mesh, cuts);
     EXPECT_NEAR(LengthOfEdges(split, 4), length, 1e-5);
     EXPECT_NEAR(LengthOfEdges(split, 1), LengthOfEdges(mesh, 1), 1e-5);
+}
+
+// The corners of a square lie on a circle: there, a triangulation may choose either diagonal.
+TEST(TrianglesSplit, CutsTrianglesThatLieOnEachOtherIntoTheSamePieces) {
+    for (double angle = 0.0; angle < 3.0; angle += 0.3) {
+        std::vector<GPointDouble> corners{{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}};
+        for (GPointDouble& p : corners)
+            p = {std::cos(angle) * p.x - std::sin(angle) * p.y, std::sin(angle) * p.x + std::cos(angle) * p.y, 0.0};
+        const Mesh mesh = FromArrays(corners, {{0, 1, 2}, {3, 4, 5}});
+        const Mesh split = Split(mesh, ComputeSelfIntersections::Compute({&mesh}).Output.Intersections);
+        EXPECT_NEAR(SuppressDoubleTriangles::Compute({&split}).Output.Mesh.ComputeSurface(), 3.0, 1e-6) << angle;
+    }
 }
 
 // There a vertex may lie on two edges of a triangle.
