@@ -339,13 +339,26 @@ void AddWays(const Side& side, std::span<const Side> others, const std::function
     }
 }
 
+// From its border into a sheet, at one of the vertices there: away from both edges of the border.
+GVector3 FindWayInwards(const Triangle& t, const MeshVertex& v) {
+    GVector3 sum;
+    double least = std::numeric_limits<double>::max();
+    Data::Primitive::WalkFan(&t, &v, [&](const Triangle& other, int corner) {
+        for (const int edge : {corner, (corner + 2) % 3}) {
+            if (other.Neighbor[edge]) continue;
+            const GPointDouble& start = other.Corner(edge);
+            const GVector3 along = (other.Corner((edge + 1) % 3) - start).Normalized();
+            const GVector3 height = Cross(along, Cross(other.Corner((edge + 2) % 3) - start, along));
+            sum += height.Normalized();
+            least = std::min(least, height.Length());
+        }
+    });
+    return least * sum.Normalized();
+}
+
 void DrawBorderBack(const Side& side, std::span<const Side> there, double width, Ways& ways) {
     const auto inwards = [&](int end) {
-        const MeshVertex& v = side.End(end);
-        GVector3 way;
-        Data::Primitive::WalkFan(side.Of, &v, [&](const Triangle& t, int) {
-            for (const MeshVertex* const corner : t.Vertex) way += (corner->Position - v.Position) / 3.0;
-        });
+        const GVector3 way = FindWayInwards(*side.Of, side.End(end));
         return std::min(0.1, width / way.Length()) * way;
     };
     AddWays(side, there, inwards, ways);

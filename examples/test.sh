@@ -109,6 +109,12 @@ printf '%s\n' 'v 0 0 0' 'v 0 0 1e-2' 'v 1e-2 0 0' 'v 0 1e-2 0' 'v -1e-2 0 0' 'v 
     'f 1 3 2' 'f 1 2 4' 'f 1 4 3' 'f 2 3 4' 'f 1 5 2' 'f 1 2 6' 'f 1 6 5' 'f 2 5 6' >wedges.obj
 expect 0 '^The mesh is manifold and closed\.$' repair_mesh wedges.obj wedges.stl # they touch in an edge
 expect 0 '^  non-manifold edges +0 +0$' repair_mesh wedges.stl wedges.ply
+awk 'BEGIN { print "v 0 0 0\nv 4 0 0\nv 4 4 0\nv 0 4 0\nf 1 2 3 4" # the ground, and the walls of a house around a corner
+             split("1 1 3 1 3 2 2 2 2 3 1 3", at)
+             for (i = 0; i < 12; i++) print "v", at[i % 6 * 2 + 1], at[i % 6 * 2 + 2], int(i / 6)
+             for (i = 0; i < 6; i++) print "f", 5 + i, 5 + (i + 1) % 6, 11 + (i + 1) % 6, 11 + i }' >house.obj
+expect 0 '^  crossing pairs +[1-9][0-9]* +0$' repair_mesh house.obj house.stl
+expect 0 '^  non-manifold edges +0 +0$' repair_mesh house.stl house.ply
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
