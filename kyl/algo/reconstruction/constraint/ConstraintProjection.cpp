@@ -19,6 +19,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"
 
@@ -250,6 +251,7 @@ Lines Project(const Mesh& mesh, const Multiline& line, const Direction& directio
 ConstraintProjector::ConstraintProjector(Mesh& mesh, const ConstraintsGroup& group, const ConstrainMesh::Input& input)
     : m_Mesh(mesh), m_Type(group.Type), m_Mode(group.Mode), m_Input(input) {
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    ThrowIfStopped(input.ProgressBar);
 }
 
 bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine& result) {
@@ -260,6 +262,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
     if (direction) DumpDirection("ConstrainMesh_ProjectMultilineDirection", line.GetFirstPoint(), *direction);
 
     Lines pieces = Project(m_Mesh, line, direction);
+    ThrowIfStopped(m_Input.ProgressBar);
     if (pieces.empty()) return false;
     Dump().ListOfMultilines("ConstrainMesh_ProjectedMultilines", pieces);
 
@@ -267,6 +270,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
         if (!m_Borders)  // they only count without a direction
             m_Borders = direction ? Lines() : Extraction::ExtractMeshAllFreeContour::Compute({m_Mesh}).Output.Contours;
         Lines parts = SplitProjectedMultilines(m_Mesh, *m_Borders, direction, pieces);
+        ThrowIfStopped(m_Input.ProgressBar);
         if (parts.empty()) return false;
         Dump().ListOfMultilines("ConstrainMesh_PartitionedProjectedMultilines", parts);
         assert(fits || direction);  // breaklines, which may be without one, are always fitted
