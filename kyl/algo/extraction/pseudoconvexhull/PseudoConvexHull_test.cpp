@@ -147,7 +147,7 @@ TEST(PseudoConvexHullMesh, TetrahedraMeetTheSliversThatTheyHold) {
 
 TEST(PseudoConvexHullMesh, WithoutOffsetTheSkinLiesOnTheMesh) {
     for (const double offset : {0.0, 1e-9, 1e-5}) {
-        const auto [output, code] = OfMesh::Compute({WithTree(Shapes::Tetrahedron()), 0.1, offset});
+        const auto [output, code] = OfMesh::Compute({WithTree(Shapes::Tetrahedron()), 0.1, offset, false, 0, true});
         EXPECT_EQ(code, OfMesh::ExitCode::Success);
         EXPECT_NEAR(output.Mesh.ComputeVolume(), 1.0 / 6.0, 1e-3) << offset;
     }
@@ -188,8 +188,7 @@ TEST(PseudoConvexHull, RefusalsAndStop) {
 TEST(PseudoConvexHull, HardInput) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         const auto [output, code] = OfCloud::Compute({cloud, 0.5 * c.size, 0.1 * c.size, 0.8, 0, true});
-        // Doubles cannot resolve the offset at 1e13: spikes stay there, and the result says so.
-        if (!c.Succeeds(code == OfCloud::ExitCode::Success, {"empty", "one at 1e13"})) return;
+        if (!c.Succeeds(code == OfCloud::ExitCode::Success, {"empty"})) return;
         c.ExpectSound(output.Mesh);
         EXPECT_TRUE(output.Mesh.IsClosed());
         ExpectHolds(output.Mesh, FinitePointsOf(cloud.Convert()));

@@ -150,52 +150,61 @@ int LocateIn(const GTetrah& t, const GPointDouble& p, double squareTolerance, do
 
 namespace {
 
-// A point less deep in a sphere, as a part of the squared radius, is on it. With 1e-10 ties still add up; with 0 the
-// rounding of their coordinates decides among the points of a grid or a sphere, which takes up to three times as long.
-constexpr double TieDepth = 1e-12;
-constexpr double LongRounding = std::numeric_limits<long double>::epsilon() / std::numeric_limits<double>::epsilon();
+// The in-sphere determinant, relative to p. It equals (|p - centre|² - radius²) times "Volume", which is six times that
+// of the tetrahedron; so it is negative inside.
+template <class Real>
+struct SphereDeterminant {
+    Real Value, Volume;
+    Real Scale;  // the sum of its products without their signs
 
-// The determinant of IsInSphereUpClose, with errors that are smaller by that factor.
-long double LongSphereDeterminant(const GTetrah& t, const GPointDouble& p) {
-    long double x[4], y[4], z[4], square[4];
-    for (int i = 0; i < 4; ++i) {
-        const GPointDouble& corner = t.Vertex[i]->Position;
-        x[i] = static_cast<long double>(corner.x) - p.x;
-        y[i] = static_cast<long double>(corner.y) - p.y;
-        z[i] = static_cast<long double>(corner.z) - p.z;
-        square[i] = x[i] * x[i] + y[i] * y[i] + z[i] * z[i];
+    SphereDeterminant(const GTetrah& t, const GPointDouble& p) {
+        Real x[4], y[4], z[4], square[4];
+        for (int i = 0; i < 4; ++i) {
+            const GPointDouble& corner = t.Vertex[i]->Position;
+            x[i] = Real(corner.x) - p.x;
+            y[i] = Real(corner.y) - p.y;
+            z[i] = Real(corner.z) - p.z;
+            square[i] = x[i] * x[i] + y[i] * y[i] + z[i] * z[i];
+        }
+        struct Sum {
+            Real Value, Scale;
+        };
+        const auto area = [&](int i, int j) -> Sum {
+            const Real left = x[i] * y[j], right = x[j] * y[i];
+            return {left - right, std::abs(left) + std::abs(right)};
+        };
+        const auto volume = [&](int i, const Sum& jk, int j, const Sum& ik, int k, const Sum& ij) -> Sum {
+            return {z[i] * jk.Value - z[j] * ik.Value + z[k] * ij.Value,
+                    std::abs(z[i]) * jk.Scale + std::abs(z[j]) * ik.Scale + std::abs(z[k]) * ij.Scale};
+        };
+        const Sum ab = area(0, 1), ac = area(0, 2), ad = area(0, 3), bc = area(1, 2), bd = area(1, 3), cd = area(2, 3);
+        const Sum bcd = volume(1, cd, 2, bd, 3, bc), acd = volume(0, cd, 2, ad, 3, ac),
+                  abd = volume(0, bd, 1, ad, 3, ab), abc = volume(0, bc, 1, ac, 2, ab);
+        Value = square[0] * bcd.Value - square[1] * acd.Value + square[2] * abd.Value - square[3] * abc.Value;
+        Volume = bcd.Value - acd.Value + abd.Value - abc.Value;
+        Scale = square[0] * bcd.Scale + square[1] * acd.Scale + square[2] * abd.Scale + square[3] * abc.Scale;
     }
-    const auto area = [&](int i, int j) { return x[i] * y[j] - x[j] * y[i]; };
-    const auto volume = [&](int i, int j, int k) { return z[i] * area(j, k) - z[j] * area(i, k) + z[k] * area(i, j); };
-    return square[0] * volume(1, 2, 3) - square[1] * volume(0, 2, 3) + square[2] * volume(0, 1, 3) -
-           square[3] * volume(0, 1, 2);
-}
+    // No product goes through more than 17 roundings of half an epsilon each.
+    Real GetError() const { return 10 * std::numeric_limits<Real>::epsilon() * Scale; }
+};
+
+// A point is on the sphere when corners that are moved by that part of their distances from it could put it there, and
+// when it isn't deeper than that part of the squared radius. With 1e-10 ties still add up; with 0 the rounding of their
+// coordinates decides among the points of a grid or a sphere, which takes up to three times as long.
+constexpr double TieDepth = 1e-12;
 
 }  // namespace
 
-// The in-sphere determinant, relative to p, with a forward error bound. It equals (|p - centre|² - radius²) times
-// "volume", which is six times that of the tetrahedron; so it is negative inside. The margin is the least depth in the
-// sphere that counts, as a part of the squared radius.
+// The margin is the least depth in the sphere that counts, as a part of the squared radius.
 bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin) {
-    const GVector3 a = t.Vertex[0]->Position - p, b = t.Vertex[1]->Position - p, c = t.Vertex[2]->Position - p,
-                   d = t.Vertex[3]->Position - p;
-    const GVector3 ab = Cross(a, b), cd = Cross(c, d);
-    const double abc = Dot(ab, c), abd = Dot(ab, d), acd = Dot(a, cd), bcd = Dot(b, cd);
-    const double determinant =
-        a.SquareLength() * bcd - b.SquareLength() * acd + c.SquareLength() * abd - d.SquareLength() * abc;
-    const double volume = std::abs(bcd - acd + abd - abc);
-    const auto largest = [](double i, double j, double k, double l) {
-        return std::max(std::max(std::abs(i), std::abs(j)), std::max(std::abs(k), std::abs(l)));
-    };
-    const double x = largest(a.x, b.x, c.x, d.x), y = largest(a.y, b.y, c.y, d.y), z = largest(a.z, b.z, c.z, d.z);
-    // 24 products of at most (x^2 + y^2 + z^2) * x * y * z, with 13 roundings each.
-    const double error = 4e-14 * (x * x + y * y + z * z) * (x * y * z);
-    const double unit = t.SquareRadius * volume;
-    // In a sliver, that error is a noticeable part of the radius. Ties of that size would add up from one insertion to
+    const SphereDeterminant<double> determinant(t, p);
+    const double unit = t.SquareRadius * std::abs(determinant.Volume), error = determinant.GetError();
+    const double tie = std::max(TieDepth * std::min(determinant.Scale, unit), margin * unit);
+    // In a sliver, the error is a noticeable part of the radius. Ties of that size would add up from one insertion to
     // the next, as they do inside the tube of a torus.
-    if (margin == 0.0 && std::abs(determinant) <= error && error > TieDepth * unit)
-        return LongSphereDeterminant(t, p) < -std::max(error * LongRounding, TieDepth * unit);
-    return determinant < -std::max(error, margin * unit);
+    if (std::abs(determinant.Value) > error || error <= tie) return determinant.Value < -tie;
+    const SphereDeterminant<long double> longer(t, p);
+    return longer.Value < -std::max<long double>(longer.GetError(), tie);
 }
 
 int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const {
