@@ -71,10 +71,8 @@ std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and 
     return data ? std::span(data->Triangles) : std::span<Triangle* const>();
 }
 // No more than that is worth fetching: of thousands, most would be gone from the cache before their turn.
-std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
-    const auto fan = FanOf(v);
-    return fan.first(std::min(fan.size(), LargeFan));
-}
+std::span<Triangle* const> StartOf(std::span<Triangle* const> fan) { return fan.first(std::min(fan.size(), LargeFan)); }
+std::span<Triangle* const> StartOfFan(const MeshVertex* v) { return StartOf(FanOf(v)); }
 
 // The way from an edge to the records of its triangles has five steps, each of which needs the one before. The edges
 // that come next take them a few turns apart.
@@ -97,9 +95,9 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
 
 // What the criteria read beyond that.
 [[gnu::always_inline]] inline void PrefetchForJudging(const TriangleList& around) {
-    for (const Triangle* const t : around)
+    for (const Triangle* const t : StartOf(around))
         for (const MeshVertex* const v : t->Vertex) Prefetch(v);
-    for (const Triangle* const t : around) {
+    for (const Triangle* const t : StartOf(around)) {
         const ReduceTriangleED& data = *ReduceDataOf(t);
         Prefetch(data.Points.data());
         Prefetch(data.AssignedPoints.data());
@@ -108,7 +106,7 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
 
 // What a collapse changes beside the triangles.
 [[gnu::always_inline]] inline void PrefetchForCollapsing(const TriangleList& around) {
-    for (const Triangle* const t : around) {
+    for (const Triangle* const t : StartOf(around)) {
         for (const MeshVertex* const v : t->Vertex) PrefetchRecord<ReduceVertexED>(v);
         for (const Triangle* const neighbor : t->Neighbor) Prefetch(neighbor);
         for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges) Prefetch(record);
@@ -120,10 +118,11 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) {
     const auto fanBeyond = [kept](const Triangle* t) {
         return StartOfFan(t->Vertex[NextCorner(t->FindVertexIndex(kept))]);
     };
-    for (const Triangle* const t : around) Prefetch(fanBeyond(t).data());
-    for (const Triangle* const t : around)
+    const std::span<Triangle* const> start = StartOf(around);
+    for (const Triangle* const t : start) Prefetch(fanBeyond(t).data());
+    for (const Triangle* const t : start)
         for (const Triangle* const beyond : fanBeyond(t)) Prefetch(&beyond->Vertex);
-    for (const Triangle* const t : around)
+    for (const Triangle* const t : start)
         for (const Triangle* const beyond : fanBeyond(t))
             for (const MeshVertex* const v : beyond->Vertex) Prefetch(&v->Position);
 }
@@ -342,6 +341,7 @@ bool Reduce_Internal::FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves)
     const MeshVertex *const a = edge.VertexToSuppress, *const b = edge.VertexDestination;
     const bool marksSharpEdges = m_Input.SharpEdgeDeviation && m_Input.SharpEdgeAngle;
     if (marksSharpEdges && !(IsOnSharpEdge(a) && IsOnSharpEdge(b))) return false;  // that takes them all
+    if (!CheckFreeEdgeCompatibility(a, b, *edge.Triangle)) return true;
     m_Around.clear();
     const int k = edge.Triangle->GetEdge(a, b);
     for (const Triangle* const vanishing : {edge.Triangle, k < 0 ? nullptr : edge.Triangle->Neighbor[k]}) {
