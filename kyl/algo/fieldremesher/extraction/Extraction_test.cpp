@@ -1,8 +1,10 @@
 // The steps of the extraction, on graphs and meshes that are made by hand.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <map>
 
+#include "kyl/algo/fieldremesher/extraction/Faces_internal.h"
 #include "kyl/algo/fieldremesher/extraction/GraphExtension_internal.h"
 #include "kyl/algo/fieldremesher/extraction/Isolines_internal.h"
 #include "kyl/algo/fieldremesher/field/BVH_internal.h"
@@ -199,6 +201,24 @@ TEST(ExtractFaces, FillsAHoleInWhichEdgesDangle) {
         EXPECT_EQ(mesh.F.cols(), fill ? 9u : 8u);
         EXPECT_EQ(mesh.O.size(), 16u);
     }
+}
+
+TEST(ExtractFaces, TakesTrianglesThatMeetInOneEdgeFacingTheSameWay) {
+    const MatrixXu faces(3, {1, 3, 2, 1, 3, 4, 4, 0, 1});
+    const LatticeGraph graph = FlatGraph({{0, 0, 0}, {1, 0, 0}, {2, 1, 0}, {1, 1, 0}, {0, 1, 1}}, {});
+    EXPECT_TRUE(extract_faces(graph, 3, 1.0f, nullptr, {}, faces).F.cols() >= faces.cols());
+}
+
+// As between vertices that are all non-manifold, and so have no links. Raw scans have such tangles.
+TEST(TrianglesOfInput, LeaveOutVerticesThatBelongToNone) {
+    MultiResolutionHierarchy hierarchy;
+    hierarchy.F = MatrixXu(3, {0, 1, 2, 0, 2, 3});
+    hierarchy.adjacency.emplace_back(VectorXu(4));
+    LatticeGraph graph;
+    graph.vertexOfInput = {0, INVALID, 1, 2};
+    const MatrixXu faces = triangles_of_input(graph, hierarchy);
+    ASSERT_EQ(faces.cols(), 1u);
+    EXPECT_TRUE(std::ranges::equal(faces.col(0), std::array{0u, 1u, 2u}));
 }
 
 TEST(RemoveNonManifold, KeepsTheFirstOfTwoFaces) {

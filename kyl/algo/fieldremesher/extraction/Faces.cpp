@@ -180,6 +180,14 @@ void FaceBuilder::TakeFaces(const MatrixXu& faces) {
         m_Links[a].push_back({b, TaggedLink::used});
         m_Links[b].push_back({a});
     }
+    // Where several sheets end in one edge, a walk around their holes would never come back to where it began.
+    for (Links& links : m_Links) {
+        std::ranges::sort(links, {}, &TaggedLink::id);
+        const Links all = links;
+        std::erase_if(links, [&all](const TaggedLink& link) {
+            return std::ranges::equal_range(all, link.id, {}, &TaggedLink::id).size() > 1;
+        });
+    }
 }
 
 void FaceBuilder::WalkFaces() {

@@ -52,7 +52,7 @@ MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHier
     std::vector<Face> faces;
     for (std::uint32_t f = 0; f < F.cols(); ++f) {
         std::array c{owners[F(0, f)], owners[F(1, f)], owners[F(2, f)]};
-        if (c[0] == INVALID || c[0] == c[1] || c[1] == c[2] || c[2] == c[0]) continue;
+        if (std::ranges::count(c, INVALID) > 0 || c[0] == c[1] || c[1] == c[2] || c[2] == c[0]) continue;
         std::ranges::rotate(c, std::ranges::min_element(c));
         const bool isAscending = c[1] < c[2];
         if (!isAscending) std::swap(c[1], c[2]);
