@@ -1,6 +1,7 @@
 // A flood fill decides which triangles to turn; they are turned when it is over.
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 
+#include <algorithm>
 #include <unordered_set>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -17,6 +19,29 @@ using ExitCode = MeshAlignNormals::ExitCode;
 namespace {
 
 enum class Verdict : std::uint8_t { Open, Stays, Turns };
+
+// On a one-sided surface, the flood ends in a seam anywhere, often right through what was sound. It is only worth that
+// where it is shorter than the one that was there.
+void KeepShorterSeams(const Mesh& mesh, const EdgeTable& edges, std::vector<Verdict>& verdicts) {
+    if (std::ranges::find(verdicts, Verdict::Turns) == verdicts.end()) return;
+    Collection::DisjointSets sheets(verdicts.size());
+    const auto forEachShared = [&](const auto& visit) {
+        edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+            if (sides.size() == 2) visit(low, sides[0], sides[1]);
+        });
+    };
+    forEachShared([&](std::uint32_t, const EdgeTable::Side& a, const EdgeTable::Side& b) {
+        sheets.unite_lock_free(a.Owner, b.Owner);
+    });
+    std::vector<double> gains(verdicts.size());  // the length of the seams that go, by sheet
+    forEachShared([&](std::uint32_t low, const EdgeTable::Side& a, const EdgeTable::Side& b) {
+        if (verdicts[a.Owner] == verdicts[b.Owner]) return;
+        const double length = (mesh.GetVertex(a.High).Position - mesh.GetVertex(low).Position).Length();
+        gains[sheets.find(a.Owner)] += a.Rises == b.Rises ? length : -length;
+    });
+    for (std::uint32_t t = 0; t < verdicts.size(); ++t)
+        if (!(gains[sheets.find(t)] > 0.0)) verdicts[t] = Verdict::Stays;
+}
 
 std::vector<Verdict> Judge(const Mesh& mesh, bool useMergedChunkId) {
     const EdgeTable edges(mesh);
@@ -40,6 +65,7 @@ std::vector<Verdict> Judge(const Mesh& mesh, bool useMergedChunkId) {
     spreadFrom(std::move(firstOfChunks));
     for (std::uint32_t t = 0; t < verdicts.size(); ++t)
         if (verdicts[t] == Verdict::Open) spreadFrom({t});
+    KeepShorterSeams(mesh, edges, verdicts);
     return verdicts;
 }
 

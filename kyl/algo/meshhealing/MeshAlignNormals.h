@@ -1,6 +1,6 @@
 // Orients the triangles of a mesh alike. The first triangle of each chunk stays as it is, and so does the first of each
 // sheet that has none of those; from there the orientation spreads across the edges that exactly two triangles share.
-// Nothing here knows inside from outside, and a one-sided surface keeps a seam.
+// Nothing here knows inside from outside. A one-sided surface keeps a seam: the one it has, unless another is shorter.
 #pragma once
 
 #include <cstdint>

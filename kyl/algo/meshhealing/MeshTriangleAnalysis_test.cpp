@@ -107,6 +107,18 @@ TEST(MeshAlignNormals, OrientsEveryPieceAsItsFirstTriangle) {
     EXPECT_NEAR(mesh.ComputeVolume(), 2.0 * Sphere(1).GetVolume(), 1e-12);
 }
 
+// Of a sheet whose border touches itself in one edge, on the same side, half was turned over.
+TEST(MeshAlignNormals, OneSidedSurfacesKeepAShortSeam) {
+    Arrays arrays = ToArrays(Sheet(6, 6));
+    for (Corners& corners : arrays.triangles)
+        for (unsigned& v : corners)
+            if (v == 45 || v == 46) v = 49 - v;  // on the far side; 4 and 3 on the near one
+    Mesh mesh = FromArrays(arrays.points, arrays.triangles);
+    MeshAlignNormals::InOut inOut{&mesh};
+    EXPECT_EQ(MeshAlignNormals::Compute({}, inOut), MeshAlignNormals::ExitCode::Success);
+    EXPECT_EQ(ToArrays(mesh.Convert()).triangles, arrays.triangles);
+}
+
 TEST(SmartMergeChunks, KeepsTheTwoLargestSheetsAtEachOfManyEdges) {
     for (const std::uint32_t books : {1u, 400u}) {
         SCOPED_TRACE(books);
