@@ -1,5 +1,6 @@
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 
+#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
@@ -26,15 +27,20 @@ Result<ExplodeMeshByParts::Output, ExitCode> Run(const ExplodeMeshByParts::Input
         {iParam.Tolerance, true, MeshTriangleAnalysis::Analysis::Parts, progress.Next()}, inOut);
     if (analysed != MeshTriangleAnalysis::ExitCode::Success) return {{}, ExitCode::Error};
 
-    const auto [parts, code] =
-        ExplodeMeshByExtraData::Compute({mesh, GetHealingTypeId(), PartIdOfRecord, progress.Next()});
-    if (code != ExplodeMeshByExtraData::ExitCode::Success) return {{}, ExitCode::Error};
-    ExplodeMeshByParts::Output output;
-    for (const ExplodeMeshByExtraData::AssignedMesh& part : parts.AssignedMeshes) output.Meshes.push_back(part.Mesh);
-    return {std::move(output), ExitCode::Success};
+    std::optional<std::vector<Mesh>> parts = ExplodeByPartIds(mesh, progress.Next());
+    if (!parts) return {{}, ExitCode::Error};
+    return {{std::move(*parts)}, ExitCode::Success};
 }
 
 }  // namespace
+
+std::optional<std::vector<Mesh>> ExplodeByPartIds(const Mesh& mesh, Thermometer* progress) {
+    const auto [exploded, code] = ExplodeMeshByExtraData::Compute({mesh, GetHealingTypeId(), PartIdOfRecord, progress});
+    if (code != ExplodeMeshByExtraData::ExitCode::Success) return {};
+    std::vector<Mesh> parts;
+    for (const ExplodeMeshByExtraData::AssignedMesh& part : exploded.AssignedMeshes) parts.push_back(part.Mesh);
+    return parts;
+}
 
 Result<ExplodeMeshByParts::Output, ExitCode> ExplodeMeshByParts::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, Run, iParam);

@@ -202,21 +202,30 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
     return failed;
 }
 
+// Nothing after an error. An analysis as the last step has found the parts already, which takes a search for crossings.
+std::optional<std::vector<Mesh>> FindParts(const HealMesh::Input& iParam, const Mesh& mesh, Thermometer* progress) {
+    if (!iParam.InitialSteps.empty() && iParam.InitialSteps.back() == HealingStep::MeshAnalysis)
+        return ExplodeByPartIds(mesh, progress);
+    auto [parts, code] = ExplodeMeshByParts::Compute({&mesh, iParam.Tolerance, progress});
+    if (code != ExplodeMeshByParts::ExitCode::Success) return {};
+    return std::move(parts.Meshes);
+}
+
 // False when the mesh can't be taken apart.
 bool HealParts(StepContext& context, const HealMesh::Input& iParam, const Rescue& rescue, double share,
                HealMesh::Output& output) {
     Thermometer progress(share, iParam.ProgressBar);
-    auto [parts, code] = ExplodeMeshByParts::Compute({&output.Mesh, iParam.Tolerance, &progress});
-    if (code != ExplodeMeshByParts::ExitCode::Success) return false;
+    std::optional<std::vector<Mesh>> parts = FindParts(iParam, output.Mesh, &progress);
+    if (!parts) return false;
     assert(output.Mesh.GetTriangleCount() ==
-           std::accumulate(parts.Meshes.begin(), parts.Meshes.end(), std::size_t{0},
+           std::accumulate(parts->begin(), parts->end(), std::size_t{0},
                            [](std::size_t sum, const Mesh& part) { return sum + part.GetTriangleCount(); }));
     output.Mesh = Mesh();
     progress.ProgressUntilMaxi();
-    output.FailedPartCount = ProcessPartSteps(context, iParam, parts.Meshes, rescue, share);
+    output.FailedPartCount = ProcessPartSteps(context, iParam, *parts, rescue, share);
 
     progress.ReInitChild(share, ThermoShare::OfWhole);
-    output.Mesh.AddMesh(std::move(parts.Meshes), false, &progress);
+    output.Mesh.AddMesh(std::move(*parts), false, &progress);
     // That has welded all that touches.
     SeparateTouchingSolids(output.Mesh.Convert());
     Data::Surface::Details::SeparateFans(output.Mesh.Convert(), Data::Surface::Details::FanOf::CommonEdges);

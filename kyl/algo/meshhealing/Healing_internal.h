@@ -1,6 +1,7 @@
 // What the algorithms of mesh healing share.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
@@ -16,6 +17,15 @@ constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: w
 
 // The tolerance, or the rounding error of points computed in the mesh if that is larger.
 double RaiseToRounding(double tolerance, const Mesh& mesh);
+
+// One new mesh for each part, by the ids that an analysis has just given. Nothing after an error.
+std::optional<std::vector<Mesh>> ExplodeByPartIds(const Mesh& mesh, Thermometer* progress);
+
+// Whether links lead from one triangle to the other, around a vertex that both have.
+bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triangle& second);
+
+// Whether any triangles have the same three vertices.
+bool HasDoubleTriangles(const Mesh& mesh);
 
 // After a change: drops the search octree, mends the links and computes the normals.
 void TidyUp(Mesh& mesh);

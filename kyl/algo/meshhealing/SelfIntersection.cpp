@@ -68,6 +68,13 @@ void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, do
     }
 }
 
+// As most pairs do that a search brings up: they lie side by side around a vertex.
+bool OnlyShareCorner(const Triangle& a, const Triangle& b, double margin) {
+    const auto corner = std::ranges::find_if(a.Vertex, [&](const MeshVertex* v) { return b.FindVertexIndex(v) >= 0; });
+    return corner != std::end(a.Vertex) && Data::Surface::Details::ArePartedInTheMiddle(a, b, margin) &&
+           AreConnectedAround(**corner, a, b);
+}
+
 template <class List, class Key>
 void SortWithoutRepeats(List& list, const Key& key) {
     std::ranges::sort(list, {}, key);
@@ -129,7 +136,9 @@ std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType 
                                                   Thermometer* progress) {
     if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
     constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
-    const auto isNear = [&](const Triangle& a, const Triangle& b) { return !AreFarApart(a, b, Safety * tol); };
+    const auto isNear = [&](const Triangle& a, const Triangle& b) {
+        return !AreFarApart(a, b, Safety * tol) && !OnlyShareCorner(a, b, Safety * tol);
+    };
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);
     for (const PotentialIntersection& hit :

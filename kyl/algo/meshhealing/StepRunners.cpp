@@ -100,8 +100,8 @@ bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress
         DeleteWithVertices(mesh, flaps);
     }
 
+    if (!mesh.IsEmpty() && !HasDoubleTriangles(mesh)) return true;
     const auto single = SuppressDoubleTriangles::Compute({&mesh, false, false, progress});
-    if (single.ExitCode == SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound) return true;
     if (!Check(result, single.ExitCode, DoubleTrianglesNames, "in merge triangle: ")) return false;
     mesh = single.Output.Mesh;
     return true;

@@ -32,15 +32,20 @@ Key KeyOf(const Triangle& t) {
     return key;
 }
 
+std::vector<Key> KeysOf(const Mesh& mesh) {
+    std::vector<Key> keys;
+    keys.reserve(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles()) keys.push_back(KeyOf(*t));
+    return keys;
+}
+
 Result<SuppressDoubleTriangles::Output, ExitCode> Run(const SuppressDoubleTriangles::Input& iParam) {
     const Mesh& mesh = *iParam.Mesh;
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     ProgressStages progress(iParam.ProgressBar, {1, 1});
 
     ThrowIfStopped(progress.Next());
-    std::vector<Key> keys;
-    keys.reserve(mesh.GetTriangleCount());
-    for (const Triangle* const t : mesh.GetTriangles()) keys.push_back(KeyOf(*t));
+    std::vector<Key> keys = KeysOf(mesh);
     const auto identity = [&](const Key& key) {
         return std::pair(key.corners, iParam.ConsiderOrientation && key.isReversed);
     };
@@ -74,6 +79,12 @@ Result<SuppressDoubleTriangles::Output, ExitCode> Run(const SuppressDoubleTriang
 }
 
 }  // namespace
+
+bool HasDoubleTriangles(const Mesh& mesh) {
+    std::vector<Key> keys = KeysOf(mesh);
+    std::ranges::sort(keys, {}, &Key::corners);
+    return std::ranges::adjacent_find(keys, {}, &Key::corners) != keys.end();
+}
 
 Result<SuppressDoubleTriangles::Output, ExitCode> SuppressDoubleTriangles::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, Run, iParam);

@@ -9,12 +9,35 @@
 #include <cmath>
 #include <map>
 
+#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 
-namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
+namespace kyl::Algo::MeshHealing::Details {
+
+bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triangle& second) {
+    // Both ways in turn, since the second triangle is often a few steps away, but the whole vertex may have thousands.
+    // Broken links may lead into a loop anywhere: Brent's cycle detection.
+    struct Walk {
+        const Triangle *At, *Checkpoint;
+    };
+    Walk walks[] = {{&first, &first}, {&first, &first}};
+    for (std::size_t steps = 1; walks[0].At || walks[1].At; ++steps)
+        for (const int back : {0, 1}) {
+            auto& [t, checkpoint] = walks[back];
+            if (!t) continue;
+            const int k = t->FindVertexIndex(&v);
+            t = k < 0 ? nullptr : t->Neighbor[back ? Data::Primitive::PreviousCorner(k) : k];
+            if (t == &second) return true;
+            if (t == checkpoint) t = nullptr;
+            if ((steps & (steps - 1)) == 0) checkpoint = t;
+        }
+    return false;
+}
+
+namespace SelfIntersection {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
@@ -273,28 +296,10 @@ std::uint32_t RefineTwoPointType(const PotentialIntersection& record, std::uint3
     return endsOfOwnEdge == 2 ? ContactType::SegmentAlongEdge : ContactType::OtherSegment;
 }
 
-// Whether the links lead from the first triangle to the second, around the vertex that is their only contact.
+// Around the vertex that is their only contact.
 bool AreConnectedAroundVertex(const PotentialIntersection& record) {
     const int corner = ContactLocation::VertexOf(record.Points[0].LocationOnFirst);
-    if (corner < 0) return false;
-    const MeshVertex* const pivot = record.First->Vertex[corner];
-    // Both ways in turn, since the second triangle is often a few steps away, but the whole vertex may have thousands.
-    // Broken links may lead into a loop anywhere: Brent's cycle detection.
-    struct Walk {
-        const Triangle *At, *Checkpoint;
-    };
-    Walk walks[] = {{record.First, record.First}, {record.First, record.First}};
-    for (std::size_t steps = 1; walks[0].At || walks[1].At; ++steps)
-        for (const int back : {0, 1}) {
-            auto& [t, checkpoint] = walks[back];
-            if (!t) continue;
-            const int k = t->FindVertexIndex(pivot);
-            t = k < 0 ? nullptr : t->Neighbor[back ? PreviousCorner(k) : k];
-            if (t == record.Second) return true;
-            if (t == checkpoint) t = nullptr;
-            if ((steps & (steps - 1)) == 0) checkpoint = t;
-        }
-    return false;
+    return corner >= 0 && AreConnectedAround(*record.First->Vertex[corner], *record.First, *record.Second);
 }
 
 bool ComputeCrossingContact(PotentialIntersection& record, double tol) {
@@ -444,4 +449,5 @@ bool TestCandidate(ComputeIntersectionTriTriType type, PotentialIntersection& re
     return IsOrientationAsked(type, record) && TestPairWithSharedVertices(record, shared, onFirst, onSecond, tol);
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection
+}  // namespace SelfIntersection
+}  // namespace kyl::Algo::MeshHealing::Details

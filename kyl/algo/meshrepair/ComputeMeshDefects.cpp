@@ -64,6 +64,7 @@ void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<Triang
 // Appends the pairs that may cut each other.
 void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
             std::vector<Pair>& pairs) {
+    constexpr double Safety = 10.0;  // triangles that part at a common corner keep close beside it
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
         if (states[a].isDegenerate) continue;
@@ -71,7 +72,8 @@ void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& state
             const auto [first, second] = std::minmax(a, other->TableIndex);
             if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
                 states[second].original > first && states[first].box.Intersects(states[second].box, false) &&
-                !AreFarApart(*near.All[i], *other, tolerance))
+                !AreFarApart(*near.All[i], *other, tolerance) &&
+                !Data::Surface::Details::ArePartedInTheMiddle(*near.All[i], *other, Safety * tolerance))
                 pairs.emplace_back(first, second);
         }
     }

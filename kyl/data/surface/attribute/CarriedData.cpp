@@ -14,6 +14,7 @@
 #include <set>
 #include <utility>
 
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/StoredExtraData_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -781,6 +782,14 @@ private:
     std::vector<std::unique_ptr<TriangleData>> m_Triangles;  // null for those that keep all but coordinates
 };
 
+// Files may hold the labels of healing, too, but they number what an edit changes.
+bool HasLastingData(const ExtraData::PrimitiveExtraData& data) {
+    static const int label = General::GetFactoryTypeId<ExtraData::MeshHealingInfoExtraData>();
+    const bool hasOnlyLabel = data.GetFirst() && data.GetFirst()->GetPID() == label &&
+                              !ExtraData::PrimitiveExtraData::GetNext(*data.GetFirst());
+    return !hasOnlyLabel && HasStoredData(data);
+}
+
 void Unload(GPolyhedron& mesh) {
     ParallelForEach(MakeBlockedRange(mesh.Triangles), [](Triangle* t) {
         t->Texture = Triangle::NoTexture;
@@ -802,7 +811,7 @@ void GiveBack(const Collection::TableIndexOf<Triangle>& former, const Collection
 bool HasCarriedData(const GPolyhedron& mesh) {
     return mesh.GetType() != GPolyhedron::NoValue ||
            IsAnyOf(mesh.Triangles,
-                   [](const Triangle& t) { return t.Texture != Triangle::NoTexture || HasStoredData(t.ExtraData); }) ||
+                   [](const Triangle& t) { return t.Texture != Triangle::NoTexture || HasLastingData(t.ExtraData); }) ||
            IsAnyOf(mesh.Vertices,
                    [](const MeshVertex& v) { return HasStoredData(v.ExtraData) || v.ScanningDirectionExist(); });
 }
