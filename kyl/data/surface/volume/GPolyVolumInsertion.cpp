@@ -12,10 +12,12 @@
 //
 // The vertex opposite to face f of a tetrahedron is (f + 3) % 4, and the face opposite to vertex v is (v + 1) % 4.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cassert>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
@@ -150,20 +152,22 @@ int LocateIn(const GTetrah& t, const GPointDouble& p, double squareTolerance, do
 
 namespace {
 
-// The in-sphere determinant, relative to p. It equals (|p - centre|² - radius²) times "Volume", which is six times that
-// of the tetrahedron; so it is negative inside.
+using FivePoints = std::array<const GPointDouble*, 5>;  // the corners of a tetrahedron, and one more
+
+// The in-sphere determinant, relative to the last point. It equals (|p - centre|² - radius²) times "Volume", which is
+// six times that of the tetrahedron; so it is negative inside.
 template <class Real>
 struct SphereDeterminant {
     Real Value, Volume;
     Real Scale;  // the sum of its products without their signs
 
-    SphereDeterminant(const GTetrah& t, const GPointDouble& p) {
+    explicit SphereDeterminant(const FivePoints& points) {
         Real x[4], y[4], z[4], square[4];
+#pragma GCC unroll 4
         for (int i = 0; i < 4; ++i) {
-            const GPointDouble& corner = t.Vertex[i]->Position;
-            x[i] = Real(corner.x) - p.x;
-            y[i] = Real(corner.y) - p.y;
-            z[i] = Real(corner.z) - p.z;
+            x[i] = Real(points[i]->x) - points[4]->x;
+            y[i] = Real(points[i]->y) - points[4]->y;
+            z[i] = Real(points[i]->z) - points[4]->z;
             square[i] = x[i] * x[i] + y[i] * y[i] + z[i] * z[i];
         }
         struct Sum {
@@ -188,6 +192,23 @@ struct SphereDeterminant {
     Real GetError() const { return 10 * std::numeric_limits<Real>::epsilon() * Scale; }
 };
 
+// The value is the same relative to any of the points, but for its sign. Relative to one that has others nearby it is
+// the most exact.
+SphereDeterminant<long double> FindLongDeterminant(FivePoints points) {
+    const auto crowding = [&](const GPointDouble* p) {
+        double product = 1.0;
+        for (const GPointDouble* other : points)
+            if (other != p) product *= (*other - *p).SquareLength();
+        return product;
+    };
+    const auto origin = std::ranges::min_element(points, {}, crowding);
+    const bool isTurned = origin != points.end() - 1;
+    std::swap(*origin, points.back());
+    SphereDeterminant<long double> determinant(points);
+    if (isTurned) determinant.Value = -determinant.Value;
+    return determinant;
+}
+
 // A point is on the sphere when corners that are moved by that part of their distances from it could put it there, and
 // when it isn't deeper than that part of the squared radius. With 1e-10 ties still add up; with 0 the rounding of their
 // coordinates decides among the points of a grid or a sphere, which takes up to three times as long.
@@ -197,14 +218,17 @@ constexpr double TieDepth = 1e-12;
 
 // The margin is the least depth in the sphere that counts, as a part of the squared radius.
 bool GPolyVolum::IsInSphereUpClose(const GTetrah& t, const GPointDouble& p, double margin) {
-    const SphereDeterminant<double> determinant(t, p);
+    const FivePoints points = {&t.Vertex[0]->Position, &t.Vertex[1]->Position, &t.Vertex[2]->Position,
+                               &t.Vertex[3]->Position, &p};
+    const SphereDeterminant<double> determinant(points);
     const double unit = t.SquareRadius * std::abs(determinant.Volume), error = determinant.GetError();
-    const double tie = std::max(TieDepth * std::min(determinant.Scale, unit), margin * unit);
+    const auto findTie = [&](double scale) { return std::max(TieDepth * std::min(scale, unit), margin * unit); };
+    const double tie = findTie(determinant.Scale);
     // In a sliver, the error is a noticeable part of the radius. Ties of that size would add up from one insertion to
     // the next, as they do inside the tube of a torus.
     if (std::abs(determinant.Value) > error || error <= tie) return determinant.Value < -tie;
-    const SphereDeterminant<long double> longer(t, p);
-    return longer.Value < -std::max<long double>(longer.GetError(), tie);
+    const SphereDeterminant<long double> longer = FindLongDeterminant(points);
+    return longer.Value < -std::max<long double>(longer.GetError(), findTie(double(longer.Scale)));
 }
 
 int GPolyVolum::VoronoiAnalysis(const TetraVertex& v, GTetrah* start, Cavity& cavity) const {

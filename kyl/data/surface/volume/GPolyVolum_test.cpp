@@ -136,8 +136,11 @@ TEST(GPolyVolum, TakesAnyPoints) {
              const double scale = i % 10 ? 1 : 1e4;
              return GPointDouble(number(scale), number(scale), 0.0);
          }},
-        {"dense, with far strays", 0,
-         [&](int i) { return onSphere(i % 500 ? 0.1 : 1e6) + GVector3(number(0.1), number(0.1), number(0.1)); }},
+        {"dense, then far strays", 0,
+         [&](int i) {
+             const double scale = i < 2000 ? 0.1 : 1e8;
+             return GPointDouble(number(scale), number(scale), number(scale));
+         }},
         {"line", 0, [&](int i) { return GPointDouble(i * 0.1, 0.0, 0.0); }},
         {"sphere", 0, [&](int) { return onSphere(10); }},
         {"sphere and its centre", 0, [&](int i) { return i ? onSphere(10) : GPointDouble(); }},
