@@ -60,12 +60,14 @@ struct alignas(64) Chunk {
     static Chunk* Of(void* block) {
         return reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
     }
-    static Chunk* New(bool isLinked) {
+    static Chunk* New(bool isLinked) try {  // or null
         void* memory = isLinked ? LinkedObject::Memory.Take(ChunkSize) : PoolReserve::TakeChunk();
         if (!memory) memory = AllocateChunk();
         if (!memory) return nullptr;
         reservedMemory += ChunkSize;
         return new (memory) Chunk;
+    } catch (const Exception::E_NotEnoughMemory&) {
+        return nullptr;
     }
     static void Delete(Chunk* chunk, bool isLinked) {
         reservedMemory -= ChunkSize;
