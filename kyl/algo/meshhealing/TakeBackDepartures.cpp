@@ -42,6 +42,7 @@ public:
 
     // Whether a corner has left the plane of any of its former triangles, or has slid off a tip.
     std::vector<char> FindSuspects() const {
+        constexpr double Flat = 0.1;  // the sine of an angle
         std::vector<std::array<char, 3>> leavesPlane(m_Mesh.Triangles.size(), {0, 0, 0});
         ParallelForEach(Indices(leavesPlane), [&](std::size_t i) {
             const Triangle& t = *m_Mesh.Triangles[i];
@@ -49,9 +50,11 @@ public:
             for (int k = 0; k < 3; ++k) {
                 const GVector3 move = t.Corner(k) - FormerCorner(t, k);
                 if (move.SquareLength() <= m_Distance * m_Distance) continue;
-                const bool hasSlid = std::abs(Dot(normal, move)) <= m_Distance && normal.SquareLength() > 0.0;
+                const double height = std::abs(Dot(normal, move));
+                const bool hasSlid = height <= m_Distance && normal.SquareLength() > 0.0;
+                const bool isAtTip = height > Flat * move.Length();  // on a flat sheet, others cover its former place
                 leavesPlane[i][std::size_t(k)] =
-                    !hasSlid || (m_IsFormerMesh && !IsNearTriangles(FormerCorner(t, k), t));
+                    !hasSlid || (m_IsFormerMesh && isAtTip && !IsNearTriangles(FormerCorner(t, k), t));
             }
         });
         return FindAround([&](const Triangle& t, int k) { return leavesPlane[t.TableIndex][std::size_t(k)] != 0; });
