@@ -513,8 +513,9 @@ bool HasTornSheets(const Mesh& healed, const Mesh& former) {
 }
 
 // Only closed pieces tell what lies within them. So the holes get caps for the time of the work. Nothing where there
-// are none, and where something could be seen through a hole that is gone now.
-std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance, Thermometer* progress) {
+// are none, and where something could be seen through a hole that is gone now. "former" is the mesh before any attempt.
+std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, const Mesh& former, double tolerance,
+                                             Thermometer* progress) {
     Mesh capped = mesh.Clone();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(capped.Convert());
     if (!Details::AddCaps(capped, progress)) return {};
@@ -527,7 +528,7 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, double tolerance,
         if (!Details::TakeBackHarm(healed->Mesh, mesh, limit.GetReach(), progress)) return {};
         healed->FailedPartCount = std::max(healed->FailedPartCount, 1u);
     }
-    if (HasTornSheets(healed->Mesh, mesh)) return {};
+    if (HasTornSheets(healed->Mesh, former)) return {};
     return healed;
 }
 
@@ -549,7 +550,7 @@ bool HealPartAgain(Mesh& part, const Mesh& former, double tolerance, Thermometer
     if (Details::MoveOutOfShallowCrossings(moved, MostMoved * tolerance, stages.Next()) &&
         take(Heal(moved, tolerance, stages.Next())))
         return true;
-    if (take(HealWithCaps(part, tolerance, stages.Next()))) return true;
+    if (take(HealWithCaps(part, former, tolerance, stages.Next()))) return true;
     if (!HasOnlyInnerFaults(Welded(former, tolerance))) return false;
     const std::optional<HealMesh::Output> again = Heal(former, tolerance, stages.Next(), Choice::AfterCuts);
     return again && again->FailedPartCount == 0 && take(again);
