@@ -10,6 +10,7 @@
 
 #include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Graph_internal.h"
@@ -194,7 +195,7 @@ public:
     Result<Mesh, ExitCode> Run() {
         const Lines lines{Data::Surface::SeamsOf(m_Former), m_Calm.Colors};
         m_Light = SimplifyAlong(lines);
-        bool mayDropLines = !lines.Seams.empty() || !lines.ColorsToFollow.empty();
+        bool mayDropLines = !lines.Seams.empty() || !lines.ColorsToFollow.empty(), mayBeDoubled = true;
         constexpr std::size_t MostAround = 300, Few = 20;
         std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
         std::size_t partedCount = 0;    // of them, in the last round
@@ -203,6 +204,8 @@ public:
             const std::vector<HarmJudge::Pair> harmful = m_Finder.FindIn(LightMesh(), &m_Step);
             ThrowIfStopped(&m_Step);
             if (harmful.empty()) break;
+            if (std::exchange(mayBeDoubled, false))
+                if (const auto copies = MeshHealing::Details::SplitCopies(m_Oriented)) return ReduceAlike(*copies);
             if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
             if (partedCount > 0) {
                 if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
@@ -233,6 +236,23 @@ private:
         const auto code = std::get<Simplifier::ReturnCode>(result);
         if (code == Simplifier::ReturnCode::Cancelled) throw Exception::E_Escape();
         return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
+    }
+
+    Result<Mesh, ExitCode> ReduceAlike(const MeshHealing::Details::MeshCopies& copies) {
+        const auto halfOf = [](std::optional<std::uint64_t> count) {
+            return count ? std::optional(*count / 2) : count;
+        };
+        m_Step.ReInitChild(1.0, ThermoShare::OfRest);
+        const ReduceMesh::Input input{.Mesh = copies.First,
+                                      .TargetVertexCount = halfOf(m_Input.TargetVertexCount),
+                                      .TargetTriangleCount = halfOf(m_Input.TargetTriangleCount),
+                                      .MaxError = m_Input.MaxError,
+                                      .LockBorderVertices = m_Input.LockBorderVertices,
+                                      .Sequential = m_Input.Sequential,
+                                      .ProgressBar = &m_Step};
+        const auto [light, code] = Reduction(input).Run();
+        if (code != ExitCode::Success) return {{}, code};
+        return {MeshHealing::Details::JoinCopies(light, copies), code};
     }
 
     // Where a model has a back of its own in the same place, both get coarser alike only by their shape.

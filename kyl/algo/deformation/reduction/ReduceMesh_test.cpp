@@ -223,6 +223,31 @@ TEST(ReduceMesh, AWireGetsCoarserThoughItsBackHasOtherColors) {
     EXPECT_LE(light.GetTriangleCount(), wire.GetTriangleCount() / 2);
 }
 
+TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
+    const GPolyhedron front =
+        Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
+    GPolyhedron back(front, /*withOptimStruct=*/false);
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    for (const GPolyhedron* const copy : {&front, &std::as_const(back)}) {
+        Mesh mesh(Shapes::Together(front, *copy));
+        GPolyhedron& both = mesh.Convert();
+        both.SetType(GPolyhedron::RgbColor);
+        for (MeshVertex* const v : both.Vertices)
+            v->Colour.SetRGB(v->TableIndex < front.Vertices.size() ? 200 : 20, 100, 100);
+        const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 800});
+        ASSERT_EQ(code, ExitCode::Success);
+        ASSERT_EQ(light.GetTriangleCount(), 800u);
+        EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+        for (const Triangle* const t : light.GetTriangles()) {
+            const bool isFirst = t->TableIndex < 400;
+            EXPECT_EQ(t->GetNormal(0).z > 0.0, (isFirst || copy == &front) == (front.Triangles[0]->GetNormal(0).z > 0));
+            std::uint8_t red = 0, green = 0, blue = 0;
+            t->Vertex[0]->Colour.GetRGB(red, green, blue);
+            EXPECT_EQ(red, isFirst ? 200 : 20);
+        }
+    }
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {

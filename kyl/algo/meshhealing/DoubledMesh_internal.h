@@ -1,0 +1,24 @@
+// Models are often stored twice in the same place: by mistake, or so that both sides of a sheet are seen. Work that
+// changes the two copies apart makes them cross each other everywhere.
+//
+//     if (const auto copies = SplitCopies(mesh)) return JoinCopies(Work(copies->First), *copies);
+#pragma once
+
+#include <optional>
+
+#include "kyl/data/surface/Mesh.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+struct MeshCopies {
+    Mesh First, Second;
+    bool IsTurned;  // the second faces the other way
+};
+
+// Null unless each triangle of the mesh is there twice, and no edge joins the copies.
+std::optional<MeshCopies> SplitCopies(const Mesh& mesh);
+
+// The first one as it was changed, twice. Each copy carries what was on its own.
+Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
+
+}  // namespace kyl::Algo::MeshHealing::Details
