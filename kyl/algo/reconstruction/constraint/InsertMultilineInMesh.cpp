@@ -170,7 +170,9 @@ std::optional<std::size_t> Insertion::Record(const GPointDouble& p, const InTria
 
 void Insertion::ReplaceTriangles() {
     std::erase_if(m_Touched, [](const auto& each) { return !each.second.IsSplit(); });
-    Data::Surface::MeshEdit edit(m_Mesh.Convert(), Collection::Span<Triangle* const>());
+    std::vector<Triangle*> replaced;
+    for (const auto& [index, insertion] : m_Touched) replaced.push_back(insertion.Old);
+    Data::Surface::MeshEdit edit(m_Mesh.Convert(), replaced);
     for (Node& node : m_Nodes)
         if (!node.Vertex) node.Vertex = m_Mesh.AddVertex(new MeshVertex(node.Position));
 
