@@ -23,6 +23,7 @@ namespace {
 
 // The tree may have moved with its mesh since an element was inserted, and each of them was rounded.
 constexpr double LaterMargin = 1000.0;
+constexpr std::uint32_t MostBesideWay = 32;  // triangles of a leaf
 
 bool IsUsed(const MeshVertex* v, std::span<Triangle* const> triangles) {
     return std::any_of(triangles.begin(), triangles.end(),
@@ -250,7 +251,8 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node)
     return false;
 }
 
-// Also looks into every leaf beside the triangle's way.
+// Also looks into the leaves beside the triangle's way, but for those with very many: beside a fan of slivers that
+// would be most of the work.
 bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
                           std::vector<MeshVertex*>& heirs) const {
     if (!node->IsInternal()) {
@@ -275,7 +277,8 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
     for (int i = 0; i < 8; ++i) {
         VoxOctree3D*& child = node->children[i];
         if (!child) continue;
-        const bool mayHoldIt = touched >> i & 1 || !child->IsInternal();
+        const bool mayHoldIt =
+            touched >> i & 1 || (!child->IsInternal() && TrianglesOf(*child).size() <= MostBesideWay);
         if (mayHoldIt && Remove(t, cell.Child(i), child, heirs)) child = nullptr;
         isEmpty &= !child;
     }
