@@ -195,11 +195,21 @@ private:
     int m_Edge = 0;  // the next triangle mostly lies on the same side as the last one
 };
 
+// Triangles so far apart don't touch, whatever rounding does.
+double ClearOf(double accuracy) { return 10.0 * accuracy; }
+
+// Tells so for most that lie side by side in a surface, as slivers do by the hundred.
+bool AreClear(const Triangle& a, const Triangle& b, double accuracy) {
+    return Details::ArePartedInTheMiddle(a, b, ClearOf(accuracy)) || Details::AreFarApart(a, b, ClearOf(accuracy));
+}
+
 // Whether they share a segment, whose ends are given then.
 bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
-    if (AreNeighbors(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy)) return false;
+    if (AreNeighbors(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy) ||
+        AreClear(*first, *second, accuracy))
+        return false;
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     return Math::Intersection::IntTriTri(cornersOf(*first), cornersOf(*second), ends, accuracy) ==
            Math::Intersection::TriangleContact::Segment;
@@ -207,17 +217,16 @@ bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDoubl
 
 // Tests many triangles against one.
 struct Probe {
-    double Accuracy, Clear;  // triangles so far apart don't touch, whatever rounding does
+    double Accuracy, Clear;
     Candidate Tested;
     EdgePlanes Planes;
 
     Probe(const Triangle& t, double accuracy)
-        : Accuracy(accuracy), Clear(10.0 * accuracy), Tested(t), Planes(t, 100.0 * Clear) {}
+        : Accuracy(accuracy), Clear(ClearOf(accuracy)), Tested(t), Planes(t, 100.0 * Clear) {}
 
     bool Meets(const Triangle& t) {  // along a segment
         if (&t == Tested.triangle || Planes.HasBeyond(t) || Tested.IsApartFrom(t, Accuracy) ||
-            Details::ArePartedInTheMiddle(*Tested.triangle, t, Clear) ||
-            Details::AreFarApart(*Tested.triangle, t, Clear))
+            AreClear(*Tested.triangle, t, Accuracy))
             return false;
         GPointDouble ends[2];
         return DoMeet(Tested, Candidate(t), Accuracy, ends);
