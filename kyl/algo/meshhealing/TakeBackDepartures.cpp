@@ -28,6 +28,22 @@ namespace {
 
 constexpr int Divisions = 4;  // of the edges, for the places that are measured
 
+// Whether isWanted(triangle) holds for any other triangle around a vertex. It goes both ways at once, as the one that
+// is wanted is mostly close by, and a fan may have thousands.
+template <class IsWanted>
+bool HasAnyBeside(const Triangle& t, const MeshVertex* v, const IsWanted& isWanted) {
+    Data::Primitive::TriangleFanCursor ahead(&t, v), behind = ahead;
+    while (ahead.IsInside() || behind.IsInside()) {
+        if (ahead.IsInside()) ahead.Forward();
+        if (ahead.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return false;
+        if (ahead.IsInside() && isWanted(*ahead.GetTriangle())) return true;
+        if (behind.IsInside()) behind.Backward();
+        if (behind.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return false;
+        if (behind.IsInside() && isWanted(*behind.GetTriangle())) return true;
+    }
+    return false;
+}
+
 class Departures {
 public:
     Departures(const MeshCore& mesh, const Places& former, const Mesh& surface, bool isFormerMesh, double distance)
@@ -115,11 +131,7 @@ private:
             return each.SquareDistPtTri(p, where, normal, limit) <= limit;
         };
         if (isNear(t)) return true;
-        return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) {
-            bool isFound = false;
-            WalkFan(&t, v, [&](const Triangle& each, int) { return isFound = isNear(each); });
-            return isFound;
-        });
+        return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return HasAnyBeside(t, v, isNear); });
     }
 
     const MeshCore& m_Mesh;
