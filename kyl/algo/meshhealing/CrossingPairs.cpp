@@ -1,8 +1,12 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 
+#include <algorithm>
 #include <array>
+#include <numeric>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -35,6 +39,40 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshC
         return !Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
     });
     return pairs;
+}
+
+bool IsTangle(const MeshCore& mesh) {
+    constexpr double MostMeetings = 3e7;  // of two cuts in one triangle; each may make a vertex
+    constexpr std::uint32_t Samples = 500;
+    const std::uint32_t count = mesh.Triangles.size();
+    if (double(count) * count * count < MostMeetings) return false;
+    const auto cornersOf = [&mesh](std::uint32_t i) {
+        const Triangle& t = *mesh.Triangles[i];
+        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
+    };
+    const auto boxAround = [&](std::uint32_t i) {
+        Data::Primitive::GBBox box;
+        for (const GPointDouble& p : cornersOf(i)) box.Update(p);
+        return box;
+    };
+    std::vector<std::uint32_t> indices(count);
+    std::iota(indices.begin(), indices.end(), 0u);
+    const Data::Surface::Details::BoxTree tree(indices, boxAround);
+    const std::uint32_t step = std::max(1u, count / Samples);
+    double meetings = 0.0;
+    for (std::uint32_t i = 0; i < count; i += step) {
+        const Data::Surface::Details::TriangleWithNormal own(cornersOf(i));
+        const Data::Primitive::GBBox box = boxAround(i);
+        constexpr double Rounding = 1e-6;
+        const double depth = Rounding * box.GetMaxDimension();
+        double cuts = 0.0;
+        tree.ForEachMeeting(box, [&](std::uint32_t other) {
+            cuts += Data::Surface::Details::DoCrossDeeply(
+                own, Data::Surface::Details::TriangleWithNormal(cornersOf(other)), depth);
+        });
+        meetings += 0.5 * cuts * cuts * step;
+    }
+    return meetings > MostMeetings;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

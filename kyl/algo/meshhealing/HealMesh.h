@@ -29,7 +29,8 @@ struct HealMesh {
         Thermometer* ProgressBar = nullptr;  // may be null
         // Where a part ends with longer borders, more non-manifold edges, new crossings or folds, or without surface
         // that could be seen, that place becomes what it was, and the part counts as failed. Few new crossings may stay
-        // where fifty times as many went for them. Not for FillHoles and Remesh, which edit in place.
+        // where fifty times as many went for them. Not for FillHoles and Remesh, which edit in place. A part in which
+        // thousands of triangles cross dozens or hundreds of others each stays as it is, and counts as failed, too.
         bool UndoHarm = false;
     };
     struct Output {

@@ -452,6 +452,27 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
 }
 
 // A spike that runs through the other side, and a solid that overlaps, are healed beside it.
+// To cut them would make millions of vertices.
+TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
+    constexpr unsigned Count = 800;
+    std::mt19937 random(1);
+    std::normal_distribution<double> normal;
+    const auto onSphere = [&] { return GVector3(normal(random), normal(random), normal(random)).Normalized(); };
+    Arrays tangle{{GPointDouble() + onSphere()}, {}};
+    for (unsigned i = 0; i < Count; ++i) {  // each shares a corner with the next one, which lies across the sphere
+        const GVector3 across = GPointDouble() - tangle.points[2 * i] + 0.3 * onSphere();
+        tangle.points.push_back(GPointDouble() + onSphere());
+        tangle.points.push_back(GPointDouble() + across.Normalized());
+        tangle.triangles.push_back({2 * i, 2 * i + 1, 2 * i + 2});
+    }
+    const Mesh mesh = FromArrays(tangle.points, tangle.triangles);
+    const auto [output, code] = Engine::Compute(
+        {.Mesh = &mesh, .Tolerance = 1e-6, .ParallelSteps = {SplitTriangleByIntersections}, .UndoHarm = true});
+    EXPECT_EQ(code, Engine::ExitCode::Success);
+    EXPECT_EQ(output.FailedPartCount, 1u);
+    EXPECT_EQ(output.Mesh.GetTriangleCount(), Count);
+}
+
 TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
     const GPolyhedron spiked = Mapped(GriddedCube(10), [](const GPointDouble& p) {
         return p == GPointDouble(0.5, 0.5, 1.0) ? p - GVector3(0.03, 0.02, 1.03) : p;

@@ -148,6 +148,8 @@ public:
         return true;
     }
 
+    bool HasTreatedAny() const { return std::ranges::find(m_IsTriangleRemoved, true) != m_IsTriangleRemoved.end(); }
+
     std::optional<Mesh> Rebuild() const {
         std::vector<GPointDouble> points;
         std::vector<unsigned> numbers, indices;
@@ -344,8 +346,9 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         if (rebuilt)
             rebuilt = welding == Welding::AllOver ? Weld(*rebuilt, tolerance) : CollapseShortEdges(*rebuilt, tolerance);
         if (!rebuilt) return std::nullopt;
+        const bool isStuck = !pass.HasTreatedAny() && rebuilt->GetVertexCount() == mesh.GetVertexCount();
         mesh = *rebuilt;
-        if (isDone || progress.IsStopRequested()) break;
+        if (isDone || isStuck || progress.IsStopRequested()) break;
         degenerated = FindDegenerated(mesh, tolerance);
     }
     if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(mesh, tolerance));
