@@ -12,6 +12,7 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -27,6 +28,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -365,12 +367,20 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
+    const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
+    if (const auto copies = isStep || iParam.UseSelection ? std::nullopt : MeshHealing::Details::SplitCopies(mesh)) {
+        Mesh first = copies->First;
+        const ExitCode ofFirst = RemeshRepeatedly(iParam, iterations, first);
+        if (ofFirst == ExitCode::Success)
+            Data::Surface::Details::RestoreMesh(mesh.Convert(),
+                                                std::move(MeshHealing::Details::JoinCopies(first, *copies).Convert()));
+        return ofFirst;
+    }
     Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
     ThrowIfStopped(iParam.ProgressBar);
     TangledVertices tangled;
-    const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
     int redone = 0;
     std::uint32_t firstCount = 0;  // of the triangles that the first round made
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {

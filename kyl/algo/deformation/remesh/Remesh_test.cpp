@@ -169,6 +169,14 @@ TEST(Remesh, KeepsTheGenusHoweverCoarse) {
     EXPECT_EQ(EulerNumber(mesh), 0);
 }
 
+TEST(Remesh, ModelsThatAreStoredTwiceBecomeAsEven) {
+    const GPolyhedron ball = Shapes::Globe(1000, 1.0, {5, 6, 7});
+    const Remesh::Input input{.IsProjectionNeeded = true, .TargetEdgeLength = 0.2};
+    const Mesh one = Remeshed(Mesh(GPolyhedron(ball)), input), mesh = Remeshed(Shapes::Together(ball, ball), input);
+    EXPECT_EQ(mesh.GetTriangleCount(), 2 * one.GetTriangleCount());
+    EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.1, 0.3), ShareOfEdgesBetween(one, 0.1, 0.3));
+}
+
 TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
     Mesh mesh = Shapes::Sphere(2);
     mesh.GetTriangle(9).Invert(0);
