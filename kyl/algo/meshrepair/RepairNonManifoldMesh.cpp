@@ -94,7 +94,10 @@ std::uint32_t MendTopology(Mesh& handle) {
     const std::uint32_t before = mesh.Vertices.size();
     MeshHealing::Details::SeparateTouchingSolids(mesh);
     SeparateFans(mesh, FanOf::Links);
-    if (CutCrowdedEdges(mesh)) SeparateFans(mesh, FanOf::Links);
+    if (CutCrowdedEdges(mesh)) {
+        SeparateFans(mesh, FanOf::Links);
+        mesh.BadLinkRepair(true);  // two of three at an edge may still share it
+    }
     const std::uint32_t made = mesh.Vertices.size() - before;
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     return made + (before + made - mesh.Vertices.size());

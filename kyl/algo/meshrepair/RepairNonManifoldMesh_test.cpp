@@ -59,6 +59,20 @@ TEST(RepairNonManifoldMesh, SheetsThatMeetGetVerticesOfTheirOwn) {
         }
 }
 
+// Only one of three triangles has to leave the edge, though all hang together around it.
+TEST(RepairNonManifoldMesh, NoSlitStaysBetweenTheOthers) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 4}, {3, 3, 3}, {-2, 1, 1}};
+    Mesh mesh = Reconstruction::CreateMesh::Compute({points, {1, 2, 5, 1, 3, 4, 3, 5, 1, 2, 5, 3, 1, 3, 2}}).Output;
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut);
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const Triangle* const other : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) {
+                const int edge = other->GetEdge(t->Vertex[k], t->Vertex[(k + 1) % 3]);
+                EXPECT_TRUE(t == other || edge < 0 || t->Neighbor[k] == other);
+            }
+}
+
 // Each link alone leads to a triangle that knows nothing of it.
 TEST(RepairNonManifoldMesh, LinksThatLeadOneWayAreMended) {
     for (const unsigned seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
