@@ -392,56 +392,173 @@ void PartFromOthers(const Side& side, std::span<const Side> there, double width,
         side, there, [&](int) { return way; }, ways);
 }
 
-// Solids may touch in an edge, and a sheet may end on one of another. Files without common vertices would make one edge
-// of it, with three triangles or more: so they part by a hair.
-void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
-    const double width = 2e-5 * mesh.ComputeMaxDimension();
-    const std::vector<std::uint32_t> places = NumberPlaces(mesh);
-    std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Side>> edges;
-    const auto placeOf = [&](const Side& side, int end) { return places[side.End(end).TableIndex]; };
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int i = 0; i < 3; ++i) edges[std::minmax(placeOf({t, i}, 0), placeOf({t, i}, 1))].push_back({t, i});
+// Of vertices that go apart, and mustn't make the mesh cross itself.
+class Parting {
+public:
+    Parting(Mesh& mesh, Ways ways, double width) : m_Mesh(mesh), m_Ways(std::move(ways)), m_Width(width) {
+        for (auto& [v, way] : m_Ways) {
+            way = std::min(1.0, width / way.Length()) * way;
+            m_Starts[v] = mesh.GetVertex(v).Position;
+        }
+        const Pairs folds = FindFoldedPairs(mesh);
+        m_FormerFolds = {folds.begin(), folds.end()};
+    }
+    // An edge of one sheet that lies on one of another: it will do when one end goes.
+    void AddEdge(std::uint32_t a, std::uint32_t b) {
+        m_OtherEnds[a].insert(b);
+        m_OtherEnds[b].insert(a);
+    }
 
-    const bool isClosed = mesh.IsClosed();
+    void Move() {
+        constexpr int MostRounds = 16, LastChoice = 10;
+        for (int round = 0; round < MostRounds; ++round) {
+            {
+                const Data::Surface::MeshEdit edit(m_Mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
+                for (const auto& [v, way] : m_Ways) m_Mesh.GetVertex(v).Position = m_Starts[v] + way;
+            }
+            if (!HoldBack(FindTwistedPairs(), round < LastChoice)) return;
+        }
+    }
+
+private:
+    Pairs FindTwistedPairs() const {
+        const auto crossings = FindFaultyTriangles(m_Mesh).IntersectingPairs;
+        Pairs pairs(crossings.begin(), crossings.end());
+        std::ranges::copy_if(FindFoldedPairs(m_Mesh), std::back_inserter(pairs),
+                             [&](const auto& fold) { return !m_FormerFolds.contains(fold); });
+        return pairs;
+    }
+
+    bool Moves(std::uint32_t v) const {
+        const auto found = m_Ways.find(v);
+        return found != m_Ways.end() && found->second.Length() > 0.0;
+    }
+    // Whether all edges at a vertex that goes part without it, too: by their other ends, also where these were held.
+    bool IsSpare(std::uint32_t v) const {
+        if (m_Released.contains(v)) return false;
+        const auto found = m_OtherEnds.find(v);
+        return found == m_OtherEnds.end() || std::ranges::all_of(found->second, [&](std::uint32_t other) {
+                   return Moves(other) || m_Held.contains(other);
+               });
+    }
+    // In place of those at the other ends of its edges, which aren't held again.
+    void Hold(std::uint32_t v) {
+        m_Held.emplace(v, std::exchange(m_Ways[v], GVector3()));
+        for (const std::uint32_t other : m_OtherEnds[v])
+            if (const auto found = m_Held.find(other); found != m_Held.end()) {
+                m_Ways[other] = found->second;
+                m_Released.insert(other);
+                m_Held.erase(found);
+            }
+    }
+
+    // Of the vertices around twisted triangles, those stay that can be spared. Where sheets lie close to each other,
+    // the rest keep a tenth of the way, a hundredth or nothing. Whether any could be held back.
+    bool HoldBack(const Pairs& twisted, bool mayChoose) {
+        std::map<std::uint32_t, std::size_t> counts;
+        std::vector<std::set<std::uint32_t>> around;
+        for (const auto& [a, b] : twisted) {
+            std::set<std::uint32_t>& own = around.emplace_back();
+            for (const std::uint32_t t : {a, b})
+                for (const MeshVertex* const v : m_Mesh.GetTriangle(t).Vertex)
+                    if (Moves(v->TableIndex)) own.insert(v->TableIndex);
+            for (const std::uint32_t v : own) ++counts[v];
+        }
+        std::set<std::uint32_t> held, shortened;
+        for (const std::set<std::uint32_t>& own : around) {
+            if (std::ranges::any_of(own, [&](std::uint32_t v) { return held.contains(v); })) continue;
+            std::vector<std::uint32_t> spare;
+            if (mayChoose) std::ranges::copy_if(own, std::back_inserter(spare), [&](auto v) { return IsSpare(v); });
+            if (spare.empty()) {
+                shortened.insert(own.begin(), own.end());
+                continue;
+            }
+            const std::uint32_t chosen = *std::ranges::max_element(spare, {}, [&](auto v) { return counts[v]; });
+            held.insert(chosen);
+            Hold(chosen);
+        }
+        for (const std::uint32_t v : shortened) {
+            GVector3& way = m_Ways[v];
+            way = way.Length() > 0.02 * m_Width ? 0.1 * way : GVector3();
+        }
+        return !counts.empty();
+    }
+
+    Mesh& m_Mesh;
+    Ways m_Ways;
+    double m_Width;
+    std::map<std::uint32_t, GPointDouble> m_Starts;
+    std::map<std::uint32_t, std::set<std::uint32_t>> m_OtherEnds;
+    std::map<std::uint32_t, GVector3> m_Held;  // with the ways that they had
+    std::set<std::uint32_t> m_Released;
+    std::set<std::pair<std::uint32_t, std::uint32_t>> m_FormerFolds;
+};
+
+// By the numbers of both places.
+using EdgesByPlace = std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Side>>;
+
+EdgesByPlace FindEdgesByPlace(const Mesh& mesh) {
+    const std::vector<std::uint32_t> places = NumberPlaces(mesh);
+    EdgesByPlace edges;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int i = 0; i < 3; ++i) {
+            const Side side{t, i};
+            edges[std::minmax(places[side.End(0).TableIndex], places[side.End(1).TableIndex])].push_back(side);
+        }
+    return edges;
+}
+
+// Whether as many triangles run one way as the other, as at an edge within a surface.
+bool PairUp(std::span<const Side> sides) {
+    const auto runsLikeFirst = [&](const Side& side) {
+        const GVector3 first = sides[0].End(1).Position - sides[0].End(0).Position;
+        return Dot(side.End(1).Position - side.End(0).Position, first) > 0.0;
+    };
+    return 2 * std::size_t(std::ranges::count_if(sides, runsLikeFirst)) == sides.size();
+}
+
+std::size_t CountTangledEdges(const Mesh& mesh) {
+    const EdgesByPlace edges = FindEdgesByPlace(mesh);
+    return std::size_t(
+        std::ranges::count_if(edges, [](const auto& edge) { return edge.second.size() > 1 && !PairUp(edge.second); }));
+}
+
+enum class Folds { Stay, Part };  // of surfaces, where several touch
+
+void PartEdges(Mesh& mesh, Folds folds) {
+    const double width = 2e-5 * mesh.ComputeMaxDimension();
     Ways ways;
-    for (const auto& [ends, sides] : edges) {
+    std::vector<Side> borders;
+    for (const auto& [ends, sides] : FindEdgesByPlace(mesh)) {
         if (sides.size() < 2) continue;
-        const auto rises = [&](const Side& side) { return placeOf(side, 0) < placeOf(side, 1); };
-        const bool pairsUp = 2 * std::size_t(std::ranges::count_if(sides, rises)) == sides.size();
+        const bool areTangled = !PairUp(sides);
+        const bool areFolds = sides.size() > 2 && std::ranges::all_of(sides, &Side::Neighbor);
         for (const Side& side : sides) {
-            if (isClosed && sides.size() > 2) PartFromOthers(side, sides, width, ways);
-            if (!side.Neighbor() && !pairsUp) DrawBorderBack(side, sides, width, ways);
+            if (areFolds && folds == Folds::Part) PartFromOthers(side, sides, width, ways);
+            if (side.Neighbor() || !areTangled) continue;
+            DrawBorderBack(side, sides, width, ways);
+            borders.push_back(side);
         }
     }
     if (ways.empty()) return;
-    for (auto& [v, way] : ways) way = std::min(1.0, width / way.Length()) * way;
-    std::map<std::uint32_t, GPointDouble> starts;
-    for (const auto& [v, way] : ways) starts[v] = mesh.GetVertex(v).Position;
-    const Pairs folds = FindFoldedPairs(mesh);
-    const std::set formerFolds(folds.begin(), folds.end());
-    // Where sheets lie close to each other, they may cross or be folded then. There they keep a tenth of the way, a
-    // hundredth or nothing.
-    constexpr int MostRounds = 12;
-    bool isTwisted = true;
-    for (int round = 0; isTwisted && round < MostRounds; ++round) {
-        {
-            const Data::Surface::MeshEdit edit(mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-            for (const auto& [v, way] : ways) mesh.GetVertex(v).Position = starts[v] + way;
-        }
-        const auto crossings = FindFaultyTriangles(mesh).IntersectingPairs;
-        Pairs pairs(crossings.begin(), crossings.end());
-        std::ranges::copy_if(FindFoldedPairs(mesh), std::back_inserter(pairs),
-                             [&](const auto& fold) { return !formerFolds.contains(fold); });
-        std::set<std::uint32_t> twisted;
-        for (const auto& [a, b] : pairs)
-            for (const std::uint32_t t : {a, b})
-                for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) twisted.insert(v->TableIndex);
-        isTwisted = false;
-        for (auto& [v, way] : ways) {
-            if (!twisted.contains(v) || way.Length() == 0.0) continue;
-            way = way.Length() > 0.02 * width ? 0.1 * way : GVector3();
-            isTwisted = true;
-        }
+    Parting parting(mesh, std::move(ways), width);
+    for (const Side& side : borders) parting.AddEdge(side.End(0).TableIndex, side.End(1).TableIndex);
+    parting.Move();
+}
+
+// Solids may touch in an edge, and a sheet may end on one of another. Files without common vertices would make one edge
+// of it, with three triangles or more: so they part by a hair. A border that goes may leave three others.
+void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
+    PartEdges(mesh, mesh.IsClosed() ? Folds::Part : Folds::Stay);
+    std::size_t least = CountTangledEdges(mesh);
+    for (const Folds folds : {Folds::Part, Folds::Stay, Folds::Part}) {
+        if (least == 0) return;
+        Mesh changed = mesh.Clone();
+        PartEdges(changed, folds);
+        const std::size_t count = CountTangledEdges(changed);
+        if (count >= least) continue;
+        mesh = changed;
+        least = count;
     }
 }
 

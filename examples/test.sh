@@ -115,6 +115,10 @@ awk 'BEGIN { print "v 0 0 0\nv 4 0 0\nv 4 4 0\nv 0 4 0\nf 1 2 3 4" # the ground,
              for (i = 0; i < 6; i++) print "f", 5 + i, 5 + (i + 1) % 6, 11 + (i + 1) % 6, 11 + i }' >house.obj
 expect 0 '^  crossing pairs +[1-9][0-9]* +0$' repair_mesh house.obj house.stl
 expect 0 '^  non-manifold edges +0 +0$' repair_mesh house.stl house.ply
+printf '%s\n' 'v -3 -3 0' 'v 3 -3 0' 'v 3 3 0' 'v -3 3 0' 'v -1 -1 0' 'v 1 -1 0' 'v 1 1 0' 'v -1 1 0' 'v 0 0 1' 'v -2 -2 0' \
+    'v 2 2 0' 'v 2 2 1' 'v -2 -2 1' 'f 1 2 3 4' 'f 5 6 9' 'f 6 7 9' 'f 7 8 9' 'f 8 5 9' 'f 10 11 12 13' >tent.obj
+expect 0 '^  touching edges +0 +0$' repair_mesh tent.obj tent.stl # where a wall stands on two of its hips
+expect 0 '^  non-manifold edges +0 +0$' repair_mesh tent.stl tent.ply
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
