@@ -511,7 +511,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
 
 // Caps may stay around what runs through them. But sheets among the solids can come out in shreds, or with a bottom.
 bool HasTornSheets(const Mesh& healed, const Mesh& former) {
-    constexpr double MostOpened = 1.25, MostAdded = 1.2;
+    constexpr double MostOpened = 1.25, MostAdded = 1.05;
     return Details::FaultyEdges(healed).FreeLength > MostOpened * Details::FaultyEdges(former).FreeLength ||
            healed.ComputeSurface() > MostAdded * former.ComputeSurface();
 }
