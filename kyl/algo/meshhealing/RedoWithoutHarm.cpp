@@ -193,12 +193,15 @@ public:
         if (areLast && 2 * std::ranges::count(marks, 0) < std::ssize(marks)) marks = markWithin(0);
         m_Marks = std::move(marks);
     }
+    // For what has gone wrong in all rounds so far.
     void Add(const std::vector<unsigned>& triangles) {
+        constexpr std::uint8_t Often = 3;
         for (const unsigned t : triangles)
             for (const MeshVertex* const v : m_Former.Triangles[t]->Vertex)
-                m_Marks[v->TableIndex] = std::max<std::uint8_t>(m_Marks[v->TableIndex], 1);
+                m_Marks[v->TableIndex] = std::max(m_Marks[v->TableIndex], Often);
     }
     std::vector<bool> Get() const { return {m_Marks.begin(), m_Marks.end()}; }
+    const std::vector<std::uint8_t>& GetHarmCounts() const { return m_Marks; }
 
 private:
     static constexpr std::size_t MostFarPlaces = 64;  // in each round, for every one looks at all vertices
@@ -383,6 +386,7 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         if (!found.Places.empty()) staying->AddAround(found.Places);
         staying->Add(lost.ToStay);
         stays = staying->Get();
+        if (rules.HarmCounts) *rules.HarmCounts = staying->GetHarmCounts();
     }
 }
 

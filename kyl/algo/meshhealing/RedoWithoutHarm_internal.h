@@ -1,6 +1,7 @@
 // Does work on a mesh again until it does no harm, with fewer vertices to touch each time.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct RedoRules {
     // edges that are the same in both meshes. For work that leaves such edges, and on a mesh whose triangles nobody
     // holds: they are replaced.
     bool PutsBack = false;
+    // Gets, before each further round, how often harm has come to the place of each vertex.
+    std::vector<std::uint8_t>* HarmCounts = nullptr;
     Thermometer* ProgressBar = nullptr;  // is led to its end
     // For the gauge, as measured on meshes without folds:
     double JudgingTime = 0.12;   // over that of the work

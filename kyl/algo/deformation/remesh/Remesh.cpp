@@ -109,11 +109,19 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, Thermometer* gauge) 
     });
 }
 
-// What stays of the mesh as it came.
+// How much stays of the mesh as it came, around each vertex.
+struct Hold {
+    enum : std::uint8_t {
+        Nothing,
+        Surface,    // bends are only split, and flat faces get new triangles that lie in them
+        Edges,      // all are only split: so triangles that crossed others from the beginning don't come to cross more
+        Triangles,  // none is split
+    };
+};
+
 struct Kept {
-    std::vector<bool> Vertices = {};  // marked by their indices; empty: none
-    bool IsWhole = false;             // with all between them. Else edges between them are split, as sharp ones are
-    bool MayBeLast = true;            // else the work ends as soon as it is sure to be done again, with more that stays
+    std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
+    bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
 };
 
 using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
@@ -141,24 +149,28 @@ std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
 }
 
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, TangledVertices& tangled, Thermometer* gauge) {
-    assert(kept.Vertices.empty() || kept.Vertices.size() == mesh.GetVertexCount());
+    assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
+    constexpr double FlatAngle = 0.1;  // degrees: rounded coordinates bend flat faces by less
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
-    const double cosine = std::cos(angleInDegrees * Degree);
-    const auto isToStay = [&](const MeshVertex* v) { return !kept.Vertices.empty() && kept.Vertices[v->TableIndex]; };
+    const double cosine = std::cos(angleInDegrees * Degree), flatCosine = std::cos(FlatAngle * Degree);
+    const auto holdOf = [&](const MeshVertex* v) {
+        return kept.Holds.empty() ? std::uint8_t(Hold::Nothing) : kept.Holds[v->TableIndex];
+    };
     for (MeshVertex* const v : mesh.GetVertices())
-        if (kept.IsWhole && isToStay(v)) SharpLinksOf(v).insert(v);
-    // At 180 degrees no edge is sharp, so there is nothing to leave out.
-    if (!tangled) tangled = cosine > -1.0 ? FindTangledVertices(mesh, gauge) : std::vector<bool>(mesh.GetVertexCount());
-    const std::vector<bool>& isTangled = *tangled;
+        if (holdOf(v) >= Hold::Triangles) SharpLinksOf(v).insert(v);
+    const bool hasSharp = cosine > -1.0;  // at 180 degrees no edge is sharp, so there is nothing to leave out
+    if (hasSharp && !tangled) tangled = FindTangledVertices(mesh, gauge);
+    const auto isTangled = [&](const MeshVertex* v) { return (*tangled)[v->TableIndex]; };
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
-            const bool isSharp =
-                Dot(normal, n->GetNormal(1)) < cosine && !isTangled[a->TableIndex] && !isTangled[b->TableIndex];
-            if (!isSharp && !(isToStay(a) && isToStay(b)) && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
+            const double bend = Dot(normal, n->GetNormal(1));
+            const bool isSharp = hasSharp && bend < cosine && !isTangled(a) && !isTangled(b);
+            const bool isHeld = std::min(holdOf(a), holdOf(b)) >= (bend > flatCosine ? Hold::Edges : Hold::Surface);
+            if (!isSharp && !isHeld && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
         }
@@ -342,7 +354,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (crossing.empty() || crossing.size() > MostToPart(mesh)) return ExitCode::Success;
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
-    const std::size_t mostToPart = kept.Vertices.empty() ? MostToPart(mesh) : FewToPart;
+    const std::size_t mostToPart = kept.Holds.empty() ? MostToPart(mesh) : FewToPart;
     Thermometer onlyForStop(0.0, gauge);
     if (crossing.size() <= mostToPart &&
         MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size() <= mostToPart) {
@@ -381,32 +393,27 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     ExitCode code = ExitCode::Success;
     ThrowIfStopped(iParam.ProgressBar);
     TangledVertices tangled;
-    int redone = 0;
-    std::uint32_t firstCount = 0;  // of the triangles that the first round made
+    std::vector<std::uint8_t> harmCounts;  // each time, more is held there
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
         input.ProgressBar = progress;
         if (!iParam.PreserveSharpEdges && (!isFirst || Data::Surface::HasSeams(mesh.Convert()))) {
-            constexpr double NoAngle = 180.0;  // degrees: no edge is that sharp
+            // Where most places are too thin, so mostly are the others, once their rims are rounded.
+            constexpr double NoAngle = 180.0, AngleOfRims = 30.0;  // degrees: no edge is as sharp as the first one
+            const bool areMostHeld = 2 * std::ranges::count(stays, true) > std::ssize(stays);
             input.PreserveSharpEdges = true;
-            input.SharpEdgeAngle = NoAngle;
+            input.SharpEdgeAngle = areMostHeld ? AngleOfRims : NoAngle;
         }
-        // Splits alone mostly help, and leave no long triangles. But where they don't, each round would make more. And
-        // where the mesh came nearly as fine as it is to be, splits of a good part would make it far finer.
-        constexpr double MostSplit = 0.1, NearlyAsFine = 3.0;
-        const bool isFine = firstCount < NearlyAsFine * original.GetTriangleCount();
-        const bool wouldBeFiner = isFine && std::ranges::count(stays, true) > MostSplit * double(stays.size());
-        const Kept kept{stays, /*IsWhole=*/!isFirst && (++redone > 1 || wouldBeFiner),
-                        /*MayBeLast=*/!isFirst || isStep};
-        if (kept.IsWhole && std::ranges::count(stays, true) == std::ptrdiff_t(stays.size())) return;  // nothing is left
+        if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
+        const Kept kept{harmCounts, /*MayBeLast=*/!isFirst || isStep};
         code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
-        if (isFirst) firstCount = mesh.GetTriangleCount();
     };
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
                                           .KeepsSurface = true,
                                           .IsHeldOnce = true,
                                           .KeepsVolume = true,
                                           .PutsBack = true,
+                                          .HarmCounts = &harmCounts,
                                           .ProgressBar = iParam.ProgressBar,
                                           .FurtherRounds = 0.33};
     const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);

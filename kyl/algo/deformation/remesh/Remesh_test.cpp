@@ -244,6 +244,17 @@ TEST(Remesh, TheSidesOfAThinPlateDoNotMeet) {
     EXPECT_GT(Remeshed(besideBlock, {.TargetEdgeLength = 2.0}).ComputeVolume(), 27'000.0 + 0.9 * volume);
 }
 
+TEST(Remesh, AThinPlateGetsEvenTriangles) {
+    const Mesh plate = Shapes::Cylinder(10.0, 0.3, 100, 1);
+    for (const bool isProjected : {false, true}) {
+        const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = isProjected, .TargetEdgeLength = 1.5});
+        ExpectSolid(mesh);
+        EXPECT_GT(ShareOfEdgesBetween(mesh, 0.0, 3.0), 0.99);
+        EXPECT_LT(mesh.GetTriangleCount(), 2000u);
+        EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 1e-3 * plate.ComputeVolume());
+    }
+}
+
 TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
     // Six vertices around a needle that is twice as long as the edges are to be.
     const Mesh splinter =
