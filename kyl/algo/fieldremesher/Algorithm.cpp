@@ -7,6 +7,7 @@
 #include "kyl/algo/fieldremesher/field/FieldOptimizer_internal.h"
 #include "kyl/algo/fieldremesher/field/NormalSides_internal.h"
 #include "kyl/algo/fieldremesher/field/Preprocessing_internal.h"
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -24,6 +25,7 @@ namespace kyl::Algo::FieldRemesher {
 namespace {
 
 using General::ThermProgress;
+using MeshHealing::Details::MeshCopies;
 
 constexpr double ConversionShare = 0.25;  // of the progress of Preprocess
 constexpr double PointsShare = 0.05;  // of that, too: the points of a cloud are soon copied, and their normals turned
@@ -154,6 +156,7 @@ bool Algorithm::Preprocess(const GCloud& cloud, Thermometer* progress) {
         if (!input || input->V.empty()) return false;
         PreprocessMatrices(std::move(input), centre, progress);
         m_CarryingInput.reset();
+        m_Copies.reset();
         return true;
     });
 }
@@ -162,12 +165,17 @@ bool Algorithm::Preprocess(const GPolyhedron& mesh, Thermometer* progress) {
     return RunAlgorithm(false, [&] {
         if (mesh.Triangles.empty()) return false;
         const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh);  // files may have triangles turned over
-        const GPointDouble centre = mesh.GetCentroid();
-        auto carrying = Data::Surface::HasCarriedData(mesh)
-                            ? std::make_unique<GPolyhedron>(oriented.Convert(), /*withOptimStruct=*/false)
+        std::unique_ptr<MeshCopies> copies;
+        if (auto found = MeshHealing::Details::SplitCopies(oriented))
+            copies = std::make_unique<MeshCopies>(std::move(*found));
+        const GPolyhedron& input = copies ? copies->First.Convert() : oriented.Convert();
+        const GPointDouble centre = input.GetCentroid();
+        auto carrying = Data::Surface::HasCarriedData(input)
+                            ? std::make_unique<GPolyhedron>(input, /*withOptimStruct=*/false)
                             : nullptr;
-        PreprocessMatrices(ToMatrices(oriented.Convert(), centre, progress), centre, progress);
+        PreprocessMatrices(ToMatrices(input, centre, progress), centre, progress);
         m_CarryingInput = std::move(carrying);
+        m_Copies = std::move(copies);
         return true;
     });
 }

@@ -9,6 +9,10 @@
 #include "kyl/algo/fieldremesher/IAlgorithm.h"
 #include "kyl/math/GPointDouble.h"
 
+namespace kyl::Algo::MeshHealing::Details {
+struct MeshCopies;
+}
+
 namespace kyl::Algo::FieldRemesher {
 
 class BVH;
@@ -56,6 +60,7 @@ protected:
     Lines m_CurveConstraints;
     double m_CurveDistanceRatio = 0.0;
     Options m_Options;
+    std::unique_ptr<MeshHealing::Details::MeshCopies> m_Copies;  // of the mesh; null unless it was there twice
     std::unique_ptr<GPolyhedron> m_CarryingInput;  // a copy of the mesh; null if it carries nothing but its shape
 
 private:

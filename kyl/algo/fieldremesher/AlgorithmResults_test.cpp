@@ -127,6 +127,18 @@ TEST(RemeshedResults, NoTriangleFacesInwards) {
     for (const Triangle* t : mesh.GetTriangles()) EXPECT_GT(Dot(t->GetNormal(0), t->Corner(0) - GPointDouble()), 0.0);
 }
 
+TEST(RemeshedResults, AModelThatIsStoredTwiceGetsAsManyTrianglesForEachCopy) {
+    const GPolyhedron ball = Shapes::Sphere(2);
+    const auto countFor = [](const GPolyhedron& input) {
+        Remesher remesher(Triangles);
+        EXPECT_TRUE(remesher.Solve(input));
+        const Mesh mesh(remesher.ExtractMesh(nullptr));
+        ExpectSound(mesh);
+        return mesh.GetTriangleCount();
+    };
+    EXPECT_EQ(countFor(Shapes::Together(ball, ball)), 2 * countFor(ball));
+}
+
 TEST(RemeshedResults, NoEdgeIsFarTooLong) {
     constexpr double Scale = 0.06186;  // at which flips would make edges of three times that
     Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = Scale});

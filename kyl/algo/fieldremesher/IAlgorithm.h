@@ -64,7 +64,8 @@ public:
 
     // Takes a copy of the input, in place of the one before and of its curves and results. A failure changes nothing.
     // False for an empty input, coordinates that aren't finite, a Scale of 0 or one far too small for the mesh, and a
-    // negative Scale with fewer than 16 vertices or no area.
+    // negative Scale with fewer than 16 vertices or no area. Of a model that is stored twice in the same place, one
+    // copy is taken; ExtractMesh gives two again.
     //
     // A cloud needs its normal table (GCloud::NormalTableCreate), or else the octree of a noise reduction, and that
     // must give a normal for every point. Where no scanner tells their sides, the normals are turned outwards, or
