@@ -2,6 +2,9 @@
 // have no sharp edges, but good curvatures. What lies around the start of a path tells which kind it is.
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <utility>
+#include <vector>
 
 #include "kyl/algo/detection/DetectionGraph_internal.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -29,14 +32,24 @@ std::vector<DijkstraData::Edge> EdgesAt(const MeshVertex& v, const std::vector<G
     std::vector<const Triangle*> fan(others.begin(), others.end());
     fan.push_back(v.TriUsing);
 
-    const auto flatnessTo = [&](const MeshVertex* w) {
-        for (const Triangle* const t : fan) {
-            const int edge = t->GetEdge(&v, w);
-            if (edge < 0) continue;
-            const Triangle* const across = t->Neighbor[edge];
-            return across ? std::abs(Dot(normals[t->TableIndex], normals[across->TableIndex])) : BorderFlatness;
+    // In the order of the fan, where the first triangle at an edge counts.
+    std::vector<std::pair<const MeshVertex*, double>> flatness;
+    flatness.reserve(2 * fan.size());
+    for (const Triangle* const t : fan) {
+        for (int k = 0; k < 3; ++k) {
+            const MeshVertex *const start = t->Vertex[k], *const end = t->Vertex[Data::Primitive::NextCorner(k)];
+            if (start != &v && end != &v) continue;
+            const Triangle* const across = t->Neighbor[k];
+            flatness.emplace_back(
+                start == &v ? end : start,
+                across ? std::abs(Dot(normals[t->TableIndex], normals[across->TableIndex])) : BorderFlatness);
         }
-        return BorderFlatness;
+    }
+    constexpr auto EndOf = &std::pair<const MeshVertex*, double>::first;
+    std::ranges::stable_sort(flatness, std::less<>(), EndOf);
+    const auto flatnessTo = [&](const MeshVertex* w) {
+        const auto at = std::ranges::lower_bound(flatness, w, std::less<>(), EndOf);
+        return at != flatness.end() && at->first == w ? at->second : BorderFlatness;
     };
     std::vector<DijkstraData::Edge> edges;
     edges.reserve(ring.size());
