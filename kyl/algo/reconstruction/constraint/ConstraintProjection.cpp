@@ -35,20 +35,14 @@ using Direction = std::optional<GVector3>;  // none: to the closest point
 
 namespace {
 
-bool IsPointOnMultiline(const Multiline& line, const GPointDouble& p) {
-    const auto [foot, code] = ProjectPointOnMultiline::Compute({.Point = p, .Multiline = line});
-    return code == ProjectPointOnMultiline::ExitCode::Success &&
-           (foot.ProjectedPoint - p).SquareLength() < s_AbsoluteAccuracySquare;
-}
-
 bool LiesOn(const Mesh& mesh, const GPointDouble& p) {
     const auto [foot, code] = ProjectPointOnMesh::Compute({mesh, p});
     return code == ProjectPointOnMesh::ExitCode::Success && foot.ProjectedPoint.IsEqual(p);
 }
 
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
-bool IsSegmentKept(const Mesh& mesh, const Lines& borders, const Direction& direction, const GPointDouble& a,
-                   const GPointDouble& b) {
+bool IsSegmentKept(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Direction& direction,
+                   const GPointDouble& a, const GPointDouble& b) {
     const GPointDouble middle = a + 0.5 * (b - a);
     const auto [foot, code] =
         ProjectPointOnMesh::Compute({.Mesh = mesh, .PointToProject = middle, .ProjDirection = direction});
@@ -56,8 +50,9 @@ bool IsSegmentKept(const Mesh& mesh, const Lines& borders, const Direction& dire
     if (direction) return true;
     if (!((foot.ProjectedPoint - middle).SquareLength() < s_AbsoluteAccuracySquare)) return false;
     if (!foot.ProjectionTriangle->IsOnFreeBorder()) return true;  // spares most segments the search along the borders
-    return std::ranges::none_of(borders, [&](const Multiline& border) {
-        return IsPointOnMultiline(border, a) && IsPointOnMultiline(border, b);
+    return std::ranges::none_of(borders, [&](const PolylineTree& border) {
+        return border.FindFirstNearer(a, s_AbsoluteAccuracySquare) &&
+               border.FindFirstNearer(b, s_AbsoluteAccuracySquare);
     });
 }
 
@@ -68,11 +63,13 @@ Lines SplitProjectedMultilines(const Mesh& mesh, const Lines& borders, const Dir
     if (!borders.empty()) Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputContours", borders);
     Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputProjectedLines", lines);
 
+    std::vector<PolylineTree> trees;
+    for (const Multiline& border : borders) trees.emplace_back(std::vector<GPointDouble>(border.begin(), border.end()));
     Lines runs;
     for (const Multiline& line : lines) {
         bool isRunning = false;
         for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-            const bool isKept = IsSegmentKept(mesh, borders, direction, line[i - 1], line[i]);
+            const bool isKept = IsSegmentKept(mesh, trees, direction, line[i - 1], line[i]);
             if (isKept && !isRunning) runs.push_back(Multiline{line[i - 1]});
             if (isKept) runs.back().InsertBack(line[i], 0.0);
             isRunning = isKept;
