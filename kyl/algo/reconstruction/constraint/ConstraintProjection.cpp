@@ -49,11 +49,11 @@ bool IsSegmentKept(const Mesh& mesh, const std::vector<PolylineTree>& borders, c
     if (code != ProjectPointOnMesh::ExitCode::Success || !foot.ProjectionTriangle) return false;
     if (direction) return true;
     if (!((foot.ProjectedPoint - middle).SquareLength() < s_AbsoluteAccuracySquare)) return false;
-    if (!foot.ProjectionTriangle->IsOnFreeBorder()) return true;  // spares most segments the search along the borders
-    return std::ranges::none_of(borders, [&](const PolylineTree& border) {
+    const bool isAlongBorder = std::ranges::any_of(borders, [&](const PolylineTree& border) {
         return border.FindFirstNearer(a, s_AbsoluteAccuracySquare) &&
                border.FindFirstNearer(b, s_AbsoluteAccuracySquare);
     });
+    return !isAlongBorder || !foot.ProjectionTriangle->IsOnFreeBorder();
 }
 
 // The runs of segments that are kept.
