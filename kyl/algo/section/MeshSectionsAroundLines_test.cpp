@@ -117,6 +117,23 @@ TEST(MeshSectionsAroundLines, PassThroughTheMiddleOfLargeTriangles) {
 }
 
 // A quarter of the sheet is a whole number of waves, so its border looks straight to who takes every fourth part.
+TEST(MeshPipeSection, IsTheSameAroundALineInManyPieces) {
+    const Mesh sheet(Shapes::Sheet(8, 8, [](double x, double y) { return 0.1 * x * y; }));
+    const Multiline whole =
+        Polylines::Curve(60, [](double t) { return GPointDouble(1 + 6 * t, 4 + 2 * std::sin(7 * t), 2 * t); });
+    std::vector<Multiline> pieces;
+    for (unsigned i = 1; i < whole.GetPointCount(); ++i) pieces.push_back(Multiline{whole[i - 1], whole[i]});
+    const auto sectionAround = [&](const std::vector<Multiline>& lines) {
+        std::vector<GPointDouble> points;
+        for (const Multiline& line : MeshPipeSection::Compute({sheet, lines, {1, 3, 0}}).Output.Multilines)
+            points.insert(points.end(), line.begin(), line.end());
+        return points;
+    };
+    const std::vector<GPointDouble> section = sectionAround({whole});
+    EXPECT_GT(section.size(), 100u);
+    EXPECT_EQ(section, sectionAround(pieces));
+}
+
 TEST(MeshPipeSection, FollowsWavesOnLargeTriangles) {
     const Mesh sheet(Shapes::Patch(1, 1, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
     std::vector<GPointDouble> points;

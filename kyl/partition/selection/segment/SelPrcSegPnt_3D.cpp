@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "kyl/partition/segment/VoxBaseSegment3D.h"
+#include "kyl/partition/segment/SegmentDistance_internal.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/SelectProcHelper.h"
 #include "kyl/partition/selection/SelectWalk.h"
@@ -14,14 +14,6 @@ using Segment::Segment3D;
 namespace {
 
 constexpr double Far = 1e38;
-
-// The part across the segment comes from a cross product: the difference of two squares would lose small distances.
-double SquareDistance(const GPointDouble& p, const Segment3D& s) {
-    const GVector3 fromStart = p - s.P0;
-    const double along = Dot(fromStart, s.Dir);
-    if (along <= 0.0) return fromStart.SquareLength();
-    return along >= s.Length ? (p - s.P1).SquareLength() : Cross(fromStart, s.Dir).SquareLength();
-}
 
 }  // namespace
 
