@@ -234,6 +234,7 @@ TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
         both.SetType(GPolyhedron::RgbColor);
         for (MeshVertex* const v : both.Vertices)
             v->Colour.SetRGB(v->TableIndex < front.Vertices.size() ? 200 : 20, 100, 100);
+        for (Triangle* const t : both.Triangles) t->Texture = t->TableIndex < front.Triangles.size() ? 3 : 4;
         const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 800});
         ASSERT_EQ(code, ExitCode::Success);
         ASSERT_EQ(light.GetTriangleCount(), 800u);
@@ -244,6 +245,7 @@ TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
             std::uint8_t red = 0, green = 0, blue = 0;
             t->Vertex[0]->Colour.GetRGB(red, green, blue);
             EXPECT_EQ(red, isFirst ? 200 : 20);
+            EXPECT_EQ(t->Texture, isFirst ? 3 : 4);
         }
     }
 }

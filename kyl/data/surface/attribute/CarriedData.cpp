@@ -110,7 +110,9 @@ public:
     std::uint16_t TextureOf(const Triangle& t) const {
         const std::vector<std::uint16_t>& numbers = SourceOf(t).TextureNumbers;
         if (t.Texture < numbers.size()) return numbers[t.Texture];
-        return m_Sources.size() == 1 ? t.Texture : Triangle::NoTexture;  // a patch may be without its mesh's textures
+        // A patch may be without its mesh's textures. Where nothing has any, the numbers are classes.
+        const bool isClass = m_Sources.size() == 1 || m_Target.Textures.empty();
+        return isClass ? t.Texture : Triangle::NoTexture;
     }
 
     // Whether the source of a triangle has texture coordinates anywhere, and the target some that it could lose.
