@@ -28,6 +28,7 @@ constexpr int Stretches = 4;         // of an edge
 constexpr double MostMotion = 3.0;   // tolerances that a border may have moved
 constexpr double OwnReach = 0.7;     // of the tolerance: what lies beyond a border of the same mesh
 constexpr double AlikeCosine = 0.5;  // 60 degrees
+constexpr double Rounding = 1e-9;    // of a barycentric weight, on an edge
 constexpr double Beside = 1e-3;      // of the tolerance: off an edge, but still in a narrow gap
 
 struct FreeEdge {
@@ -98,7 +99,6 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
     std::vector<std::uint32_t> indices(m_Segments.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const double reach = MostMotion * m_Reach.MaxDistance;
-    const Reach far{reach, /*KeepTriangleOrientation=*/true};
     const BoxTree tree(indices, [&](std::uint32_t i) {
         return Widened(
             GBBox(m_Segments[i].first, m_Segments[i].first) + GBBox(m_Segments[i].second, m_Segments[i].second), reach);
@@ -122,11 +122,13 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
     if (others.empty()) return false;
 
     sewn.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const Reach far{reach / AlikeCosine, /*KeepTriangleOrientation=*/true};  // on a slope, the way there is longer
     return !std::ranges::all_of(others, [&](const auto& other) {
         const auto& [edge, p] = other;
         const GVector3 normal = edge.Face->GetNormal(1);
         const MeshPoint hit = NearestHit(sewn, p + Beside * m_Reach.MaxDistance * edge.Outwards(), normal, far);
-        return hit && std::ranges::min(WeightsIn(*hit.Face, hit.Point)) >= 0.0 && IsAlike(*hit.Face, normal);
+        return hit && std::ranges::min(WeightsIn(*hit.Face, hit.Point)) >= -Rounding && IsAlike(*hit.Face, normal) &&
+               std::abs(Dot(p - hit.Point, hit.Face->GetNormal(1))) <= reach;
     });
 }
 

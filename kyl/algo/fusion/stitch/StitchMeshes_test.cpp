@@ -489,6 +489,16 @@ TEST(StitchMeshes, TheOutlineIsNoGapWhateverTheTolerance) {
         ExpectDisc(Stitched(Square(8, 8, {}), Square(8, 8, {5, 0, 0.1}), Options(8, tolerance)), 104);
 }
 
+// There the two part, and neither has a gap.
+TEST(StitchMeshes, TheFootOfASlopeOnTheBaseIsNoGap) {
+    for (const double slope : {0.3, 0.8, 0.9, 1.0}) {
+        const GPolyhedron ramp = Shapes::Patch(13, 9, [&](double u, double v) {
+            return GPointDouble(4 * u * std::cos(slope), 6 * v - 3, 4 * u * std::sin(slope) + 0.02);
+        });
+        EXPECT_EQ(Stitched(Square(10, 20, {}), Shapes::Moved(ramp, {}), Options(8, 0.2)).CountPieces(true), 2u);
+    }
+}
+
 TEST(StitchMeshes, TheMeanSurfaceLiesHalfWay) {
     const auto heightInOverlap = [](int bits) {
         const Mesh mesh = Stitched(FirstSquare(), Square(20, 23, {5, 0, 0.1}), Options(bits, 0.3));
