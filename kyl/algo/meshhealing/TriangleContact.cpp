@@ -223,6 +223,7 @@ bool Collector::AddEdgesThroughFaces() {
 
 // By a pseudo-angle about their mean. Corners that span no area give way to that mean.
 void OrderCorners(PotentialIntersection& record, double tol) {
+    constexpr double LeastSine = 1e-6;  // whatever the unit: an overlap may be long and thin
     std::vector<ContactPoint>& points = record.Points;
     GVector3 sum;
     for (const ContactPoint& p : points) sum += p.Point - points[0].Point;
@@ -234,7 +235,7 @@ void OrderCorners(PotentialIntersection& record, double tol) {
         const GVector3 w = (p.Point - centre).Normalized();
         if (!u.IsValid())
             u = w;
-        else if (!v.IsValid() && Cross(u, w).SquareLength() > tol * tol)
+        else if (!v.IsValid() && Cross(u, w).Length() > LeastSine)
             v = Cross(Cross(u, w), u).Normalized();
     }
     if (!v.IsValid()) {

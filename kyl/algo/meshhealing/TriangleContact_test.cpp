@@ -78,6 +78,18 @@ TEST(TriangleContact, CornersOfAnOverlapComeInTurn) {
     EXPECT_NEAR(area.Length(), 12.0, 1e-12);
 }
 
+TEST(TriangleContact, ThinOverlapsAreFoundInAnyUnit) {
+    for (const double unit : {1.0, 1e4}) {
+        std::vector<GPointDouble> points{{0, 11e-3, 0},  {1, 8e-3, 0},   {0, 8e-3, 0},
+                                         {0, 8.2e-3, 0}, {1, 8.2e-3, 0}, {1, 6e-3, 0}};
+        for (GPointDouble& p : points) p = GPointDouble() + unit * (p - GPointDouble());
+        const GPolyhedron pair = Shapes::FromArrays(points, {{0, 1, 2}, {3, 4, 5}});
+        PotentialIntersection record = MakeCandidate(*pair.Triangles[0], *pair.Triangles[1], 1e-6 * unit);
+        EXPECT_TRUE(TestCandidate(Search::All, record, 1e-6 * unit));
+        EXPECT_EQ(record.Points.size(), 4u) << unit;
+    }
+}
+
 TEST(TriangleContact, OnlyWhatIsAskedFor) {
     const GPolyhedron crossing = PairWith({{1, 1, -1}, {1, 1, 1}, {3, 1, 1}});
     const GPolyhedron same = PairWith({}, {0, 1, 2}), opposed = PairWith({{1, 1, 0}, {1, 2, 0}, {2, 1, 0}});
