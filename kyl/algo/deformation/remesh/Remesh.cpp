@@ -377,17 +377,20 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
     if (const auto copies = isStep || iParam.UseSelection ? std::nullopt : MeshHealing::Details::SplitCopies(mesh)) {
         Mesh first = copies->First;
         const ExitCode ofFirst = RemeshRepeatedly(iParam, iterations, first);
-        if (ofFirst == ExitCode::Success)
-            Data::Surface::Details::RestoreMesh(mesh.Convert(),
-                                                std::move(MeshHealing::Details::JoinCopies(first, *copies).Convert()));
+        if (ofFirst != ExitCode::Success) return ofFirst;
+        const Mesh both = MeshHealing::Details::JoinCopies(first, *copies);
+        Data::Surface::Details::RestoreMesh(mesh.Convert(), both.Convert());
+        const auto& triangles = both.Convert().Triangles;
+        if (Data::Surface::HasCarriedData(both.Convert()))  // by the mesh's own numbers of textures
+            Data::Surface::CarryOver({triangles.begin(), triangles.end()}, mesh.Convert());
         return ofFirst;
     }
+    // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
     ExitCode code = ExitCode::Success;
