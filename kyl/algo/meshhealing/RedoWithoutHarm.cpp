@@ -84,7 +84,8 @@ std::vector<Solid> FindSolids(const MeshCore& mesh) {
     return solids;
 }
 
-// Each of the present solids counts for the former one whose box is most like its own.
+// Each of the present solids counts for the former one whose box is most like its own; of several in one place, for the
+// one that has least so far.
 std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std::vector<Solid>& present) {
     std::vector<std::uint32_t> indices(former.size());
     std::iota(indices.begin(), indices.end(), 0u);
@@ -97,7 +98,8 @@ std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std:
             const GBBox& box = former[i].Box;
             const double difference = (box.GetLowerPt() - solid.Box.GetLowerPt()).SquareLength() +
                                       (box.GetUpperPt() - solid.Box.GetUpperPt()).SquareLength();
-            if (difference < least || (difference == least && i < best)) best = i, least = difference;
+            const bool isAlike = difference == least && std::pair(left[i], i) < std::pair(left[best], best);
+            if (difference < least || isAlike) best = i, least = difference;
         });
         if (least < std::numeric_limits<double>::max()) left[best] += std::abs(solid.Volume);
     }

@@ -130,5 +130,17 @@ TEST(RedoWithoutHarm, OfManyPlatesNoneLosesMuchVolume) {
     EXPECT_GE(mesh.ComputeVolume(), 0.75 * 16.0 * Count);
 }
 
+TEST(RedoWithoutHarm, PlatesInTheSamePlaceHaveLostNothing) {
+    const GPolyhedron plate = Shapes::Box({4.0, 4.0, 1.0});
+    Mesh mesh(Shapes::Together(Shapes::Together(plate, plate), Shapes::Moved(plate, {40.0, 0.0, 0.0})));
+    int calls = 0;
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>&, Thermometer*) {
+        if (++calls > 4) return;  // until then, the third plate is flattened
+        for (MeshVertex* const v : mesh.GetVertices())
+            if (v->Position.x > 20.0) v->Position.z *= 0.5;
+    }));
+    EXPECT_EQ(calls, 5);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing::Details
