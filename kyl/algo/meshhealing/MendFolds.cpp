@@ -263,11 +263,8 @@ private:
     static Triangles FindMeeting(const std::vector<GBBox>& places, const Table& triangles) {
         const BoxTree tree(IndicesOf(places), [&](std::uint32_t i) { return places[i]; });
         Triangles found;
-        for (Triangle* const t : triangles) {
-            bool isNear = false;
-            tree.ForEachMeeting(BoxAround(CornersOf(*t)), [&](std::uint32_t) { isNear = true; });
-            if (isNear) found.push_back(t);
-        }
+        for (Triangle* const t : triangles)
+            if (tree.MeetsAny(BoxAround(CornersOf(*t)))) found.push_back(t);
         return found;
     }
 

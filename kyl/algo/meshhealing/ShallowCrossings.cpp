@@ -69,12 +69,6 @@ BoxTree TreeOf(const std::vector<GBBox>& boxes) {
     return {IndicesOf(boxes), [&](std::uint32_t i) { return boxes[i]; }};
 }
 
-bool MeetsAny(const BoxTree& tree, const GBBox& box) {
-    bool meets = false;
-    tree.ForEachMeeting(box, [&](std::uint32_t) { meets = true; });
-    return meets;
-}
-
 GBBox Overlap(const GBBox& a, const GBBox& b) {
     const GPointDouble &lowA = a.GetLowerPt(), &lowB = b.GetLowerPt(), &highA = a.GetUpperPt(), &highB = b.GetUpperPt();
     return {{std::max(lowA.x, lowB.x), std::max(lowA.y, lowB.y), std::max(lowA.z, lowB.z)},
@@ -249,7 +243,7 @@ std::vector<GBBox> FindOriginalCrossings(const Mesh& original, const std::vector
     const BoxTree tree = TreeOf(crossingTriangles);
     const auto& triangles = original.Convert().Triangles;
     std::vector<std::uint8_t> isNear(triangles.size());
-    ParallelForEach(Indices(isNear), [&](std::size_t i) { isNear[i] = MeetsAny(tree, BoxAround(*triangles[i])); });
+    ParallelForEach(Indices(isNear), [&](std::size_t i) { isNear[i] = tree.MeetsAny(BoxAround(*triangles[i])); });
     std::vector<unsigned> near;
     for (std::size_t i = 0; i < isNear.size(); ++i)
         if (isNear[i]) near.push_back(unsigned(i));
@@ -347,8 +341,7 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
         return !isOnBorder[v->TableIndex] && (!rules.MayMove || rules.MayMove(v));
     };
     ownRules.MayCross = [&](const Triangle& a, const Triangle& b) {
-        return MeetsAny(formerCrossings,
-                        Data::Surface::Details::Widened(Overlap(BoxAround(a), BoxAround(b)), distance));
+        return formerCrossings.MeetsAny(Data::Surface::Details::Widened(Overlap(BoxAround(a), BoxAround(b)), distance));
     };
     bool hasMoved = false;
     std::size_t before = SIZE_MAX;

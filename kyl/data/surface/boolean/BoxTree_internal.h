@@ -26,6 +26,17 @@ public:
     void ForEachMeeting(const GBBox& box, const Visit& visit) const {
         ForEachWhere([&](const GBBox& other) { return other.Intersects(box, false); }, visit);
     }
+    // Whether isWanted(triangle) holds for any; ends with the first one.
+    template <class IsWanted>
+    bool MeetsAny(const GBBox& box, const IsWanted& isWanted) const {
+        bool isFound = false;
+        ForEachWhere([&](const GBBox& other) { return !isFound && other.Intersects(box, false); },
+                     [&](std::uint32_t triangle) { isFound = isWanted(triangle); });
+        return isFound;
+    }
+    bool MeetsAny(const GBBox& box) const {
+        return MeetsAny(box, [](std::uint32_t) { return true; });
+    }
     // Those whose boxes pass a test that each box around them passes, too.
     template <class Test, class Visit>
     void ForEachWhere(const Test& test, const Visit& visit) const {

@@ -362,10 +362,8 @@ void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std:
     std::iota(indices.begin(), indices.end(), 0u);
     const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(former, formerTwists[i]), reach); });
     std::erase_if(twists, [&](const Twist& twist) {
-        bool isFormer = false;
-        places.ForEachMeeting(PlaceOf(surface, twist),
-                              [&](std::uint32_t i) { isFormer |= Excuses(formerTwists[i].Kind, twist.Kind); });
-        return isFormer;
+        return places.MeetsAny(PlaceOf(surface, twist),
+                               [&](std::uint32_t i) { return Excuses(formerTwists[i].Kind, twist.Kind); });
     });
 }
 
@@ -547,11 +545,8 @@ private:
         TriangleList indices(twists.size()), near;
         std::iota(indices.begin(), indices.end(), 0u);
         const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(Present, twists[i]), Reach); });
-        for (const std::uint32_t t : Gone) {
-            bool isNear = false;
-            places.ForEachMeeting(BoxAround(Former[t]), [&](std::uint32_t) { isNear = true; });
-            if (isNear) near.push_back(t);
-        }
+        std::ranges::copy_if(Gone, std::back_inserter(near),
+                             [&](std::uint32_t t) { return places.MeetsAny(BoxAround(Former[t])); });
         if (near.empty()) return {};
         const MeshShape& shape = Former.GetShape();
         std::vector<Twist> found = FindCrossings(Surface(shape, BoxAround(shape, near)), near, tolerance, progress);
