@@ -560,14 +560,29 @@ bool HealPartAgain(Mesh& part, const Mesh& former, double tolerance, Thermometer
     return again && again->FailedPartCount == 0 && take(again);
 }
 
+// Parts are healed each by itself. But where a cap stays in one, it may run through another, as through what floats in
+// an opening. Then they are one part, which gets a healing of its own.
+void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& rescue, HealMesh::Output& healed) {
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    const Data::Surface::Details::HarmJudge judge(iParam.Mesh->Convert(), 0.0);
+    if (judge.FindTwistedPairs(healed.Mesh.Convert(), &onlyForStop).empty()) return;
+    std::optional<HealMesh::Output> again =
+        Heal(healed.Mesh, iParam.Tolerance, &onlyForStop, Choice::BeforeCuts, rescue);
+    if (again && (again->FailedPartCount == 0 || again->FailedPartCount < healed.FailedPartCount))
+        healed = std::move(*again);
+}
+
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
+    std::atomic<bool> isAnyRescued = false;
     const auto rescue = [&](Mesh& part, const Mesh& former, Thermometer* progress) {
+        isAnyRescued = true;
         return HealPartAgain(part, former, iParam.Tolerance, progress);
     };
     std::optional<HealMesh::Output> healed =
         Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar, Choice::BeforeCuts, rescue);
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
+    if (isAnyRescued) HealWhatCapsCross(iParam, rescue, *healed);
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
     Details::MendFolds(healed->Mesh, &onlyForStop);
     return {std::move(*healed), HealMesh::ExitCode::Success};

@@ -146,6 +146,16 @@ TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
     EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
 }
 
+// The gap around the stake is closed. What floats in it touches neither, but runs through the new surface.
+TEST(HealMesh, UnitesWhatFloatsInAnOpeningThatIsClosed) {
+    const Mesh pot = WithoutFace(Cube(), {0, 0, 1});
+    const Mesh staked = Together(pot.Convert(), Box({0.4, 0.4, 2.0}, 1, {0.15, 0.3, -0.5}));
+    const Mesh healed = Healed(Together(staked.Convert(), Cube(0.12, {0.73, 0.5, 0.94})), 1e-6);
+    ExpectSolid(healed);
+    EXPECT_EQ(healed.CountPieces(false), 1u);
+    EXPECT_NEAR(healed.ComputeVolume(), 1.0 + 0.4 * 0.4 + 0.12 * 0.12 * 0.06, 1e-9);
+}
+
 // Nothing lies within it. It may stay as it is, but neither gets a bottom nor falls apart.
 TEST(HealMesh, ARoughSheetStaysOne) {
     for (const double height : {0.0, 8.0}) {
