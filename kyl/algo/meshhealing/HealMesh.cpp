@@ -568,6 +568,7 @@ void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& res
     if (judge.FindTwistedPairs(healed.Mesh.Convert(), &onlyForStop).empty()) return;
     std::optional<HealMesh::Output> again =
         Heal(healed.Mesh, iParam.Tolerance, &onlyForStop, Choice::BeforeCuts, rescue);
+    ThrowIfStopped(&onlyForStop);
     if (again && (again->FailedPartCount == 0 || again->FailedPartCount < healed.FailedPartCount))
         healed = std::move(*again);
 }
