@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Algo::Reconstruction::Constraining {
 
@@ -49,7 +50,7 @@ private:
     ContourType m_Type;
     ConstraintMode m_Mode;
     const ConstrainMesh::Input& m_Input;
-    std::optional<Lines> m_Borders;  // once they were needed
+    std::optional<std::vector<Partition::Segment::PolylineTree>> m_Borders;  // once they were needed
 };
 
 // Fills an empty mesh with what closed lines enclose, as seen along a direction.

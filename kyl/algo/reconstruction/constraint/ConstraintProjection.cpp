@@ -40,6 +40,13 @@ bool LiesOn(const Mesh& mesh, const GPointDouble& p) {
     return code == ProjectPointOnMesh::ExitCode::Success && foot.ProjectedPoint.IsEqual(p);
 }
 
+std::vector<PolylineTree> BordersOf(const Mesh& mesh) {
+    std::vector<PolylineTree> borders;
+    for (const Multiline& contour : Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours)
+        borders.emplace_back(std::vector<GPointDouble>(contour.begin(), contour.end()));
+    return borders;
+}
+
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
 bool IsSegmentKept(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Direction& direction,
                    const GPointDouble& a, const GPointDouble& b) {
@@ -57,19 +64,22 @@ bool IsSegmentKept(const Mesh& mesh, const std::vector<PolylineTree>& borders, c
 }
 
 // The runs of segments that are kept.
-Lines SplitProjectedMultilines(const Mesh& mesh, const Lines& borders, const Direction& direction, const Lines& lines) {
+Lines SplitProjectedMultilines(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Direction& direction,
+                               const Lines& lines) {
     if (lines.empty()) return {};
     Dump().Mesh("ConstrainMesh_SplitProjectedMultilines_InputMesh", mesh);
-    if (!borders.empty()) Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputContours", borders);
+    if (Dump().IsActivated() && !borders.empty()) {
+        Lines contours;
+        for (const PolylineTree& border : borders) contours.emplace_back(border.GetPoints());
+        Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputContours", contours);
+    }
     Dump().ListOfMultilines("ConstrainMesh_SplitProjectedMultilines_InputProjectedLines", lines);
 
-    std::vector<PolylineTree> trees;
-    for (const Multiline& border : borders) trees.emplace_back(std::vector<GPointDouble>(border.begin(), border.end()));
     Lines runs;
     for (const Multiline& line : lines) {
         bool isRunning = false;
         for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-            const bool isKept = IsSegmentKept(mesh, trees, direction, line[i - 1], line[i]);
+            const bool isKept = IsSegmentKept(mesh, borders, direction, line[i - 1], line[i]);
             if (isKept && !isRunning) runs.push_back(Multiline{line[i - 1]});
             if (isKept) runs.back().InsertBack(line[i], 0.0);
             isRunning = isKept;
@@ -130,7 +140,8 @@ Multiline OverSurface(const Mesh& mesh, const Multiline& line) {
 
 // A segment beside the mesh may graze a corner of it. That becomes a point of the line, and so is lifted like the
 // others; left below, it would pinch the gap that is to be filled.
-Multiline WithGrazedCorners(const Mesh& mesh, const Lines& borders, const GVector3& direction, const Multiline& line) {
+Multiline WithGrazedCorners(const Mesh& mesh, const std::vector<PolylineTree>& borders, const GVector3& direction,
+                            const Multiline& line) {
     const GVector3 axis = direction.Normalized();
     const auto flat = [&](const GPointDouble& p) { return p - axis * Dot(GVector3(p), axis); };
     std::vector<GPointDouble> seen, points;
@@ -139,8 +150,8 @@ Multiline WithGrazedCorners(const Mesh& mesh, const Lines& borders, const GVecto
     if (tree.GetPoints().size() != seen.size()) return line;  // some point isn't valid
 
     std::vector<std::map<double, GPointDouble>> grazed(seen.size());  // for each segment, by the distance along it
-    for (const Multiline& border : borders) {
-        for (const GPointDouble& corner : border) {
+    for (const PolylineTree& border : borders) {
+        for (const GPointDouble& corner : border.GetPoints()) {
             const auto near = tree.FindNearest(flat(corner), s_AbsoluteAccuracySquare);
             if (!near) continue;
             const unsigned i = near->Segment;
@@ -265,7 +276,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
 
     if (isBreakline || !fits) {
         if (!m_Borders)  // they only count without a direction
-            m_Borders = direction ? Lines() : Extraction::ExtractMeshAllFreeContour::Compute({m_Mesh}).Output.Contours;
+            m_Borders = direction ? std::vector<PolylineTree>() : BordersOf(m_Mesh);
         Lines parts = SplitProjectedMultilines(m_Mesh, *m_Borders, direction, pieces);
         ThrowIfStopped(m_Input.ProgressBar);
         if (parts.empty()) return false;
@@ -277,7 +288,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
     }
 
     if (m_Type == ContourType::Boundary && fits) {
-        if (!m_Borders) m_Borders = Extraction::ExtractMeshAllFreeContour::Compute({m_Mesh}).Output.Contours;
+        if (!m_Borders) m_Borders = BordersOf(m_Mesh);
         for (Multiline& piece : pieces)
             if (piece.GetPointCount() > 1) piece = WithGrazedCorners(m_Mesh, *m_Borders, *direction, piece);
     }
