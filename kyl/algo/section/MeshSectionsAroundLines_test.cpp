@@ -116,7 +116,6 @@ TEST(MeshSectionsAroundLines, PassThroughTheMiddleOfLargeTriangles) {
     EXPECT_EQ(cube.GetTriangleCount(), 12u);
 }
 
-// A quarter of the sheet is a whole number of waves, so its border looks straight to who takes every fourth part.
 TEST(MeshPipeSection, IsTheSameAroundALineInManyPieces) {
     const Mesh sheet(Shapes::Sheet(8, 8, [](double x, double y) { return 0.1 * x * y; }));
     const Multiline whole =
@@ -134,6 +133,7 @@ TEST(MeshPipeSection, IsTheSameAroundALineInManyPieces) {
     EXPECT_EQ(section, sectionAround(pieces));
 }
 
+// A quarter of the sheet is a whole number of waves, so its border looks straight to who takes every fourth part.
 TEST(MeshPipeSection, FollowsWavesOnLargeTriangles) {
     const Mesh sheet(Shapes::Patch(1, 1, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
     std::vector<GPointDouble> points;
