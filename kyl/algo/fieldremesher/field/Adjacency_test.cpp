@@ -64,5 +64,15 @@ TEST(NormalSides, FaceOutwardsOrFollowThoseThatAreKnown) {
     }
 }
 
+TEST(NormalSides, StraysMayLieBeyondAllMeasure) {
+    MatrixXf V{{2e16f, 0, 0}, {-2e16f, 0, 0}}, N{Up, Up};
+    for (int i = 0; i < 2500; ++i) {
+        V.push_back({0.001f * float(i % 50), 0.001f * float(i / 50), 0});
+        N.push_back(i % 3 ? Up : -Up);
+    }
+    unify_normal_sides(V, N, Flags(V.size()));
+    EXPECT_EQ(std::ranges::count(N, Up), std::ssize(N));
+}
+
 }  // namespace
 }  // namespace kyl::Algo::FieldRemesher

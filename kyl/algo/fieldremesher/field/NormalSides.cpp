@@ -13,6 +13,7 @@
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/UnifySides_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -46,7 +47,8 @@ public:
     OutsideGrid(const MatrixXf& V, const Box& box, float spacing) {
         constexpr double MostCells = 1 << 24;
         const Vector3f size = box.boxMax - box.boxMin;
-        for (m_Side = 2.0f * spacing;; m_Side *= 1.25f) {
+        // Strays may lie so far away that their cells couldn't be counted.
+        for (m_Side = std::max(2.0f * spacing, size.norm() / float(MostCells));; m_Side *= 1.25f) {
             double count = 1.0;
             for (int a = 0; a < 3; ++a) count *= m_Counts[a] = std::size_t(size[a] / m_Side) + 2 * Margin + 1;
             if (count <= MostCells) break;
@@ -153,8 +155,9 @@ void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, Th
     };
     spread(hasSide, progress);
     if (std::ranges::any_of(hasSide, std::identity())) return;
+    Thermometer onlyForStop(0.0, progress);
     if (const Flags known = TurnToOutside(V, N, FindSpacing(points, tree)); std::ranges::any_of(known, std::identity()))
-        spread(known, nullptr);
+        spread(known, &onlyForStop);
 }
 
 }  // namespace kyl::Algo::FieldRemesher
