@@ -288,8 +288,7 @@ private:
     void CarryData() {
         const std::vector<std::uint32_t> vertexMap = m_Tree ? m_Tree->GetVertexMap() : wholeMapOf(m_Stages);
         Data::Surface::CarryOver(m_Mesh, LightMesh(), TrianglesLeft(m_Mesh, vertexMap));
-        const bool isRepaired = std::ranges::max(vertexMap) + 1 != LightMesh().Vertices.size();
-        if (!isRepaired) SpreadColors(m_Former, m_Colors, m_Calm, vertexMap, LightMesh());
+        SpreadColors(m_Former, m_Colors, m_Calm, vertexMap, LightMesh());
     }
 
     const ReduceMesh::Input& m_Input;
