@@ -38,7 +38,8 @@ public:
     PlaceNumbers(const MeshShape& a, const MeshShape& b) : m_Places(a.Places) {
         m_Places.insert(m_Places.end(), b.Places.begin(), b.Places.end());
         std::ranges::sort(m_Places, {}, KeyOf);
-        m_Places.erase(std::unique(m_Places.begin(), m_Places.end()), m_Places.end());
+        const auto repeated = std::ranges::unique(m_Places, {}, KeyOf);  // exactly: points compare with a tolerance
+        m_Places.erase(repeated.begin(), repeated.end());
     }
     std::uint32_t Count() const { return std::uint32_t(m_Places.size()); }
 

@@ -22,6 +22,7 @@ TEST(TakeBackHarm, KeepsTheWorkInOtherPlaces) {
     };
     const GPolyhedron cube = GriddedCube(10);
     const GPolyhedron worked = movedAt(cube, {0.2, 0.2, 1.0}, {0, 0, 0.01});
+    const GPolyhedron rounded = movedAt(worked, {0.2, 0.3, 1.0}, {0, 0, 1e-15});
     const struct {
         std::string What;
         GPolyhedron Mesh;
@@ -30,6 +31,7 @@ TEST(TakeBackHarm, KeepsTheWorkInOtherPlaces) {
         {"a dent", movedAt(worked, {0.7, 0.7, 1.0}, {0, 0, -0.3}, 0.15)},
         {"a hole", Without(worked, [](const GPointDouble& p) { return p.z == 1.0 && p.x > 0.7 && p.y > 0.7; })},
         {"a fold", movedAt(worked, {0.7, 0.7, 1.0}, {0.15, 0, 0})},
+        {"a fold below, and rounding beside the work", movedAt(rounded, {0.2, 0.4, 0.0}, {0.15, 0, 0})},
     };
     for (const double unit : {1.0, 1000.0}) {
         const auto inUnit = [unit](const GPolyhedron& mesh) {
