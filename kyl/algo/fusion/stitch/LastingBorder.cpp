@@ -104,16 +104,10 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
             GBBox(m_Segments[i].first, m_Segments[i].first) + GBBox(m_Segments[i].second, m_Segments[i].second), reach);
     });
     const auto isExpected = [&](const GPointDouble& p) {
-        bool isNear = false;  // ends the search: a wide reach holds many
-        tree.ForEachWhere(
-            [&](const GBBox& box) {
-                return !isNear && box.Intersects({p, p}, false);
-            },
-            [&](std::uint32_t i) {
-                const auto& [a, b] = m_Segments[i];
-                isNear = Partition::Segment::CapsuleTree::SquareDistance(p, a, b) <= reach * reach;
-            });
-        return isNear;
+        return tree.MeetsAny({p, p}, [&](std::uint32_t i) {
+            const auto& [a, b] = m_Segments[i];
+            return Partition::Segment::CapsuleTree::SquareDistance(p, a, b) <= reach * reach;
+        });
     };
     std::vector<std::pair<FreeEdge, GPointDouble>> others;
     for (const FreeEdge& edge : FreeEdgesOf(sewn))
