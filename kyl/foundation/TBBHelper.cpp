@@ -33,7 +33,9 @@ Chunk Whole(std::size_t count, std::size_t grain) {
     constexpr std::size_t FewestChunks = 16;  // for all cores to have some
     return Chunk(0, count, std::max<std::size_t>(std::min(grain, count / FewestChunks), 1));
 }
-void LetOthersCome() { std::this_thread::sleep_for(std::chrono::microseconds(100)); }
+void LetOthersCome() {
+    if (GetThreadCount() > 1) std::this_thread::sleep_for(std::chrono::microseconds(100));
+}
 #else
 Chunk Whole(std::size_t count, std::size_t grain) { return Chunk(0, count, std::max<std::size_t>(grain, 1)); }
 void LetOthersCome() {}
