@@ -23,6 +23,7 @@
 #include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -395,7 +396,8 @@ struct Face {
     Plane plane;
     GBBox box = {};  // widened by the tolerance
     std::vector<Face*> partners = {};
-    std::vector<const Face*> overlapping = {};  // those of the partners that lie on it
+    std::optional<Data::Surface::Details::BoxTree> partnerTree = {};  // of their indices, where there are many
+    std::vector<const Face*> overlapping = {};                        // those of the partners that lie on it
     // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none.
     std::unordered_map<const MeshVertex*, MeshVertex*> places = {};
     std::vector<MeshVertex*> inner = {};
@@ -542,10 +544,25 @@ private:
 
     // ---- Vertices find their places
 
-    void OfferToPartners(const Face& face, MeshVertex* v) {
+    void OfferToPartners(Face& face, MeshVertex* v) {
         const GBBox place(v->Position, v->Position);
-        for (Face* const partner : face.partners)
+        const auto offerTo = [&](Face* partner) {
             if (partner->box.Contains(place) && !partner->places.contains(v)) m_Offers.emplace_back(partner, v);
+        };
+        constexpr std::size_t Many = 100;  // as where a town stands on one large triangle
+        if (face.partners.size() < Many) {
+            std::ranges::for_each(face.partners, offerTo);
+            return;
+        }
+        if (!face.partnerTree) {
+            std::vector<std::uint32_t> indices(face.partners.size());
+            std::iota(indices.begin(), indices.end(), 0u);
+            face.partnerTree.emplace(indices, [&](std::uint32_t i) { return face.partners[i]->box; });
+        }
+        std::vector<std::uint32_t> near;
+        face.partnerTree->ForEachMeeting(place, [&](std::uint32_t i) { near.push_back(i); });
+        std::ranges::sort(near);
+        for (const std::uint32_t i : near) offerTo(face.partners[i]);
     }
 
     void PlaceOffered() {
@@ -651,7 +668,7 @@ private:
             std::vector<EdgeKey> edges = EdgesOf(*plan.Pieces), missing;
             for (const Face* const other : face->overlapping)
                 if (const auto found = settled.find(other); found != settled.end())
-                    std::ranges::set_difference(found->second, edges, std::back_inserter(missing));
+                    AddMissing(found->second, edges, missing);
             if (!missing.empty()) {
                 Sketch sketch = MakeSketch(*plan.Whole, face);
                 bool isChanged = false;
@@ -663,6 +680,25 @@ private:
             }
             settled.emplace(face, std::move(edges));
         }
+    }
+
+    // The edges of others that may be missing among the own ones. Only goes through the shorter list, since thousands
+    // of small triangles may lie on a large one.
+    static void AddMissing(const std::vector<EdgeKey>& others, const std::vector<EdgeKey>& own,
+                           std::vector<EdgeKey>& missing) {
+        const auto add = [&](const EdgeKey& edge) {
+            if (!std::ranges::binary_search(own, edge)) missing.push_back(edge);
+        };
+        if (others.size() <= own.size()) {
+            std::ranges::for_each(others, add);
+            return;
+        }
+        std::vector<std::uint32_t> vertices;
+        for (const auto& [a, b] : own) vertices.insert(vertices.end(), {a, b});
+        std::ranges::sort(vertices);
+        vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+        for (const std::uint32_t v : vertices)
+            std::ranges::for_each(std::ranges::equal_range(others, v, {}, &EdgeKey::first), add);
     }
 
     static std::vector<EdgeKey> EdgesOf(const std::vector<Corners>& pieces) {

@@ -111,6 +111,22 @@ TEST(TrianglesSplit, CutsTrianglesThatLieOnEachOtherIntoTheSamePieces) {
     }
 }
 
+TEST(TrianglesSplit, AWholeTownLeavesItsGroundPlansInOneTriangle) {
+    constexpr unsigned Streets = 12;
+    Arrays town{{{-1, -1, 0}, {30, -1, 0}, {-1, 30, 0}}, {{0, 1, 2}}};
+    for (unsigned house = 0; house < Streets * Streets; ++house) {
+        const double x = house % Streets, y = house / Streets;
+        const unsigned first = unsigned(town.points.size());
+        for (const GVector3& way : {GVector3(0, 0, 0), {0.6, 0, 0}, {0.6, 0.4, 0}, {0, 0.4, 0}})
+            town.points.push_back(GPointDouble(x, y, 0) + way);
+        town.triangles.push_back({first, first + 1, first + 2});
+        town.triangles.push_back({first, first + 2, first + 3});
+    }
+    const Mesh mesh = FromArrays(town.points, town.triangles);
+    const Mesh split = Split(mesh, ComputeSelfIntersections::Compute({&mesh}).Output.Intersections);
+    EXPECT_NEAR(SuppressDoubleTriangles::Compute({&split}).Output.Mesh.ComputeSurface(), 0.5 * 31 * 31, 1e-6);
+}
+
 // There a vertex may lie on two edges of a triangle.
 TEST(TrianglesSplit, LosesNothingWhereCutsPassACornerByAFewTolerances) {
     for (const int cells : {1, 4})
