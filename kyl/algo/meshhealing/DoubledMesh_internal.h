@@ -4,6 +4,7 @@
 //     if (const auto copies = SplitCopies(mesh)) return JoinCopies(Work(copies->First), *copies);
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "kyl/data/surface/Mesh.h"
@@ -20,5 +21,10 @@ std::optional<MeshCopies> SplitCopies(const Mesh& mesh);
 
 // The first one as it was changed, twice. Each copy carries what was on its own.
 Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
+
+// For work that changes a mesh in its place: does it with the first copy, and then gives the mesh both. False, and
+// nothing is done, unless it is there twice; nor as a step of work that is judged as a whole, see HarmGuard. The mesh
+// stays as it was when the work returns false.
+bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -89,6 +90,18 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     const std::uint32_t before = mesh.GetVertexCount(), wanted = iParam.NumberOfVerticesToKeep;
     if (wanted < 3 || wanted >= before) return {{}, ExitCode::InvalidNumberOfVertices};
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
+
+    ExitCode code = ExitCode::Success;
+    const auto reduceFirst = [&](Mesh& first) {
+        MeshQuickReduce::Input input = iParam;
+        input.NumberOfVerticesToKeep = std::max(3u, wanted / 2);
+        code = Run(input, first).ExitCode;
+        return code == ExitCode::Success;
+    };
+    if (MeshHealing::Details::ChangeAlike(mesh, reduceFirst)) {
+        if (code == ExitCode::Success) mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        return {{before - mesh.GetVertexCount()}, code};
+    }
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {

@@ -7,9 +7,9 @@
 // others whose hole can't be closed, and those whose removal would turn the surface by more than 40 degrees, move it by
 // more than a hundredth of the mesh's size or make it cross itself. Where small steps add up to more than two
 // hundredths, the work is done again, and the vertices there stay, too. If that never helps, or leaves over twenty
-// times as many as were asked for, steps may add up. So more may be left than were asked for. Vertices that no triangle
-// uses are deleted. ReduceMesh keeps shapes better. Textures, colours and the like stay. The mesh has no search octree
-// afterwards.
+// times as many as were asked for, steps may add up. So more may be left than were asked for. A model that is stored
+// twice in the same place gets two copies that are alike. Vertices that no triangle uses are deleted. ReduceMesh keeps
+// shapes better. Textures, colours and the like stay. The mesh has no search octree afterwards.
 #pragma once
 
 #include <cstdint>

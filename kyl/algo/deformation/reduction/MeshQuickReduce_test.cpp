@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -79,6 +80,24 @@ TEST(MeshQuickReduce, BringsASphereToATenth) {
     EXPECT_EQ(output.NumberOfRemovedVertices, 2562u - 256u);
     ExpectSolid(mesh);
     EXPECT_LT(DistanceBetween(mesh, Shapes::Sphere(4, Radius)), 0.06 * Radius);
+}
+
+TEST(MeshQuickReduce, ModelsThatAreStoredTwiceGetCoarserAlike) {
+    const GPolyhedron front = Shapes::Torus(2.0, 0.5, 40, 20);
+    GPolyhedron back(front, /*withOptimStruct=*/false);
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    Mesh one{GPolyhedron(front)};
+    Reduce(one, 200);
+    EXPECT_LT(one.GetVertexCount(), 220u);
+    for (const GPolyhedron* const copy : {&front, &std::as_const(back)}) {
+        Mesh mesh(Shapes::Together(front, *copy));
+        const auto [output, code] = Reduce(mesh, 400);
+        EXPECT_EQ(code, ExitCode::Success);
+        EXPECT_EQ(mesh.GetVertexCount(), 2 * one.GetVertexCount());
+        EXPECT_EQ(output.NumberOfRemovedVertices, 1600u - mesh.GetVertexCount());
+        ExpectSound(mesh);
+        EXPECT_LT(DistanceBetween(mesh, front), 0.1);
+    }
 }
 
 TEST(MeshQuickReduce, KeepsWhatIsBentOneWayOnly) {

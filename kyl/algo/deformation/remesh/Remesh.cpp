@@ -28,7 +28,6 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -378,22 +377,16 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
-    if (const auto copies = isStep || iParam.UseSelection ? std::nullopt : MeshHealing::Details::SplitCopies(mesh)) {
-        Mesh first = copies->First;
-        const ExitCode ofFirst = RemeshRepeatedly(iParam, iterations, first);
-        if (ofFirst != ExitCode::Success) return ofFirst;
-        const Mesh both = MeshHealing::Details::JoinCopies(first, *copies);
-        Data::Surface::Details::RestoreMesh(mesh.Convert(), both.Convert());
-        const auto& triangles = both.Convert().Triangles;
-        if (Data::Surface::HasCarriedData(both.Convert()))  // by the mesh's own numbers of textures
-            Data::Surface::CarryOver({triangles.begin(), triangles.end()}, mesh.Convert());
-        return ofFirst;
-    }
+    ExitCode code = ExitCode::Success;
+    const auto remeshFirst = [&](Mesh& first) {
+        code = RemeshRepeatedly(iParam, iterations, first);
+        return code == ExitCode::Success;
+    };
+    if (!iParam.UseSelection && MeshHealing::Details::ChangeAlike(mesh, remeshFirst)) return code;
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
-    ExitCode code = ExitCode::Success;
     ThrowIfStopped(iParam.ProgressBar);
     TangledVertices tangled;
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there

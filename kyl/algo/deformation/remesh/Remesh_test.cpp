@@ -175,6 +175,8 @@ TEST(Remesh, ModelsThatAreStoredTwiceBecomeAsEven) {
     const Mesh one = Remeshed(Mesh(GPolyhedron(ball)), input), mesh = Remeshed(Shapes::Together(ball, ball), input);
     EXPECT_EQ(mesh.GetTriangleCount(), 2 * one.GetTriangleCount());
     EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.1, 0.3), ShareOfEdgesBetween(one, 0.1, 0.3));
+    for (const MeshVertex* const v : mesh.GetVertices())
+        EXPECT_GT(Dot(v->GetCompressedNormal(), v->Position - GPointDouble(5, 6, 7)), 0.9);
 }
 
 TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
