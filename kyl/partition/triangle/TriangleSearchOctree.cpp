@@ -73,6 +73,7 @@ TriangleSearchOctree& TriangleSearchOctree::operator=(TriangleSearchOctree&& oth
     m_Root = std::exchange(other.m_Root, nullptr);
     m_Center = other.m_Center;
     m_Size = other.m_Size;
+    m_Farthest = other.m_Farthest;
     m_LeafSize = other.m_LeafSize;
     m_Cells = other.m_Cells;
     return *this;
@@ -80,15 +81,22 @@ TriangleSearchOctree& TriangleSearchOctree::operator=(TriangleSearchOctree&& oth
 
 TriangleSearchOctree::~TriangleSearchOctree() { Clear(); }
 
-void TriangleSearchOctree::Clear() { delete std::exchange(m_Root, nullptr); }
+void TriangleSearchOctree::Clear() {
+    delete std::exchange(m_Root, nullptr);
+    m_Farthest = 0.0;
+}
 
-void TriangleSearchOctree::operator+=(const GVector3& translation) { m_Center += translation; }
+void TriangleSearchOctree::operator+=(const GVector3& translation) {
+    const double before = GVector3(m_Center).MaxAbs();
+    m_Center += translation;
+    m_Farthest = std::max({m_Farthest, before, GVector3(m_Center).MaxAbs()});
+}
 
 // ---- The root's cube
 
 TriangleTree TriangleSearchOctree::Tree() const {
     const double mostCells = m_Cells == Cells::Fine ? TriangleTree::FineCells : TriangleTree::CoarseCells;
-    return {Box{m_Center, m_Size / 4}, m_LeafSize, mostCells};
+    return {Box{m_Center, m_Size / 4}, m_LeafSize, mostCells, m_Farthest};
 }
 
 void TriangleSearchOctree::SetCube(const GBBox& box) {
@@ -164,6 +172,7 @@ void TriangleSearchOctree::Init(const GPolyhedron& mesh, const TriangleSearchOct
     Clear();
     m_Center = other.m_Center;
     m_Size = other.m_Size;
+    m_Farthest = other.m_Farthest;
     m_LeafSize = other.m_LeafSize;
     if (!other.m_Root) return;
     m_Root = new VoxOctree3D;

@@ -90,7 +90,8 @@ private:
     VoxOctree3D* m_Root = nullptr;
     GPointDouble m_Center;
     double m_Size = 0.0;
-    double m_LeafSize;  // smaller cubes aren't split for their vertices
+    double m_Farthest = 0.0;  // coordinate of a center that it moved away from, or to
+    double m_LeafSize;        // smaller cubes aren't split for their vertices
     Cells m_Cells;
 };
 

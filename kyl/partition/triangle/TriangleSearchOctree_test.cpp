@@ -491,6 +491,22 @@ TEST(TriangleSearchOctree, MovesWithItsMesh) {
     EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
 }
 
+// Places are rounded to a millionth where it is built, so triangles beside a border are listed on both sides.
+TEST(TriangleSearchOctree, ForgetsNoTriangleWhenItComesFromFarAway) {
+    Sample soup{"", Shapes::Sheet(40, 40, [](double x, double y) { return 0.25 * (int(x) % 3 + int(y) % 2); })};
+    const GVector3 far(5.4e9, 5.4e9, 0.0), beside(3e-6, 3e-6, 0.0);
+    const auto move = [&](const GVector3& step) {
+        for (MeshVertex* const v : soup.mesh.Vertices) v->Position += step;
+    };
+    move(far + beside);
+    const GBBox box = RoundBox();
+    TriangleSearchOctree octree(soup.triangles, GBBox(box.GetLowerPt() + far, box.GetUpperPt() + far), nullptr);
+    octree += -far;
+    move(-far);
+    for (Triangle* const t : soup.triangles) octree.RemoveTriangle(t);
+    EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
+}
+
 TEST(TriangleSearchOctree, KnowsItsVertices) {
     Sample soup{"", Shapes::Sheet(10, 10, [](double x, double y) { return 0.1 * x * y; })};
     TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);

@@ -100,10 +100,12 @@ unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, 
 
 }  // namespace
 
-TriangleTree::TriangleTree(const Box& root, double leafSize, double mostCells)
+TriangleTree::TriangleTree(const Box& root, double leafSize, double mostCells, double farthest)
     : m_LeafSize(leafSize), m_MostCells(mostCells) {
     const GPointDouble& c = root.Centre;
-    m_Margin = 1e-15 * (std::max({std::abs(c.x), std::abs(c.y), std::abs(c.z)}) + 4 * root.Quarter);
+    const double here = std::max({std::abs(c.x), std::abs(c.y), std::abs(c.z)});
+    m_Margin = 1e-15 * (here + 4 * root.Quarter);
+    m_LaterMargin = LaterMargin * 1e-15 * (std::max(here, farthest) + 4 * root.Quarter);
 }
 
 bool TriangleTree::IsUsable(const Triangle* t) {
@@ -137,11 +139,11 @@ bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& c
 }
 
 bool TriangleTree::Touches(const Triangle& t, const Box& cell) const {
-    return VoxOctree3D::IsInside(t, 2 * cell.Quarter + LaterMargin * m_Margin, cell.Centre);
+    return VoxOctree3D::IsInside(t, 2 * cell.Quarter + m_LaterMargin, cell.Centre);
 }
 
 bool TriangleTree::Holds(const MeshVertex& v, const Box& cell) const {
-    return Box{cell.Centre, cell.Quarter + LaterMargin * m_Margin / 2}.Contains(v.Position);
+    return Box{cell.Centre, cell.Quarter + m_LaterMargin / 2}.Contains(v.Position);
 }
 
 unsigned TriangleTree::TouchedChildren(const Triangle& t, const Box& cell, double margin) {
@@ -272,7 +274,7 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
         }
         return false;
     }
-    const unsigned touched = TouchedChildren(*t, cell, LaterMargin * m_Margin);
+    const unsigned touched = TouchedChildren(*t, cell, m_LaterMargin);
     bool isEmpty = true;
     for (int i = 0; i < 8; ++i) {
         VoxOctree3D*& child = node->children[i];

@@ -33,7 +33,8 @@ public:
 
     // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller. In a fan of
     // thousands of slivers each halving doubles the lists, but spares searches ever less.
-    TriangleTree(const Box& root, double leafSize, double mostCells = FineCells);
+    // Elements may have been inserted while the tree lay elsewhere: "farthest" is its greatest coordinate since then.
+    TriangleTree(const Box& root, double leafSize, double mostCells = FineCells, double farthest = 0.0);
 
     static Collection::TableSimple& VerticesOf(VoxOctree3D& leaf) { return leaf.tables[0]; }
     static Collection::TableSimple& TrianglesOf(VoxOctree3D& leaf) { return leaf.tables[1]; }
@@ -72,7 +73,7 @@ private:
 
     double m_LeafSize;
     double m_MostCells;
-    double m_Margin;
+    double m_Margin, m_LaterMargin;
 };
 
 }  // namespace kyl::Partition::Octree3D
