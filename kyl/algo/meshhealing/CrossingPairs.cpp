@@ -1,11 +1,10 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 
 #include <algorithm>
-#include <array>
 #include <numeric>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
@@ -30,10 +29,7 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore&
 
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
                                                                            Thermometer* progress) {
-    const auto cornersOf = [&mesh](std::uint32_t i) {
-        const Triangle& t = *mesh.Triangles[i];
-        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
-    };
+    const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     auto pairs = FindCrossingPairs(mesh, progress);
     std::erase_if(pairs, [&](const auto& pair) {
         return !Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
@@ -46,10 +42,7 @@ bool IsTangle(const MeshCore& mesh) {
     constexpr std::uint32_t Samples = 500;
     const std::uint32_t count = mesh.Triangles.size();
     if (double(count) * count * count < MostMeetings) return false;
-    const auto cornersOf = [&mesh](std::uint32_t i) {
-        const Triangle& t = *mesh.Triangles[i];
-        return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
-    };
+    const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     const auto boxAround = [&](std::uint32_t i) {
         Data::Primitive::GBBox box;
         for (const GPointDouble& p : cornersOf(i)) box.Update(p);
@@ -59,7 +52,7 @@ bool IsTangle(const MeshCore& mesh) {
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::BoxTree tree(indices, boxAround);
     const std::uint32_t step = std::max(1u, count / Samples);
-    double meetings = 0.0;
+    std::vector<double> meetings;
     for (std::uint32_t i = 0; i < count; i += step) {
         const Data::Surface::Details::TriangleWithNormal own(cornersOf(i));
         const Data::Primitive::GBBox box = boxAround(i);
@@ -70,9 +63,13 @@ bool IsTangle(const MeshCore& mesh) {
             cuts += Data::Surface::Details::DoCrossDeeply(
                 own, Data::Surface::Details::TriangleWithNormal(cornersOf(other)), depth);
         });
-        meetings += 0.5 * cuts * cuts * step;
+        meetings.push_back(0.5 * cuts * cuts * step);
     }
-    return meetings > MostMeetings;
+    // Few triangles may be far larger than the others, as the ground under a town. The cuts there are many, but short.
+    constexpr std::size_t FewOf = 50;
+    std::ranges::sort(meetings);
+    meetings.resize(meetings.size() - meetings.size() / FewOf);
+    return std::accumulate(meetings.begin(), meetings.end(), 0.0) > MostMeetings;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/math/Matrix3x4.h"
@@ -461,7 +462,6 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
     }
 }
 
-// A spike that runs through the other side, and a solid that overlaps, are healed beside it.
 // To cut them would make millions of vertices.
 TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
     constexpr unsigned Count = 800;
@@ -483,6 +483,19 @@ TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
     EXPECT_EQ(output.Mesh.GetTriangleCount(), Count);
 }
 
+TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
+    constexpr unsigned Walls = 5000, InRow = 70;
+    Arrays town{{{-1, -1, 0}, {200, -1, 0}, {-1, 200, 0}}, {{0, 1, 2}}};
+    for (unsigned wall = 0; wall < Walls; ++wall) {
+        const double x = wall % InRow, y = wall / InRow;
+        const unsigned first = unsigned(town.points.size());
+        town.points.insert(town.points.end(), {{x, y, -0.5}, {x + 0.5, y, -0.5}, {x, y, 0.5}});
+        town.triangles.push_back({first, first + 1, first + 2});
+    }
+    EXPECT_FALSE(Details::IsTangle(FromArrays(town.points, town.triangles)));
+}
+
+// A spike that runs through the other side, and a solid that overlaps, are healed beside it.
 TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
     const GPolyhedron spiked = Mapped(GriddedCube(10), [](const GPointDouble& p) {
         return p == GPointDouble(0.5, 0.5, 1.0) ? p - GVector3(0.03, 0.02, 1.03) : p;
