@@ -23,8 +23,8 @@ std::optional<MeshCopies> SplitCopies(const Mesh& mesh);
 Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
 
 // For work that changes a mesh in its place: does it with the first copy, and then gives the mesh both. False, and
-// nothing is done, unless it is there twice; nor as a step of work that is judged as a whole, see HarmGuard. The mesh
-// stays as it was when the work returns false.
+// nothing is done, unless it is there twice; nor as a step of work that is judged as a whole, see HarmGuard, nor while
+// others hold on to the mesh, see HeldElements. The mesh stays as it was when the work returns false.
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

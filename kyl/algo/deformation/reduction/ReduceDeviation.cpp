@@ -1,7 +1,9 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -24,6 +26,16 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
+    Result<ReduceDeviation::Output, ExitCode> ofFirst;
+    const auto reduceFirst = [&](Data::Surface::Mesh& first) {
+        ofFirst = Run(iParam, first);
+        return ofFirst.ExitCode == ExitCode::Success;
+    };
+    // Colours and textures hold vertices, and may differ between the copies.
+    if (!iParam.UseSelection && !Data::Surface::HasCarriedData(mesh.Convert()) &&
+        MeshHealing::Details::ChangeAlike(mesh, reduceFirst))
+        return ofFirst;
+
     ReduceDeviation::Output output;
     const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(mesh));
     ReduceDeviation::Input input = iParam;

@@ -273,6 +273,20 @@ TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
     EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
 }
 
+TEST(ReduceDeviation, ABackInTheSamePlaceHoldsNoVertices) {
+    const GPolyhedron front = Shapes::Torus(10.0, 3.0, 45, 20);
+    GPolyhedron back(front, /*withOptimStruct=*/false);
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    Mesh one{GPolyhedron(front)}, both(Shapes::Together(front, back));
+    for (Mesh* const mesh : {&one, &both}) {
+        ReduceDeviation::InOut inOut{*mesh};
+        EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.2}, inOut).ExitCode, ExitCode::Success);
+    }
+    EXPECT_LT(2 * one.GetTriangleCount(), front.Triangles.size());
+    EXPECT_EQ(both.GetTriangleCount(), 2 * one.GetTriangleCount());
+    EXPECT_LT(Deviation(front, both.Convert()), 0.2 + Accuracy);
+}
+
 TEST(ReduceDeviation, FlipsFoldNoTriangleOntoItsNeighbour) {
     for (const unsigned sides : {16u, 24u, 32u}) {
         const GPolyhedron mesh = Reduced(Shapes::Cylinder(1.0, 5.0, sides, 1),
