@@ -29,8 +29,10 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/MeshExt.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -45,6 +47,7 @@ Without files, a sample is written into the current folder, and repaired.)";
 
 struct Defects {
     std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
+    double BorderLength = 0.0;                         // of the open ones
     std::size_t Pinched = 0;                           // vertices in which several fans of triangles meet
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
     std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
@@ -54,8 +57,9 @@ struct Defects {
     std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
     // An open mesh without twists is better than a closed one with some.
     bool IsWorseThan(const Defects& other) const {
-        return Repeated > other.Repeated ||
-               std::pair(CountTwisted(), Open) > std::pair(other.CountTwisted(), other.Open);
+        constexpr double Hair = 1e-3;  // of the length: borders may bend
+        return Repeated > other.Repeated || CountTwisted() > other.CountTwisted() ||
+               (CountTwisted() == other.CountTwisted() && BorderLength > (1.0 + Hair) * other.BorderLength);
     }
 };
 
@@ -144,7 +148,10 @@ Defects FindDefects(Mesh& mesh) {
                     .Touching = CountTouchingEdges(mesh)};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
-        defects.Open += edge.Triangles.size() == 1;
+        if (edge.Triangles.size() == 1) {
+            ++defects.Open;
+            defects.BorderLength += (edge.SecondVertex->Position - edge.FirstVertex->Position).Length();
+        }
         defects.Crowded += edge.Triangles.size() > 2;
         defects.Turned += edge.Triangles.size() == 2 && std::ranges::count_if(edge.Triangles, runsForward) != 1;
     }
@@ -546,6 +553,30 @@ void PartEdges(Mesh& mesh, Folds folds) {
     parting.Move();
 }
 
+// Where no vertex can step back, as it belongs to the others there, too: a border bends back in its middle.
+void BendBordersBack(Mesh& mesh) {
+    const double width = 2e-5 * mesh.ComputeMaxDimension();
+    std::map<std::uint32_t, int> bends;  // edges, by their triangles
+    for (const auto& [ends, sides] : FindEdgesByPlace(mesh)) {
+        if (sides.size() < 2 || PairUp(sides)) continue;
+        const auto border = std::ranges::find_if(sides, [&](const Side& side) {
+            std::vector<Side> others = sides;
+            std::erase_if(others, [&](const Side& other) { return other.Of == side.Of; });
+            return !side.Neighbor() && (others.size() == 1 || PairUp(others));
+        });
+        if (border != sides.end()) bends.emplace(border->Of->TableIndex, border->Edge);
+    }
+    Data::Surface::MeshExt bent(mesh.Clone());
+    for (const auto& [triangle, edge] : bends) {
+        Triangle& t = bent.GetTriangle(triangle);
+        const GPointDouble middle = t.Corner(edge) + (t.Corner((edge + 1) % 3) - t.Corner(edge)) / 2.0;
+        const GVector3 inwards = t.Corner((edge + 2) % 3) - middle;
+        Algo::TriangleToolbox::InsertOnEdge(bent, &t, middle + std::min(0.1, width / inwards.Length()) * inwards,
+                                            unsigned(edge));
+    }
+    mesh = bent;
+}
+
 // Solids may touch in an edge, and a sheet may end on one of another. Files without common vertices would make one edge
 // of it, with three triangles or more: so they part by a hair. A border that goes may leave three others.
 void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
@@ -560,6 +591,7 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
         mesh = changed;
         least = count;
     }
+    if (least > 0) BendBordersBack(mesh);
 }
 
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
