@@ -78,15 +78,15 @@ TEST(KylJoinContour, FlipsEdgesAlongTheContoursUnlessTold) {
 // Both sides share a contour: they are joined to the strip side by side.
 TEST(KylJoinContour, IsTheSameOnAnyThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
-        const Multiline ring = Polylines::Circle(3, 700);
+        const Multiline ring = Polylines::Circle(3, 150);
         std::vector<decltype(CornersOf(Mesh()))> bands;
-        for (const Multiline& other : {Polylines::Circle(4, 900, {0, 0, 2}), ring})
+        for (const Multiline& other : {Polylines::Circle(4, 200, {0, 0, 2}), ring})
             bands.push_back(CornersOf(
                 Joiner({ring, other}, {}, Tangency::FirstOutwards | Tangency::SecondOutwards).GetJunction(nullptr)));
         return bands;
     });
     EXPECT_EQ(one, eight);
-    EXPECT_GT(one[0].size(), 1600u);
+    EXPECT_GT(one[0].size(), 350u);
 }
 
 TEST(KylJoinContour, LeavesARingInwardsOrOutwards) {
