@@ -223,15 +223,13 @@ private:
     bool HasTwin(const Triangle& t) const {
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
         const GVector3 normal = t.GetNormal(0);
-        bool isFound = false;
-        m_Tree->ForEachMeeting(Widened(GBBox(centre, centre), m_Depth), [&](std::uint32_t n) {
+        return m_Tree->MeetsAny(Widened(GBBox(centre, centre), m_Depth), [&](std::uint32_t n) {
             const Triangle& other = *m_Near[n];
-            if (isFound || EdgeTo(t, other) >= 0 || !LieOnEachOther(normal, other.GetNormal(0))) return;
+            if (EdgeTo(t, other) >= 0 || !LieOnEachOther(normal, other.GetNormal(0))) return false;
             const std::array weights = Data::Surface::WeightsAt(other, centre);
-            isFound = std::abs(Dot(centre - other.Corner(0), other.GetNormal(1))) < m_Depth &&
-                      std::ranges::all_of(weights, [](double weight) { return weight > 0.0; });
+            return std::abs(Dot(centre - other.Corner(0), other.GetNormal(1))) < m_Depth &&
+                   std::ranges::all_of(weights, [](double weight) { return weight > 0.0; });
         });
-        return isFound;
     }
 
     static bool MeetsAny(const std::vector<GBBox>& boxes, const GBBox& place) {
@@ -413,13 +411,10 @@ private:
                 return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), depth));
             };
             if (std::ranges::any_of(std::span(edit.Made).first(i), crosses)) return false;
-            bool isCrossing = false;
-            const GBBox box = BoxAround(t);
-            m_Tree->ForEachWhere([&](const GBBox& other) { return !isCrossing && other.Intersects(box, false); },
-                                 [&](std::uint32_t n) {
-                                     isCrossing |= !Contains(edit.Removed, m_Near[n]) && crosses(CornersOf(*m_Near[n]));
-                                 });
-            if (isCrossing) return false;
+            const auto isInItsWay = [&](std::uint32_t n) {
+                return !Contains(edit.Removed, m_Near[n]) && crosses(CornersOf(*m_Near[n]));
+            };
+            if (m_Tree->MeetsAny(BoxAround(t), isInItsWay)) return false;
         }
         return true;
     }
