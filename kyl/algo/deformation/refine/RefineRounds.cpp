@@ -343,7 +343,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
         isGivenUp =
             own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
-        refine(points, own, stays);
+        if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
     };
     return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
 }

@@ -324,6 +324,24 @@ TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh)
     }
 }
 
+TEST(RefineWithoutHarm, AMeshThatCanOnlyGetWorseIsLeftAlone) {
+    const PointCloud cloud = Ground(0, 16, [](double, double) { return 0.3; });
+    const Deformation::Refinement::Settings settings(
+        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01, .ExtendFreeBorders = true});
+    GPolyhedron pieces = Shapes::Sheet(1, 1);
+    for (const double x : {3, 6, 9, 12, 15})
+        pieces = Shapes::Together(pieces, Shapes::Moved(Shapes::Sheet(1, 1), {x, 0, 0}));
+    Mesh mesh{GPolyhedron(pieces)};
+    const auto spoilOnePiece = [&](const PointCloud&, const auto&, const std::vector<bool>& stays) {
+        const auto free = std::ranges::find(stays, false);
+        ASSERT_NE(free, stays.end());
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        mesh.GetVertex(std::uint32_t(free - stays.begin())).Position.z -= 100.0;
+    };
+    EXPECT_FALSE(RefineWithoutHarm(mesh, cloud, settings, spoilOnePiece));
+    EXPECT_EQ(VerticesOf(mesh), VerticesOf(Mesh(std::move(pieces))));
+}
+
 TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
     const PointCloud cloud = Ball(10);
     const Deformation::Refinement::Settings settings(
