@@ -35,8 +35,10 @@ int CountSides(const Sides& edge) {
 bool IsFin(std::uint32_t sheet, const Sheet& of, const std::vector<Sides>& edges) {
     bool isFree = false;
     for (const std::uint32_t e : of.Edges) {
-        int own = 0, others = 0;
-        for (const auto& [owner, count] : edges[e]) (owner == sheet ? own : others) += count;
+        const int own = edges[e].at(sheet);
+        int others = 0;  // more than one are as good as many: thousands may meet there
+        for (auto side = edges[e].begin(); side != edges[e].end() && others < 2; ++side)
+            if (side->first != sheet) others += side->second;
         if (own + others == 1)
             isFree = true;
         else if (others == 1 || (own > 1 && others > 0))
