@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -132,16 +133,23 @@ std::vector<unsigned> FindFins(const Mesh& mesh) {
     };
 
     const double area = mesh.ComputeSurface();
+    const auto areMissed = [&](const std::vector<unsigned>& fins, double mostSeen) {
+        Mesh rest = mesh.Clone();
+        rest.DeleteTriangles(fins);
+        const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
+        const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
+        return harm.LostArea - harm.BuriedArea > std::max(mostSeen, MostInSight * harm.LostArea);
+    };
     PeelOff(sheets, edges, LargestCrumb * area);
     const std::vector<unsigned> crumbs = listGone();
-    if (!PeelOff(sheets, edges, area)) return crumbs;
-    const std::vector<unsigned> all = listGone();
-    Mesh rest = mesh.Clone();
-    rest.DeleteTriangles(all);
-    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
-    const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
-    const double seen = harm.LostArea - harm.BuriedArea;
-    return seen <= std::max(LargestCrumb * area, MostInSight * harm.LostArea) ? all : crumbs;
+    const double ofCrumbs = std::accumulate(crumbs.begin(), crumbs.end(), 0.0, [&](double sum, unsigned t) {
+        return sum + mesh.Convert().Triangles[t]->GetArea();
+    });
+    if (PeelOff(sheets, edges, area))
+        if (const std::vector<unsigned> all = listGone(); !areMissed(all, LargestCrumb * area)) return all;
+    // Thousands of them may be most of the mesh, like the leaves of a tree.
+    if (ofCrumbs > MostLost * area && areMissed(crumbs, MostLost * area)) return {};
+    return crumbs;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -393,6 +393,21 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
     EXPECT_NEAR(Healed(wing, 1e-6).ComputeSurface(), 97.5, 1e-9);
 }
 
+// Each is a crumb. Together they are a fortieth of the surface.
+TEST(HealMesh, KeepsFinsThatAreMany) {
+    const Arrays cube = ToArrays(GriddedCube(4, 4.0));
+    Arrays arrays = cube;
+    for (std::size_t i = 0; i < cube.triangles.size(); i += 4) {
+        const auto [a, b, c] = cube.triangles[i];
+        const GPointDouble middle = cube.points[a] + 0.5 * (cube.points[b] - cube.points[a]);
+        arrays.triangles.push_back({a, b, unsigned(arrays.points.size())});
+        arrays.points.push_back(middle + 0.05 * (middle - GPointDouble(2, 2, 2)));
+    }
+    const Mesh mesh = FromArrays(arrays.points, arrays.triangles);
+    ASSERT_GT(mesh.ComputeSurface(), 1.02 * 96.0);
+    EXPECT_NEAR(Healed(mesh, 1e-6).ComputeSurface(), mesh.ComputeSurface(), 1e-9);
+}
+
 // The crumb can't be seen. But without it the wing would end on the wall, where three triangles met.
 TEST(HealMesh, KeepsTheCrumbWithWhichAWingRunsThroughAWall) {
     Arrays arrays = ToArrays(GriddedCube(4, 4.0));
