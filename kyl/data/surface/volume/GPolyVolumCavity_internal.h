@@ -341,8 +341,8 @@ int GPolyVolum::FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity
     // A true Delaunay cavity has all its vertices on its border. One that was enlarged may have swallowed some.
     bool mayEnclose = !m_IsDelaunay;
     if (marks.Look(*start) == Mark::Closed) return 0;
-    marks.Add(*start, true);
     cavity.Begin(start);
+    marks.Add(*start, true);
     std::uint32_t shaped = 0;
     for (std::uint32_t found = 0; found < members.Count;) {
         if (!FindMembers(p, cavity, found, marks)) return refuse();
@@ -356,8 +356,8 @@ int GPolyVolum::FindCavity(const GPointDouble& p, GTetrah* start, Cavity& cavity
             // On the outer boundary the point divides the face.
             if (!face.Outside && SideOfFace(*members[face.Member].Tetra, face.InsideFace, p) > 0) return refuse();
             if (face.Outside && !marks.Has(*face.Outside)) {
-                marks.Add(*face.Outside, true);
                 members.MakeRoom(1);
+                marks.Add(*face.Outside, true);
                 members[members.Count].Tetra = face.Outside;
                 members[members.Count++].Way = face.Member << 4 | unsigned(face.InsideFace) << 2 | face.OutsideFace;
             }

@@ -246,13 +246,47 @@ namespace {
     return true;
 }
 
+// Takes the marks off the cavity that a refusal or a failure has left.
+class MarksEnd {
+public:
+    explicit MarksEnd(const GPolyVolum::Cavity& cavity) : m_Cavity(cavity) {}
+    MarksEnd(const MarksEnd&) = delete;
+    ~MarksEnd() {
+        for (const GPolyVolum::Cavity::Member& member : m_Cavity.Members) FlagMarks::GiveBack(*member.Tetra);
+    }
+
+private:
+    const GPolyVolum::Cavity& m_Cavity;
+};
+
+template <class Table>
+void MakeRoomIn(Table& table, std::size_t more) {  // new slots make it grow in large steps
+    const std::size_t count = table.size();
+    table.Reallocate(count + more, true);
+    table.Reallocate(count, true);
+}
+
 }  // namespace
 
 void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
     const Cavity::List<Cavity::Face>& border = cavity.Border;
-    FillCavity(
-        v, cavity, FlagMarks(), [this] { return NewTetra(); },
-        [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
+    // Whatever needs memory comes first, so that a failure leaves the tetrahedra as they were.
+    MakeRoomIn(Vertices, 1);
+    if (border.Count > cavity.Members.Count) MakeRoomIn(Tetras, border.Count - cavity.Members.Count);
+    const std::size_t mostFree = FreeTetras.size() + border.Count + cavity.Members.Count;
+    if (FreeTetras.capacity() < mostFree) FreeTetras.reserve(2 * mostFree);
+    std::uint32_t taken = 0;
+    const auto take = [&] {
+        GTetrah* const t = NewTetra();
+        ++taken;
+        return t;
+    };
+    try {
+        FillCavity(v, cavity, FlagMarks(), take, [](TetraVertex& corner, GTetrah& t) { corner.Tetrah = &t; });
+    } catch (...) {
+        while (taken > 0) FreeTetras.push_back(border[--taken].New);
+        throw;
+    }
     for (const Cavity::Face& face : border)
         for (const std::uint32_t corner : face.Corners) cavity.Corners[corner].Vertex->Hold();
     assert(std::ranges::all_of(border, NeighborsLinkBack));
@@ -275,6 +309,7 @@ void GPolyVolum::RemeshRegion(TetraVertex* v, Cavity& cavity) {
 }
 
 int GPolyVolum::MeshPoint(TetraVertex* v, GTetrah* start) {
+    const MarksEnd marksEnd(m_Cavity);
     if (VoronoiAnalysis(*v, start, m_Cavity) == 0) return 1;
     RemeshRegion(v, m_Cavity);
     m_Octree.Insert(v);
@@ -283,6 +318,7 @@ int GPolyVolum::MeshPoint(TetraVertex* v, GTetrah* start) {
 
 int GPolyVolum::MeshPointAndUpdateContour(TetraVertex* v, GTetrah* start, GPolyCont* contour,
                                           std::set<GContTri*>& removed) {
+    const MarksEnd marksEnd(m_Cavity);
     if (!ContourMirror::Of(*contour) || VoronoiAnalysis(*v, start, m_Cavity) == 0) return 1;
     for (const Cavity::Member& member : m_Cavity.Members) {
         GTetrah* const t = member.Tetra;
@@ -305,6 +341,7 @@ int GPolyVolum::MeshPointLocally(TetraVertex* v, GTetrah* t) {
     for (int f = 0; f < 4; ++f)
         if (SideOfFace(*t, f, v->Position) >= 0 || !GTetFace(t, f).ValidTetra(*v, true)) return 1;
     m_IsDelaunay = false;
+    const MarksEnd marksEnd(m_Cavity);
     m_Cavity.Begin(t);
     m_Cavity.Sides.MakeRoom(4);
     for (std::uint32_t f = 0; f < 4; ++f) m_Cavity.Sides[m_Cavity.Sides.Count++] = f;

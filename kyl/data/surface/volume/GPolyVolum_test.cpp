@@ -498,11 +498,12 @@ TEST(GPolyVolum, GoesSoundlyWhenAnInsertionFoundNoMemory) {
     GTetrah::Memory.Give(taken.front().first, Room);
     for (unsigned seed = 1; seed <= 10; ++seed) {
         const std::vector<GPointDouble> points = RandomPoints(seed, 200);
+        const auto volume = Around(points);
         const auto insertAll = [&] {
-            const auto volume = Around(points);
             for (const GPointDouble& p : points) Insert(*volume, p);
         };
         EXPECT_THROW(insertAll(), Exception::E_NotEnoughMemory);
+        EXPECT_EQ(Fault(*volume), "");
     }
     for (std::size_t i = 1; i < taken.size(); ++i) GTetrah::Memory.Give(taken[i].first, taken[i].second);
 
