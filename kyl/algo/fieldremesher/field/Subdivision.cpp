@@ -14,6 +14,7 @@
 // still has its length.
 #include "kyl/algo/fieldremesher/field/Subdivision_internal.h"
 
+#include <algorithm>
 #include <array>
 #include <numeric>
 #include <queue>
@@ -124,7 +125,21 @@ private:
 
     // ---- Flips
 
-    // Two sheets may run through each other along an edge that each of them has. It stays, or they would cross.
+    GVector3 WayBetween(std::uint32_t from, std::uint32_t to) const {
+        const Vector3f &p = m_V[from], &q = m_V[to];
+        return GVector3(double(q.x) - p.x, double(q.y) - p.y, double(q.z) - p.z);
+    }
+    // Whether the triangles of two edges in the same place lie in one plane.
+    bool AreInOnePlane(std::uint32_t ab, std::uint32_t other) const {
+        constexpr double MostApart = 1e-4;  // the lines ab and cd, in lengths of the longest edge
+        const std::uint32_t a = m_F.from(ab), c = m_F.from(m_F.prev(ab)), d = m_F.from(m_F.prev(other));
+        const GVector3 across = Cross(WayBetween(a, m_F.to(ab)), WayBetween(c, d));
+        const double volume = Dot(across, WayBetween(a, c));
+        return volume * volume <= MostApart * MostApart * m_MaxSquaredLength * across.SquareLength();
+    }
+
+    // Two sheets may run through each other along an edge that each of them has. It stays, or they would cross. Sheets
+    // that lie on each other, as in a part that is stored twice, don't.
     void MarkCommonEdges() {
         m_IsCommon.assign(m_V.size(), false);
         VectorXu order(m_V.size()), places(m_V.size());
@@ -146,11 +161,19 @@ private:
         }
         std::ranges::sort(edges);
         constexpr std::size_t InOneSheet = 2;  // triangles
-        for (std::size_t i = InOneSheet; i < edges.size(); ++i) {
-            const auto& [a, b, e] = edges[i];
-            if (edges[i - InOneSheet][0] != a || edges[i - InOneSheet][1] != b) continue;
-            for (std::size_t k = i - InOneSheet; k <= i; ++k)
-                m_IsCommon[m_F.from(edges[k][2])] = m_IsCommon[m_F.to(edges[k][2])] = true;
+        const auto isInFlatSheet = [&](const auto& edge) {
+            const std::uint32_t opposite = m_Opposite[edge[2]];
+            return opposite != INVALID && AreInOnePlane(edge[2], opposite);
+        };
+        const auto areBent = [&](const auto& one, const auto& other) { return !AreInOnePlane(one[2], other[2]); };
+        for (auto first = edges.begin(), end = first; first != edges.end(); first = end) {
+            end = std::find_if(first, edges.end(),
+                               [&](const auto& edge) { return edge[0] != (*first)[0] || edge[1] != (*first)[1]; });
+            if (std::size_t(end - first) <= InOneSheet || std::none_of(first, end, isInFlatSheet) ||
+                std::adjacent_find(first, end, areBent) == end)
+                continue;
+            for (auto edge = first; edge != end; ++edge)
+                m_IsCommon[m_F.from((*edge)[2])] = m_IsCommon[m_F.to((*edge)[2])] = true;
         }
     }
 
@@ -173,21 +196,14 @@ private:
         if (corners[2] == corners[3] || (m_IsCommon[corners[0]] && m_IsCommon[corners[1]]) ||
             std::ranges::any_of(corners, [&](std::uint32_t v) { return m_Edges.nonManifold[v] != 0; }))
             return false;
-        const auto way = [&](int from, int to) {
-            const Vector3f &p = m_V[corners[from]], &q = m_V[corners[to]];
-            return GVector3(double(q.x) - p.x, double(q.y) - p.y, double(q.z) - p.z);
-        };
+        const auto way = [&](int from, int to) { return WayBetween(corners[from], corners[to]); };
         const GVector3 normalC = Cross(way(2, 0), way(2, 1)), normalD = Cross(way(3, 1), way(3, 0));
         const double areaC = normalC.Length(), areaD = normalD.Length();
         // The angles at c and d together are above 180 degrees where the sine of their sum is negative.
         constexpr double ForRounding = 1e-6;
         const double sine = Dot(way(2, 0), way(2, 1)) * areaD + Dot(way(3, 0), way(3, 1)) * areaC;
         if (!(sine < -ForRounding * areaC * areaD) || Dot(normalC, normalD) < 0.0) return false;
-        constexpr double MostApart = 1e-4;  // the diagonals, in lengths of the longest edge
-        const GVector3 across = Cross(way(0, 1), way(2, 3));
-        const double volume = Dot(across, way(0, 2));
-        return volume * volume <= MostApart * MostApart * m_MaxSquaredLength * across.SquareLength() &&
-               !AreJoined(ca, db);
+        return AreInOnePlane(ab, ba) && !AreJoined(ca, db);
     }
 
     // The neighbours of a vertex, one after the other.

@@ -64,5 +64,16 @@ TEST(Subdivision, CutsNeedlesIntoFewTriangles) {
     EXPECT_LT(F.cols(), 700u);
 }
 
+TEST(Subdivision, CutsNeedlesThatAreThereTwiceAsIfTheyWereThereOnce) {
+    const GPolyhedron needles = Shapes::Cylinder(1, 1, 200, 1);
+    const auto countFor = [](const GPolyhedron& mesh) {
+        auto [F, V, N, box] = From(mesh);
+        DirectedEdges edges = build_directed_edges(F, V);
+        subdivide_to_edge_length(F, V, edges, 0.1f);
+        return F.cols();
+    };
+    EXPECT_EQ(countFor(Shapes::Together(needles, needles)), 2 * countFor(needles));
+}
+
 }  // namespace
 }  // namespace kyl::Algo::FieldRemesher
