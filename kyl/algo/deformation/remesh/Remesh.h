@@ -11,7 +11,8 @@
 // sharp edges kept and projection, where the surface would move by more than a sixth of their length; and when
 // adaptive, by more than twice the tolerance and 0.6 of the minimum length. If that is most of the mesh, edges of more
 // than 30 degrees stay everywhere. The last places where all that doesn't help get their triangles back, as far as the
-// next edges that stayed.
+// next edges that stayed. Triangles that crossed or lay on each other before may still do so, in the same places: once
+// they are split, these are more pairs of smaller ones.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
 // seams, the mesh gets hardly coarser. Colours and values lie on the vertices, and blur where they change from one to
