@@ -197,10 +197,10 @@ void Heal(Mesh& mesh, ProgressLine& line) {
 }
 
 // Open sheets have no inside that could tell which side of a crossing may go. So all stays, and the line becomes a row
-// of edges, along which the sheets touch.
-void CutCrossings(Mesh& mesh, ProgressLine& line) {
+// of edges, along which the sheets touch. Vertices within the tolerance, a share of the size, become one.
+void CutCrossings(Mesh& mesh, ProgressLine& line, double share) {
     using namespace Algo::MeshHealing::Details;
-    const double tolerance = 1e-6 * mesh.ComputeMaxDimension();
+    const double tolerance = share * mesh.ComputeMaxDimension();
     const auto [found, foundCode] =
         ComputeSelfIntersections::Compute({.Mesh = &mesh, .Tolerance = tolerance, .TheThermometer = line.Gauge()});
     const auto [cut, exitCode] = TrianglesSplit::Compute(
@@ -672,8 +672,16 @@ int main(int argc, char** argv) try {
     }
     // Solids can be united, and sheets often can't.
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
-    if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", CutCrossings, mesh, defects);
+    const auto cut = [&](double tolerance) {
+        const auto part = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
+        Try("Cutting", part, mesh, defects);
+    };
+    if (defects.Crossing > 0 && defects.Open > 0) cut(1e-6);
     if (!wasFlat || !mesh.IsShallowCopy(tidied)) tidy(1e-6);
+    if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
+        cut(1e-7);
+        tidy(1e-6);
+    }
     if (defects.Flat > 0) tidy(1e-5);  // long needles
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
