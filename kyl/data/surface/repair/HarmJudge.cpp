@@ -530,7 +530,10 @@ struct Comparison {
             twists.insert(twists.end(), crossings.begin(), crossings.end());
         }
         if (twists.empty()) return twists;
-        RemoveFormer(twists, Present, FindFormerTwists(twists, tolerance, stages.Next()), Former, Reach);
+        const TriangleList near = FindGoneNear(twists);
+        if (near.empty()) return twists;
+        RemoveFormer(twists, Present, FindFormerTwists(near, tolerance, stages.Next()), Former, Reach);
+        RemoveCrossingsOfParts(twists, near, tolerance);
         return twists;
     }
 
@@ -539,20 +542,40 @@ struct Comparison {
     Surface Former, Present;   // where these lie
 
 private:
-    // Those that may excuse new ones. Mostly these are few, and the whole former mesh would take far longer.
-    std::vector<Twist> FindFormerTwists(const std::vector<Twist>& twists, double tolerance,
-                                        Thermometer* progress) const {
+    // Only there may former twists excuse new ones. Mostly that is little, and the whole former mesh would take far
+    // longer.
+    TriangleList FindGoneNear(const std::vector<Twist>& twists) const {
         TriangleList indices(twists.size()), near;
         std::iota(indices.begin(), indices.end(), 0u);
         const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(Present, twists[i]), Reach); });
         std::ranges::copy_if(Gone, std::back_inserter(near),
                              [&](std::uint32_t t) { return places.MeetsAny(BoxAround(Former[t])); });
-        if (near.empty()) return {};
+        return near;
+    }
+    std::vector<Twist> FindFormerTwists(const TriangleList& near, double tolerance, Thermometer* progress) const {
         const MeshShape& shape = Former.GetShape();
         std::vector<Twist> found = FindCrossings(Surface(shape, BoxAround(shape, near)), near, tolerance, progress);
         const std::vector<Twist> folds = FindFolds(shape, near, tolerance);
         found.insert(found.end(), folds.begin(), folds.end());
         return found;
+    }
+    // Two triangles may run through each other from edge to edge, which isn't deep, while their parts cross deeply.
+    void RemoveCrossingsOfParts(std::vector<Twist>& twists, const TriangleList& near, double tolerance) const {
+        if (twists.empty()) return;
+        const double rounding = 1e-3 * tolerance;
+        const BoxTree tree(near, [&](std::uint32_t t) { return BoxAround(Former[t]); });
+        const auto wasThere = [&](std::uint32_t triangle) {
+            if (!std::ranges::binary_search(Added, triangle)) return true;
+            const Corners part = Present[triangle];
+            return tree.MeetsAny(Widened(BoxAround(part), rounding), [&](std::uint32_t whole) {
+                return std::ranges::all_of(part, [&](const GPointDouble& p) {
+                    return SquareDistance(p, Former[whole]) <= rounding * rounding;
+                });
+            });
+        };
+        std::erase_if(twists, [&](const Twist& twist) {
+            return twist.Kind == TwistKind::Crossing && wasThere(twist.First) && wasThere(twist.Second);
+        });
     }
 
     Comparison(const MeshShape& before, const MeshShape& after, const Keys& keysBefore, const Keys& keysAfter,

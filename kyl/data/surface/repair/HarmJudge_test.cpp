@@ -110,6 +110,18 @@ TEST(HarmJudge, FindsASheetMovedOntoAnEdgeOfAnother) {
 }
 
 // Neither of two that cross has changed.
+// The two run through each other from the tip to their lower edges, so that neither edge reaches through.
+TEST(HarmJudge, PartsMayCrossWhereTheWholeTrianglesDid) {
+    const auto tent = [](double x, bool isCut) {
+        const std::vector<GPointDouble> points{{0, 0, 1},  {-1, 0, 0}, {1, 0, 0},      {x, 0, 1},
+                                               {x, -1, 0}, {x, 1, 0},  {-0.5, 0, 0.5}, {0.5, 0, 0.5}};
+        if (!isCut) return Shapes::FromArrays(points, {{0, 1, 2}, {3, 4, 5}});
+        return Shapes::FromArrays(points, {{0, 6, 7}, {6, 1, 2}, {6, 2, 7}, {3, 4, 5}});
+    };
+    EXPECT_TRUE(HarmJudge(tent(0, false), 0.0).FindTwisted(tent(0, true)).empty());
+    EXPECT_FALSE(HarmJudge(tent(2, false), 0.0).FindTwisted(tent(0, true)).empty());
+}
+
 TEST(HarmJudge, BothJudgesFindWhereJoinedMeshesCross) {
     const GPolyhedron sheet = Shapes::Sheet(2, 2);
     const GPolyhedron wall = Shapes::Mapped(
