@@ -16,22 +16,55 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <deque>
+#include <list>
 #include <mutex>
 #include <new>
 #include <thread>
 #include <utility>
 
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/Scope.h"
 
 namespace kyl::Multithread::TBBHelper {
 namespace {
 
 // Tasks in the background have an arena of their own, so that no loop waits for them. Their context is isolated: else
 // it would belong to the loop that first submits one, be stopped with it, and point to it when it is long gone.
-struct GlobalTasks {
-    tbb::task_arena arena;
-    tbb::task_group_context context{tbb::task_group_context::isolated};
-    tbb::task_group group{context};
+class GlobalTasks {
+public:
+    void Submit(std::function<void()> task) {
+        const auto place = Keep(std::move(task));
+        ScopeBase drop([&] { Drop(place); });
+        m_Arena.enqueue(m_Group.defer([this, place] {
+            (*place)();
+            Drop(place);
+        }));
+        drop.Drop();
+    }
+    void Wait() {
+        m_Arena.execute([this] { m_Group.wait(); });
+    }
+
+private:
+    using Tasks = std::list<std::function<void()>>;
+
+    Tasks::iterator Keep(std::function<void()> task) {
+        const std::lock_guard lock(m_Mutex);
+        return m_Tasks.insert(m_Tasks.end(), std::move(task));
+    }
+    void Drop(Tasks::iterator place) {
+        Tasks dropped;  // outside of the lock, with what it holds
+        const std::lock_guard lock(m_Mutex);
+        dropped.splice(dropped.end(), m_Tasks, place);
+    }
+
+    tbb::task_arena m_Arena;
+    tbb::task_group_context m_Context{tbb::task_group_context::isolated};
+    tbb::task_group m_Group{m_Context};
+    // Until they have run. Leak checkers don't look into the memory of oneTBB, and would report what waits there when
+    // the program ends.
+    Tasks m_Tasks;
+    std::mutex m_Mutex;
 };
 GlobalTasks& TheGlobalTasks() {
     static auto& tasks = *new GlobalTasks;  // never destroyed: a task may still run when the program ends
@@ -158,14 +191,12 @@ void SubmitGlobalTask(const std::function<void()>& task) {
         return;
     }
     ReserveWorkers();
-    GlobalTasks& tasks = TheGlobalTasks();
-    tasks.arena.enqueue(tasks.group.defer(reporting));
+    TheGlobalTasks().Submit(reporting);
 }
 
 void DrainGlobalTasks() {
     ThePassingThread().Wait();
-    GlobalTasks& tasks = TheGlobalTasks();
-    tasks.arena.execute([&tasks] { tasks.group.wait(); });
+    TheGlobalTasks().Wait();
 }
 
 }  // namespace kyl::Multithread::TBBHelper

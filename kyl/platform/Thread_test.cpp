@@ -14,10 +14,15 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <stdexcept>
 #include <thread>
 
 #include "kyl/testing/HandledExceptions.h"
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 namespace kyl::Multithread {
 namespace {
@@ -103,6 +108,29 @@ TEST(Thread, TheProgramAwaitsGlobalTasksBesideASingleThread) {
     };
     EXPECT_EXIT(endAtOnce(), testing::ExitedWithCode(0), "released");
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// In a new process, which ends with 0 when the leak checker is content, as if the program ended in the middle of a
+// task.
+[[noreturn]] void LookForLeaksDuringATask() {
+    const tbb::global_control two(tbb::global_control::max_allowed_parallelism, 2);
+    std::atomic<bool> runs = false, isChecked = false;
+    for (int i = 0; i < 20; ++i)
+        TBBHelper::SubmitGlobalTask([&, held = std::make_shared<int>()] {
+            runs = true;
+            while (!isChecked) std::this_thread::yield();
+        });
+    while (!runs) std::this_thread::yield();
+    const int leaks = __lsan_do_recoverable_leak_check();
+    isChecked = true;
+    _exit(leaks);
+}
+
+TEST(Thread, WhatTasksHoldWhenTheProgramEndsIsNoLeak) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(LookForLeaksDuringATask(), testing::ExitedWithCode(0), "");
+}
+#endif
 
 #ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
 // In a new process, with room for that much more: 0 when workers ran, 1 for a lack of memory.
