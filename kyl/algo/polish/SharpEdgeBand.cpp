@@ -8,7 +8,7 @@
 #include <cmath>
 
 #include "kyl/algo/section/GradientLines_internal.h"
-#include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/algo/section/LineDistance_internal.h"
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
@@ -18,7 +18,6 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Vectors_internal.h"
-#include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -193,9 +192,9 @@ std::optional<SharpEdgeBand> SharpEdgeBand::Around(const Mesh& mesh, const std::
         if (!std::all_of(line.begin(), line.end(), [](const GPointDouble& p) { return IsFinite(p); })) return {};
 
     // Not MeshPipeSection: the segments shall tell how large the triangles are.
-    Partition::Segment::VoxBaseSegment3D tree(lines, 0);
-    if (tree.GetPlainSegments().empty()) return {};
-    const auto section = Section::TraceIsoLines(mesh.Convert(), Section::GradientPipe(tree), MeshVertex(onBorder),
+    const Section::LineDistance distance(lines);
+    if (!distance.HasSegments()) return {};
+    const auto section = Section::TraceIsoLines(mesh.Convert(), distance, MeshVertex(onBorder),
                                                 {.Accuracy = s_AbsoluteAccuracy, .Progress = progress});
     if (!section) return {};
     std::vector<Multiline> borders = Data::Line::ToMultilineVector(*section);

@@ -16,7 +16,7 @@
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
 #include "kyl/algo/deformation/FacingPoints_internal.h"
 #include "kyl/algo/section/GradientLines_internal.h"
-#include "kyl/algo/section/MeshPipeSection.h"
+#include "kyl/algo/section/LineDistance_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/algo/selection/SelectTrianglesWithMultiline.h"
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
@@ -25,7 +25,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPipe.h"
 
 namespace kyl::Algo::Deformation {
@@ -54,13 +53,12 @@ class IsoLineTracer {
 public:
     explicit IsoLineTracer(const Border& border)
         : m_Mesh(border.m_LocalMesh.Convert()),
-          m_Segments(border.m_SmoothLine, 0),
+          m_Distance({border.m_SmoothLine}),
           m_Leftmost(std::ranges::min(border.m_SmoothLine.Convert().GetPoints(), {}, &GPointDouble::x)) {}
 
     BorderLines LongestFirstAt(double distance) const {
         const MeshVertex seed(m_Leftmost - GVector3::XDir * distance);  // no other point of the line is nearer to it
-        const auto traced =
-            Section::TraceIsoLines(m_Mesh, Section::GradientPipe(m_Segments), seed, {.Accuracy = s_AbsoluteAccuracy});
+        const auto traced = Section::TraceIsoLines(m_Mesh, m_Distance, seed, {.Accuracy = s_AbsoluteAccuracy});
         if (!traced) return {};
         std::vector<std::pair<double, GMultiLine*>> byLength;
         for (GMultiLine* const line : *traced) byLength.emplace_back(line->GetLength(), line);
@@ -72,7 +70,7 @@ public:
 
 private:
     const GPolyhedron& m_Mesh;
-    Partition::Segment::VoxBaseSegment3D m_Segments;
+    Section::LineDistance m_Distance;
     GPointDouble m_Leftmost;
 };
 
