@@ -8,8 +8,12 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
 
 #include "kyl/algo/meshhealing/Retreat_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -17,6 +21,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/partition/triangle/SliverTree_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -28,21 +33,75 @@ namespace {
 
 constexpr int Divisions = 4;  // of the edges, for the places that are measured
 
-// Whether isWanted(triangle) holds for any other triangle around a vertex. It goes both ways at once, as the one that
-// is wanted is mostly close by, and a fan may have thousands.
-template <class IsWanted>
-bool HasAnyBeside(const Triangle& t, const MeshVertex* v, const IsWanted& isWanted) {
+// Calls visit(triangle) for the other triangles around a vertex until it returns true. It goes both ways at once, as
+// the one that is wanted is mostly close by.
+template <class Visit>
+void WalkBothWays(const Triangle& t, const MeshVertex* v, const Visit& visit) {
     Data::Primitive::TriangleFanCursor ahead(&t, v), behind = ahead;
     while (ahead.IsInside() || behind.IsInside()) {
         if (ahead.IsInside()) ahead.Forward();
-        if (ahead.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return false;
-        if (ahead.IsInside() && isWanted(*ahead.GetTriangle())) return true;
+        if (ahead.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return;
+        if (ahead.IsInside() && visit(*ahead.GetTriangle())) return;
         if (behind.IsInside()) behind.Backward();
-        if (behind.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return false;
-        if (behind.IsInside() && isWanted(*behind.GetTriangle())) return true;
+        if (behind.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return;
+        if (behind.IsInside() && visit(*behind.GetTriangle())) return;
     }
-    return false;
 }
+
+bool IsNear(const Triangle& t, const GPointDouble& p, double squareDistance) {
+    signed char where = 0;
+    GVector3 normal;
+    return t.SquareDistPtTri(p, where, normal, squareDistance) <= squareDistance;
+}
+
+// The triangles around vertices with thousands of them, once they were asked for. Any number of threads may ask.
+class LargeFans {
+public:
+    // Whether any triangle is near a point, of those around a vertex of t that links lead to.
+    bool HasAnyNear(const Triangle& t, const MeshVertex* v, const GPointDouble& p, double squareDistance) {
+        const Fan& fan = FanOf(t, v);
+        bool isFound = false;
+        fan.Tree.ForEachNear(p, fan.Room, std::sqrt(squareDistance), [&](std::uint32_t i) {
+            isFound = isFound || IsNear(*fan.Triangles[i], p, squareDistance);
+            return isFound ? 0.0 : std::sqrt(squareDistance);
+        });
+        return isFound;
+    }
+    void Clear() { m_Fans.clear(); }
+
+private:
+    struct Fan {
+        std::vector<Triangle*> Triangles;  // by their indices
+        Partition::Cell<3> Room;
+        Partition::Octree3D::SliverTree Tree;
+
+        explicit Fan(std::vector<Triangle*> triangles)
+            : Triangles(std::move(triangles)), Room(RoomOf(Triangles)), Tree(Triangles, Room) {}
+        bool Holds(const Triangle& t) const {
+            return std::ranges::binary_search(Triangles, t.TableIndex, {}, &Triangle::TableIndex);
+        }
+        static Partition::Cell<3> RoomOf(const std::vector<Triangle*>& triangles) {
+            Data::Primitive::GBBox box;
+            for (const Triangle* const t : triangles)
+                for (int k = 0; k < 3; ++k) box.Update(t->Corner(k));
+            return {box.GetCenter(), 0.26 * box.GetMaxDimension()};  // a little larger
+        }
+    };
+
+    const Fan& FanOf(const Triangle& t, const MeshVertex* v) {
+        const std::lock_guard lock(m_Mutex);
+        const auto [first, last] = m_Fans.equal_range(v);
+        const auto known = std::find_if(first, last, [&t](const auto& each) { return each.second.Holds(t); });
+        if (known != last) return known->second;
+        std::vector<Triangle*> triangles{const_cast<Triangle*>(&t)};
+        WalkBothWays(t, v, [&triangles](Triangle& each) { return triangles.push_back(&each), false; });
+        std::ranges::sort(triangles, {}, &Triangle::TableIndex);
+        return m_Fans.emplace(v, std::move(triangles))->second;
+    }
+
+    std::mutex m_Mutex;
+    std::unordered_multimap<const MeshVertex*, Fan> m_Fans;
+};
 
 class Departures {
 public:
@@ -51,6 +110,7 @@ public:
 
     // The indices of triangles that have departed, among those that may have.
     std::vector<std::uint32_t> Find(const std::vector<char>& mayHave) const {
+        m_LargeFans.Clear();  // the mesh may have changed
         std::vector<char> has(m_Mesh.Triangles.size());
         ParallelForEach(Indices(has), [&](std::size_t i) { has[i] = mayHave[i] && HasDeparted(*m_Mesh.Triangles[i]); });
         return IndicesOf(has);
@@ -125,13 +185,19 @@ private:
     // Among a triangle and those around its corners, beyond which smoothing doesn't push it.
     bool IsNearTriangles(const GPointDouble& p, const Triangle& t) const {
         const double limit = m_Distance * m_Distance;
-        const auto isNear = [&](const Triangle& each) {
-            signed char where = 0;
-            GVector3 normal;
-            return each.SquareDistPtTri(p, where, normal, limit) <= limit;
-        };
-        if (isNear(t)) return true;
-        return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return HasAnyBeside(t, v, isNear); });
+        return IsNear(t, p, limit) ||
+               std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return IsNearFan(p, t, v); });
+    }
+    bool IsNearFan(const GPointDouble& p, const Triangle& t, const MeshVertex* v) const {
+        constexpr int LongestWalk = 200;
+        const double limit = m_Distance * m_Distance;
+        bool isFound = false;
+        int steps = 0;
+        WalkBothWays(t, v, [&](const Triangle& each) {
+            isFound = IsNear(each, p, limit);
+            return isFound || ++steps == LongestWalk;
+        });
+        return isFound || (steps == LongestWalk && m_LargeFans.HasAnyNear(t, v, p, limit));
     }
 
     const MeshCore& m_Mesh;
@@ -139,6 +205,7 @@ private:
     const Mesh& m_Surface;
     const bool m_IsFormerMesh;
     const double m_Distance;
+    mutable LargeFans m_LargeFans;
 };
 
 }  // namespace
