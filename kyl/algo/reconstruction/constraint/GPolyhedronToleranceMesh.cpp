@@ -19,6 +19,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -63,7 +64,7 @@ public:
     };
 
     explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr, std::size_t linePoints = 0) : m_Mesh(mesh) {
-        const bool cutsSlivers = linePoints > mesh.Triangles.size() / ManyFromOneIn && HasLargeFan(mesh);
+        const bool cutsSlivers = IsOctreeSoonerMadeAnew(mesh, linePoints);
         if (cutsSlivers)
             m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
         else
@@ -114,16 +115,6 @@ public:
     }
 
 private:
-    static constexpr std::size_t ManyFromOneIn = 4;  // points, beside the triangles
-    static constexpr std::uint32_t LargeFan = 1000;  // triangles
-
-    static bool HasLargeFan(const GPolyhedron& mesh) {
-        std::vector<std::uint32_t> users(mesh.Vertices.size());
-        return std::ranges::any_of(mesh.Triangles, [&users](const Triangle* t) {
-            return std::ranges::any_of(t->Vertex, [&](const auto* v) { return ++users[v->TableIndex] >= LargeFan; });
-        });
-    }
-
     GPolyhedron& m_Mesh;
     std::optional<MeshEdit> m_Edit;
     TriangleSearchOctree* m_Search = nullptr;

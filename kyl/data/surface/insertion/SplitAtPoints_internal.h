@@ -1,16 +1,24 @@
 // Makes points that lie on a mesh vertices of it, and leaves the surface exactly as it is.
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface {
 
+class MeshCore;
+
 // Only the triangle under a point is split, or the two at its edge, and the parts keep their texture and extra data. No
 // edge goes, so creases stay; the price is thin triangles. Points on a vertex, or off the mesh by the absolute accuracy
-// or more, are left out. A new vertex has what the mesh carries there. The mesh gets its search octree.
-// A point within the accuracy of an edge or a vertex moves there, so that each point lies exactly on its vertex.
+// or more, are left out. A new vertex has what the mesh carries there. The mesh gets its search octree, or else loses
+// it: see below. A point within the accuracy of an edge or a vertex moves there, so that each point lies exactly on its
+// vertex.
 void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines);
+
+// Whether the search octree of a mesh takes longer to keep up than to make anew while so many points become vertices.
+// It does where thousands of slivers meet in a vertex, each of which lies in many leaves, and a line crosses them.
+bool IsOctreeSoonerMadeAnew(const MeshCore& mesh, std::size_t points);
 
 }  // namespace kyl::Data::Surface

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
@@ -25,6 +28,31 @@ TEST(SplitAtPoints, PointsMoveOntoTheirVertices) {
         EXPECT_TRUE(std::ranges::any_of(mesh.GetVertices(), [&](const auto* v) { return v->Position == p; })) << p.x;
     EXPECT_EQ(lines[0][0], lines[1][0]);
     EXPECT_EQ(lines[1][1], GPointDouble(2, 2, 0));
+}
+
+// Into the two triangles of a sheet, and across the slivers of a fan.
+TEST(SplitAtPoints, LongLinesCutFewTrianglesOrThousands) {
+    constexpr unsigned Rim = 1200, Count = 700;
+    std::vector<GPointDouble> points{{0.5, 0.5, 0}};
+    std::vector<Shapes::Corners> slivers;
+    for (unsigned i = 0; i < Rim; ++i) {
+        const double angle = 2 * std::numbers::pi * i / Rim;
+        points.push_back({0.5 + 0.5 * std::cos(angle), 0.5 + 0.5 * std::sin(angle), 0});
+        slivers.push_back({0, i + 1, (i + 1) % Rim + 1});
+    }
+    for (Mesh mesh : {Mesh(Shapes::Sheet(1, 1)), Mesh(Shapes::FromArrays(points, slivers))}) {
+        const unsigned before = mesh.GetVertexCount();
+        std::vector<GPointDouble> way;
+        for (unsigned i = 0; i < Count; ++i) {
+            const double angle = 5.0 * i / Count;
+            way.push_back({0.5 + 0.3 * std::cos(angle), 0.5 + 0.2 * std::sin(angle), 0});
+        }
+        std::vector<Line::Multiline> lines{Line::Multiline(way), Line::Multiline(way)};
+        SplitAtPoints(mesh, lines);
+        ExpectSound(mesh);
+        EXPECT_EQ(mesh.GetVertexCount(), before + Count);
+        EXPECT_TRUE(mesh.Convert().OptimStructIsValid(nullptr));
+    }
 }
 
 }  // namespace
