@@ -211,7 +211,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     if (!guides) return ExitCode::PreparationFailed;
 
     GPolyhedron& mesh = handle.Convert();
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh, Data::Surface::DuringWork::Raised);
     const TemporaryOctree octree(handle);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.UpdateTriUsing();

@@ -8,8 +8,9 @@
 // small beside the band's radius.
 //
 // Triangles that are turned against their neighbours are turned over first. The vertices that were moved are selected
-// afterwards, beside those that were before. Textures follow, and vertices that no triangle uses are
-// deleted. The mesh has a search octree afterwards if it had one.
+// afterwards, beside those that were before. Textures follow, and go on into the new edge, as do values and colours
+// that change evenly there. Vertices that no triangle uses are deleted. The mesh has a search octree afterwards if it
+// had one.
 #pragma once
 
 #include <cstdint>

@@ -6,6 +6,8 @@
 #include <numbers>
 
 #include "kyl/algo/polish/SharpEdgeBand_internal.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
@@ -16,6 +18,8 @@ namespace kyl::Algo::Polish {
 namespace {
 
 using namespace Testing;
+using Data::ExtraData::TriangleUVCoords;
+using Math::Algebra::Point2D;
 using ExitCode = RemeshSharpEdge::ExitCode;
 
 // The planes z = 0 and x = 0, on their negative halves, with a fillet of radius 1 between them; y runs from 0 to 8.
@@ -71,6 +75,40 @@ TEST(RemeshSharpEdge, ARoundedRightAngleBecomesSharp) {
             EXPECT_GT(Dot(t->GetNormal(1), {1, 0, 1}), 0.1) << "a fold or a fin at y = " << centre.y;
         }
         EXPECT_LT(offPlanes, 0.01);  // 0.29 before
+    }
+}
+
+TEST(RemeshSharpEdge, EvenValuesAndTexturesGoOnIntoTheEdge) {
+    for (const double unit : {1.0, 0.001}) {
+        SCOPED_TRACE(unit);
+        const auto valueAt = [unit](const GPointDouble& p) { return 100 + (2 * p.x + p.y + 3 * p.z) / unit; };
+        const auto textureAt = [unit](const GPointDouble& p) {
+            return Point2D(p.x / unit / 16, (p.y + p.z) / unit / 16);
+        };
+        Mesh mesh = Shapes::Mapped(RoundedAngle(30, 30, 0.3),
+                                   [unit](const GPointDouble& p) { return GPointDouble(unit * GVector3(p)); });
+        mesh.Convert().SetType(GPolyhedron::FloatValue);
+        mesh.Convert().SetGradientRange(0, 200);
+        for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetValueFloat(float(valueAt(v->Position)));
+        for (Triangle* const t : mesh.GetTriangles()) {
+            auto* const coordinates = new TriangleUVCoords;
+            for (unsigned short k = 0; k < 3; ++k) coordinates->SetCoords(k, textureAt(t->Corner(k)));
+            t->ExtraData.AddExtraData(*coordinates);
+        }
+        const std::vector<Multiline> lines{{{0, 0, 0}, {0, 8 * unit, 0}}};
+        ASSERT_EQ(RemeshSharpEdge::Compute({lines, {-1.5 * unit, 4 * unit, 0}}, {mesh}), ExitCode::Success);
+
+        double worstValue = 0, worstTexture = 0;
+        for (const Triangle* const t : mesh.Convert().Triangles)
+            for (unsigned short k = 0; k < 3; ++k) {
+                const GPointDouble& p = t->Corner(k);
+                worstValue = std::max(worstValue, std::abs(t->Vertex[k]->Colour.GetValueFloat() - valueAt(p)));
+                const auto* const coordinates = Data::Surface::TextureCoordinatesOf(*t);
+                ASSERT_TRUE(coordinates);
+                worstTexture = std::max(worstTexture, 16 * (coordinates->GetCoords(k) - textureAt(p)).Length());
+            }
+        EXPECT_LT(worstValue, 0.5);    // 1.5 with what lies under the edge
+        EXPECT_LT(worstTexture, 0.2);  // 0.4
     }
 }
 

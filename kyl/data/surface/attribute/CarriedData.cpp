@@ -854,10 +854,12 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
         return kept;
     }
     const bool isSetAside = during == DuringWork::SetAside && !HasSeams(mesh);
-    kept.Add([&mesh, isSetAside, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
+    const bool isRaised = during == DuringWork::Raised;
+    kept.Add([&mesh, isSetAside, isRaised, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
             if (isSetAside) GiveBack(before->Triangles, mesh.Triangles);
             CarryOver(*before, mesh);
+            if (isRaised) CarryUpwards(*before, mesh);
         });
     });
     if (isSetAside) Unload(mesh);

@@ -28,7 +28,10 @@ bool HasCarriedData(const GPolyhedron& mesh);
 //
 // Work that only moves vertices takes a small part of the time, since the mesh needn't be copied nor searched: they
 // find what lies under them next to where they were. No triangle may then come, go or get another corner.
-enum class DuringWork { Carried, SetAside, OnlyMoved };
+//
+// Work that raises the surface on purpose, as where it makes a rounded edge sharp again, has what is carried go on by
+// its slope: the new place of a vertex counts, and not its foot.
+enum class DuringWork { Carried, SetAside, OnlyMoved, Raised };
 ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during = DuringWork::Carried);
 // For such work on a copy, which CarryOver then loads: its triangles have nothing, unless a texture is cut.
 GPolyhedron UnloadedCopy(const GPolyhedron& mesh);
@@ -45,6 +48,9 @@ void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector
 // that it was, lies on, or lies next to. Null: it gets nothing; no list at all: nothing does. Where the old meshes show
 // different kinds of values, the first one's counts, and vertices from the others have none.
 void CarryOver(const std::vector<const Primitive::Triangle*>& origins, GPolyhedron& target);
+
+// After CarryOver, for vertices that lie above the former surface: see DuringWork::Raised. (RaisedData.cpp)
+void CarryUpwards(const GPolyhedron& former, GPolyhedron& mesh);
 
 bool HasSeams(const GPolyhedron& mesh);  // edges where a texture is cut
 

@@ -80,8 +80,9 @@ ColorValue MixedColor(const Mix<N>& mix, int valueType) {
     if (valueType == GPolyhedron::NoValue || !mix.All([](const MeshVertex& v) { return v.Colour.IsColour(); }))
         return nearest;
     const auto byteAt = [&](int bit) {
-        return std::uint8_t(
-            std::lround(mix.Sum([bit](const MeshVertex& v) { return double(v.Colour.Word >> bit & 255u); })));
+        const auto byteOf = [bit](const MeshVertex& v) { return double(v.Colour.Word >> bit & 255u); };
+        const auto [least, most] = std::ranges::minmax(mix.Of, {}, [&](const MeshVertex* v) { return byteOf(*v); });
+        return std::uint8_t(std::lround(std::clamp(mix.Sum(byteOf), byteOf(*least), byteOf(*most))));
     };
     mixed.SetRGB(byteAt(8), byteAt(16), byteAt(24));
     if (mix.All([](const MeshVertex& v) { return v.Colour.GetValueComp127() != ColorValue::NoCode; }))
@@ -176,6 +177,14 @@ void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, co
 void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t,
                        const std::array<double, 3>& weights) {
     Carry(v, mesh, MixInTriangle(t, weights), Own::Replaced);
+}
+
+void CarryAlongSlope(MeshVertex& v, const GPolyhedron& mesh, const std::array<const MeshVertex*, SlopeSize>& others,
+                     const std::array<double, SlopeSize>& shares) {
+    Mix<SlopeSize + 1> mix{{&v}, {1.0}};
+    std::ranges::copy(others, mix.Of.begin() + 1);
+    std::ranges::copy(shares, mix.Shares.begin() + 1);
+    Carry(v, mesh, mix, Own::Replaced);
 }
 
 ColorValue MixedColor(int valueType, const std::array<const MeshVertex*, 3>& corners,
