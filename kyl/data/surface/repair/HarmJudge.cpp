@@ -375,16 +375,27 @@ struct Gap {
     double Area;
 };
 
+struct Probe {
+    GPointDouble Place;
+    double Area;             // its share of the triangle's
+    double Allowance = 1.0;  // how many times the reach it may be away
+};
+
 // Each triangle is probed at its centre, and larger ones at more places, as if the mesh had twice as many in all.
 class Probes {
 public:
-    explicit Probes(const MeshShape& shape) : m_Shape(shape) {
+    // One that spans a notch may lie on the surface but for its longest edge. So new ones are probed there, too.
+    enum class LongestEdges : bool { No, Yes };
+    static constexpr double AllowanceOfEdges = 2.0;  // the centre is about half as far away as such an edge
+
+    Probes(const MeshShape& shape, LongestEdges longestEdges)
+        : m_Shape(shape), m_WithLongestEdges(longestEdges == LongestEdges::Yes) {
         double area = 0.0;
         for (std::uint32_t t = 0; t < shape.Corners.size(); ++t) area += AreaOf(CornersOf(shape, t));
         m_PerPlace = area / (100.0 + double(shape.Corners.size()));
     }
 
-    // Calls visit(place, its share of the area), until that returns false.
+    // Calls visit(probe), until that returns false.
     template <class Visit>
     void ForEach(std::uint32_t triangle, const Visit& visit) const {
         constexpr double MostInOne = 1000.0;    // places in a triangle
@@ -399,27 +410,36 @@ public:
             double c = std::modf(1.0 / 3.0 + k * 0.5698402909980532, &whole);
             if (b + c > 1.0) b = 1.0 - b, c = 1.0 - c;
             b += NearerToCenter * (1.0 / 3.0 - b), c += NearerToCenter * (1.0 / 3.0 - c);
-            if (!visit(t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count)) return;
+            if (!visit(Probe{t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count})) return;
         }
+        if (m_WithLongestEdges) visit(Probe{MiddleOfLongestEdge(t), 0.0, AllowanceOfEdges});
     }
 
 private:
+    static GPointDouble MiddleOfLongestEdge(const Corners& t) {
+        const auto squareLength = [&t](int k) { return (t[NextCorner(k)] - t[k]).SquareLength(); };
+        const int k = std::ranges::max({0, 1, 2}, {}, squareLength);
+        return t[k] + 0.5 * (t[NextCorner(k)] - t[k]);
+    }
+
     const MeshShape& m_Shape;
+    bool m_WithLongestEdges;
     double m_PerPlace;
 };
 
 std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles, const Surface& other, double reach,
-                          Thermometer* progress = nullptr) {
+                          Thermometer* progress = nullptr,
+                          Probes::LongestEdges longestEdges = Probes::LongestEdges::No) {
     if (triangles.empty()) return {};
-    const Probes probes(shape);
+    const Probes probes(shape, longestEdges);
     // Operations that move vertices keep their triangles in order, so most are near the one with the same number.
     std::vector<char> isDoubtful(triangles.size());
     ParallelForEach(Indices(triangles), [&](std::size_t i) {
         const std::uint32_t same = triangles[i];
         isDoubtful[i] = same >= other.GetShape().Corners.size();
         if (isDoubtful[i]) return;
-        probes.ForEach(same, [&](const GPointDouble& place, double) {
-            isDoubtful[i] = !(SquareDistance(place, other[same]) <= reach * reach);
+        probes.ForEach(same, [&](const Probe& probe) {
+            isDoubtful[i] = !(SquareDistance(probe.Place, other[same]) <= std::pow(probe.Allowance * reach, 2));
             return !isDoubtful[i];
         });
     });
@@ -433,8 +453,9 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
     const auto findIn = [&](const auto& chunk) {
         std::optional<std::uint32_t> hint;
         for (const std::size_t i : chunk)
-            probes.ForEach(doubtful[i], [&](const GPointDouble& place, double area) {
-                if (!other.IsWithin(reach, place, hint)) gaps[i].push_back({doubtful[i], place, area});
+            probes.ForEach(doubtful[i], [&](const Probe& probe) {
+                if (!other.IsWithin(probe.Allowance * reach, probe.Place, hint))
+                    gaps[i].push_back({doubtful[i], probe.Place, probe.Area});
                 return true;
             });
     };
@@ -608,9 +629,9 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh, Thermom
     const TriangleList added = FindOthers(SortByPlaces(after, m_Before), SortByPlaces(m_Before, after));
     if (added.empty()) return {};
     const double reach = std::max(m_Reach, GetTolerance());
-    const Surface former(m_Before, Widened(BoxAround(after, added), reach));
+    const Surface former(m_Before, Widened(BoxAround(after, added), Probes::AllowanceOfEdges * reach));
     TriangleList found;
-    for (const Gap& gap : FindGaps(after, added, former, reach, progress))
+    for (const Gap& gap : FindGaps(after, added, former, reach, progress, Probes::LongestEdges::Yes))
         if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
     return found;
 }

@@ -144,5 +144,12 @@ TEST(HarmJudge, StandsHardInput) {
     });
 }
 
+TEST(HarmJudge, FindsTrianglesThatSpanNotches) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {10, 0, 0}, {5, 4, 0}, {5, 1.2, 0}};
+    const GPolyhedron larger = Shapes::Moved(Shapes::Cube(100), {200, 0, 0});  // so the notch's triangles are small
+    const HarmJudge judge(Shapes::Together(Shapes::FromArrays(points, {{0, 3, 2}, {3, 1, 2}}), larger), 0.5);
+    EXPECT_EQ(judge.FindAdded(Shapes::Together(Shapes::FromArrays(points, {{0, 1, 2}}), larger)).size(), 1u);
+}
+
 }  // namespace
 }  // namespace kyl::Testing
