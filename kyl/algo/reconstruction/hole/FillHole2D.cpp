@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <cassert>
+#include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
@@ -21,7 +23,6 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/solver/MeanPlane.h"
-#include "kyl/partition/RemainingPoints.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -113,49 +114,31 @@ bool IsInCornerOfEar(const Cell& cell, const Cell& other) {
 }
 
 // A vertex on the third side is in the way, too: what the cut left of the hole would have no width there.
-bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, const Cell** blocker) {
+bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, const Cell** blocker,
+                               const RemainingCorners* corners) {
     const GVector3 side = PlaceOf(cell) - PlaceOf(*cell.Next->Next), inwards = Cross(direction, side).Normalized();
     const double margin = side.Length() * Math::Utility::s_AbsoluteAccuracy;  // as for flat ears
     const auto blocks = [&](const Cell& other) {
         return Dot(PlaceOf(other) - PlaceOf(cell), inwards) > -margin && IsInCornerOfEar(cell, other) &&
                PlaceOf(other) != PlaceOf(cell) && PlaceOf(other) != PlaceOf(*cell.Next->Next);
     };
-    return !AnyOtherCell(cell, blocks, blocker);
+    const Cell& corner = *cell.Next;
+    return !AnyOtherCell(cell, blocks, blocker, corners,
+                         {{PlaceOf(cell), margin, inwards},
+                          {PlaceOf(corner), 0.0, cell.EdgeNormal},
+                          {PlaceOf(corner), 0.0, corner.EdgeNormal}});
 }
 
-// The border's images, if it is so long that a search for the nearest one saves time.
-class BorderImages {
-public:
-    void Index(const HoleEars& ears, std::uint32_t count) {
-        constexpr std::uint32_t FewestForTree = 500;  // with fewer points, looking at all is quicker than a tree
-        if (count < FewestForTree) return;
-        std::vector<GPointDouble> points;
-        for (std::uint32_t ear = 0; ear < count; ++ear) points.push_back(ears.Cell(ear).ProjectedPoint);
-        m_Tree.emplace(points);
-    }
-    void Remove(std::uint32_t ear) {
-        if (m_Tree) m_Tree->Remove(ear);
-    }
-    void Forget() { m_Tree.reset(); }
-    bool AreSurelyOutside(const GPointDouble& centre, double squareRadius) const {
-        return m_Tree && !m_Tree->AnyWithin(centre, squareRadius);
-    }
-
-private:
-    std::optional<Partition::RemainingPoints> m_Tree;  // by ear
-};
-
-bool IsEarCircleEmpty(const Cell& cell, const BorderImages& images, const Cell** blocker) {
+bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker, const RemainingCorners* images) {
     GPointDouble centre;
     double squareRadius = 0.0;
     Math::Extraction::Circle3Points3D(centre, squareRadius, cell.ProjectedPoint, cell.Next->ProjectedPoint,
                                       cell.Next->Next->ProjectedPoint);
     squareRadius *= 0.9999999999;  // points on the circle don't count
-    if (images.AreSurelyOutside(centre, squareRadius)) return true;
     const auto blocks = [&](const Cell& other) {
         return (other.ProjectedPoint - centre).SquareLength() < squareRadius && IsInCornerOfEar(cell, other);
     };
-    return !AnyOtherCell(cell, blocks, blocker);
+    return !AnyOtherCell(cell, blocks, blocker, images, {{centre, squareRadius}});
 }
 
 GVector3 NormalOfEar(const Cell& cell, bool isClockwise) {
@@ -182,7 +165,6 @@ public:
                    input.Tension},
                   input.StopIfFolding ? NearTriangles::Covering::RefusedBesideHole : NearTriangles::Covering::Allowed),
           m_Ears(m_Border),
-          m_IsRefused(m_Border.Count, false),
           m_NewVerticesLeft(m_Border.Count),
           m_NeedsEmptyCircle(input.DoVoronoi) {
         if (input.MaxTriLength) m_SquareMaximum = *input.MaxTriLength * *input.MaxTriLength;
@@ -190,7 +172,6 @@ public:
 
     ExitCode Run() {
         if (m_Border.Count > 3) ChooseView();
-        if (m_NeedsEmptyCircle) m_Images.Index(m_Ears, m_Border.Count);
         if (!CutEars()) return ExitCode::FillingFailed;
         assert(m_Border.Count == 3);
         const ExitCode code = CloseLastTriangle(m_Ears.Cell(m_Current));
@@ -209,22 +190,32 @@ private:
             OrientProjectionDirection(m_Hole, m_Direction);
     }
 
+    void JudgeAll() {
+        for (std::uint32_t ear = 0; ear < m_Ears.GetCountAtFirst(); ++ear)
+            if (m_Ears.IsLeft(ear)) m_Unjudged.insert(m_Unjudged.end(), ear);
+        m_Corners.reset();
+        if (m_Border.Count < RemainingCorners::FewestForSearch) return;
+        const auto imageOf = [](const Cell& cell) -> const GPointDouble& { return cell.ProjectedPoint; };
+        m_Corners = std::make_unique<RemainingCorners>(m_Ears, m_NeedsEmptyCircle ? imageOf : PlaceOf);
+    }
+
     bool CutEars() {
         General::Thermometer cutting(m_Input.Tension > 0.0 && !m_Input.IsSimulation ? 0.4 : 1.0, m_Input.ProgressBar);
         General::ThermProgress steps(m_Input.ProgressBar ? &cutting : nullptr, double(m_Border.Count));
-        for (std::uint32_t refusals = 0; m_Border.Count > 3; m_Current = m_Ears.Next(m_Current)) {
-            if (refusals > m_Border.Count) {
+        std::uint32_t afterLastCut = 0;
+        for (JudgeAll(); m_Border.Count > 3; m_Current = m_Ears.Next(m_Current)) {
+            if (m_Unjudged.empty()) {
                 if (!std::exchange(m_NeedsEmptyCircle, false)) return false;
-                std::ranges::fill(m_IsRefused, false);
-                refusals = 0;
+                JudgeAll();
+                m_Current = afterLastCut = m_Ears.Next(afterLastCut);
             }
-            if (!m_IsRefused[m_Current] && PassesTests(m_Current) && Close(m_Current)) {
-                steps.Progress(1.0, ProgressMode::Increment);
-                refusals = 0;
-            } else {
-                m_IsRefused[m_Current] = true;
-                ++refusals;
-            }
+            auto next = m_Unjudged.lower_bound(m_Current);
+            if (next == m_Unjudged.end()) next = m_Unjudged.begin();
+            m_Current = *next;
+            m_Unjudged.erase(next);
+            if (!PassesTests(m_Current) || !Close(m_Current)) continue;
+            steps.Progress(1.0, ProgressMode::Increment);
+            afterLastCut = m_Ears.Next(m_Current);
         }
         return true;
     }
@@ -233,8 +224,8 @@ private:
         const Cell& cell = m_Ears.Cell(ear);
         if (!IsEarValid2D(cell, m_Direction, m_SquareMaximum)) return false;
         const Cell* blocker = nullptr;
-        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, m_Images, &blocker)
-                               : IsEarFreeOfBorderVertices(cell, m_Direction, &blocker))
+        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, &blocker, m_Corners.get())
+                               : IsEarFreeOfBorderVertices(cell, m_Direction, &blocker, m_Corners.get()))
             return true;
         m_Ears.WaitFor(ear, blocker);
         return false;
@@ -242,19 +233,20 @@ private:
 
     bool Close(std::uint32_t ear) {
         Cell& cell = m_Ears.Cell(ear);
+        const std::uint32_t corner = m_Ears.Next(ear);
         const bool needsVertex = m_Input.CheckTopology && m_Patch.IsLinked(cell);
         if (needsVertex) {
             if (m_NewVerticesLeft == 0 || !m_Patch.AddDoubleTriangles(cell)) return false;
             --m_NewVerticesLeft;
             ProjectCell(*cell.Next, m_OnPlane, m_Direction);
             UpdateCellEdge(*cell.Next, m_Direction);
-            m_Images.Forget();
         } else if (!m_Patch.AddSingleTriangle(cell, false)) {
             return false;
         }
-        m_Images.Remove(m_Ears.Next(ear));
-        for (const std::uint32_t changed : needsVertex ? m_Ears.CornerReplaced(ear) : m_Ears.Cut(ear))
-            m_IsRefused[changed] = false;
+        if (!needsVertex) m_Unjudged.erase(corner);
+        const std::vector<std::uint32_t>& changed = needsVertex ? m_Ears.CornerReplaced(ear) : m_Ears.Cut(ear);
+        m_Unjudged.insert(changed.begin(), changed.end());
+        if (m_Corners) needsVertex ? m_Corners->Move(corner) : m_Corners->Remove(corner);
         UpdateCellEdge(cell, m_Direction);
         return true;
     }
@@ -275,8 +267,8 @@ private:
     KylContTriExtList& m_Border;
     HolePatch m_Patch;
     HoleEars m_Ears;
-    BorderImages m_Images;
-    std::vector<std::uint8_t> m_IsRefused;  // by ear: it was, and nothing has changed for it since
+    std::unique_ptr<RemainingCorners> m_Corners;  // of a long border: their images as long as circles count
+    std::set<std::uint32_t> m_Unjudged;  // ears; the others were refused, and nothing has changed for them since
     std::uint32_t m_Current = 0;
     std::uint32_t m_NewVerticesLeft;  // an ear with a new vertex doesn't shorten the border, so these are limited
     bool m_NeedsEmptyCircle;

@@ -7,6 +7,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 
 #include <cassert>
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -23,8 +24,7 @@ using ExitCode = FillHole::ExitCode;
 
 namespace {
 
-constexpr std::uint32_t FewestForSearch = 500;  // corners; below, a walk around the hole is as fast
-constexpr std::size_t LargestFlatPatch = 40;    // triangles; a larger one gets vertices of its own
+constexpr std::size_t LargestFlatPatch = 40;  // triangles; a larger one gets vertices of its own
 
 class Filling {
 public:
@@ -40,7 +40,7 @@ public:
           m_Front(FindFrontOfHole(m_Border)),
           m_Priorities(m_Border.Count, 0.0) {
         if (input.MaxTriLength) m_SquareMaximum = *input.MaxTriLength * *input.MaxTriLength;
-        if (m_Front && m_Border.Count >= FewestForSearch) m_Corners.emplace(m_Ears, m_Border.Count);
+        if (m_Border.Count >= RemainingCorners::FewestForSearch) m_Corners = std::make_unique<RemainingCorners>(m_Ears);
     }
 
     ExitCode Run() {
@@ -69,9 +69,10 @@ private:
                 continue;
             }
             steps.Progress(1.0, ProgressMode::Increment);
-            Dequeue(m_Ears.Next(*ear));
-            if (m_Corners) m_Corners->Remove(m_Ears.Next(*ear));
+            const std::uint32_t corner = m_Ears.Next(*ear);
+            Dequeue(corner);
             for (const std::uint32_t changed : m_Ears.Cut(*ear)) Enqueue(changed);
+            if (m_Corners) m_Corners->Remove(corner);
             start = m_Ears.Next(*ear);
         }
         return ExitCode::Success;
@@ -97,9 +98,8 @@ private:
     }
 
     bool IsHindered(const KylContTriExtCell& cell, Hindrance hindrance, const KylContTriExtCell** blocker) const {
-        if (hindrance == Hindrance::FromFront)
-            return IsEarAstray(cell, *m_Front, blocker, m_Corners ? &*m_Corners : nullptr);
-        return hindrance == Hindrance::InSpace && IsEarBlocked(cell, m_Input.WallThickness, blocker);
+        if (hindrance == Hindrance::FromFront) return IsEarAstray(cell, *m_Front, blocker, m_Corners.get());
+        return hindrance == Hindrance::InSpace && IsEarBlocked(cell, m_Input.WallThickness, blocker, m_Corners.get());
     }
 
     // Of equals, the first from the start on.
@@ -147,7 +147,7 @@ private:
     HolePatch m_Patch;
     HoleEars m_Ears;
     const std::optional<Math::Algebra::GVector3> m_Front;  // of a roughly level hole
-    std::optional<RemainingCorners> m_Corners;             // of a long one
+    std::unique_ptr<RemainingCorners> m_Corners;           // of a long one
     std::optional<double> m_SquareMaximum;
     std::vector<double> m_Priorities;  // with which the ears are queued
     Queue m_Acceptable;

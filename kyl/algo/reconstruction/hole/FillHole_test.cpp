@@ -242,24 +242,29 @@ TEST(FillHole3D, ChoosesAsIfAllEarsWereJudgedAnew) {
     }
 }
 
-TEST(FillHole3D, LongHolesFindWhatAnEarCoversBySearch) {
+TEST(FillHole3D, LongHolesFindWhatIsInTheWayBySearch) {
     using namespace Details;
     constexpr std::uint32_t Count = 600;
-    for (const unsigned seed : {1u, 2u, 3u}) {
-        Vase vase(Star(Count, seed, 0.5, 0.0));
+    for (const double roughness : {0.0, 0.001, 0.5}) {
+        SCOPED_TRACE(roughness);
+        Vase vase(Star(Count, 1, roughness, 0.1 * roughness));
         KylContTriExtList& border = *vase.Hole.GetContour();
         const GVector3 front = FindFrontOfHole(border).value();
         HoleEars ears(border);
-        RemainingCorners corners(ears, Count);
-        unsigned astray = 0;
+        RemainingCorners corners(ears);
+        unsigned astray = 0, blocked = 0;
         for (std::uint32_t ear = 0; border.Count > Count / 3; ear = ears.Next(ear)) {
-            const bool isAstray = IsEarAstray(ears.Cell(ear), front);
-            ASSERT_EQ(IsEarAstray(ears.Cell(ear), front, nullptr, &corners), isAstray);
+            const KylContTriExtCell& cell = ears.Cell(ear);
+            const bool isAstray = IsEarAstray(cell, front), isBlocked = IsEarBlocked(cell, {});
+            ASSERT_EQ(IsEarAstray(cell, front, nullptr, &corners), isAstray);
+            ASSERT_EQ(IsEarBlocked(cell, {}, nullptr, &corners), isBlocked);
             astray += isAstray;
-            corners.Remove(ears.Next(ear));
+            blocked += isBlocked;
+            const std::uint32_t corner = ears.Next(ear);
             ears.Cut(ear);
+            corners.Remove(corner);
         }
-        EXPECT_GT(astray, Count / 10);
+        EXPECT_EQ(std::min(astray, blocked) > Count / 10, roughness > 0.0) << astray << " " << blocked;
     }
 }
 

@@ -3,7 +3,6 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -81,26 +80,6 @@ std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& 
     return front;
 }
 
-RemainingCorners::RemainingCorners(const HoleEars& ears, std::uint32_t count)
-    : m_Ears(ears), m_LeafCount(std::bit_ceil(count)), m_Boxes(2 * m_LeafCount) {
-    for (std::uint32_t ear = 0; ear < count; ++ear) {
-        const GPointDouble& p = ears.Cell(ear).BorderVertex->Position;
-        m_Boxes[m_LeafCount + ear] = {p, p};
-    }
-    for (std::size_t node = m_LeafCount - 1; node > 0; --node) Unite(node);
-}
-
-void RemainingCorners::Remove(std::uint32_t ear) {
-    std::size_t node = m_LeafCount + ear;
-    m_Boxes[node] = {};
-    while (node /= 2) Unite(node);
-}
-
-void RemainingCorners::Unite(std::size_t node) {
-    m_Boxes[node] = m_Boxes[2 * node];
-    m_Boxes[node].Add(m_Boxes[2 * node + 1]);
-}
-
 bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const KylContTriExtCell** blocker,
                  const RemainingCorners* corners) {
     const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->Next->BorderVertex->Position,
@@ -111,33 +90,16 @@ bool IsEarAstray(const KylContTriExtCell& cell, const GVector3& front, const Kyl
         if (blocker) *blocker = &cell;
         return true;
     }
-    const auto isWithin = [&](const auto& heightOver) {  // above all three sides, seen from the front
-        return heightOver(a, inwards[0]) >= -margin && heightOver(b, inwards[1]) > 0.0 &&
-               heightOver(c, inwards[2]) > 0.0;
-    };
-    const auto isCovered = [&](const KylContTriExtCell& other) {
+    const auto isCovered = [&](const KylContTriExtCell& other) {  // above all three sides, seen from the front
         const GPointDouble& q = other.BorderVertex->Position;
-        return isWithin([&](const GPointDouble& from, const GVector3& upwards) { return Dot(q - from, upwards); });
+        return Dot(q - a, inwards[0]) >= -margin && Dot(q - b, inwards[1]) > 0.0 && Dot(q - c, inwards[2]) > 0.0;
     };
-    if (!corners) return AnyOtherCell(cell, isCovered, blocker);
-
-    const auto mayHold = [&](const RemainingCorners::Box& box) {
-        return isWithin([&](const GPointDouble& from, const GVector3& upwards) {
-            const GPointDouble highest(upwards.x > 0.0 ? box.High.x : box.Low.x,
-                                       upwards.y > 0.0 ? box.High.y : box.Low.y,
-                                       upwards.z > 0.0 ? box.High.z : box.Low.z);
-            return Dot(highest - from, upwards);
-        });
-    };
-    const KylContTriExtCell* const found = corners->Find(mayHold, [&](const KylContTriExtCell& other) {
-        return &other != &cell && &other != cell.Next && &other != cell.Next->Next && isCovered(other);
-    });
-    if (found && blocker) *blocker = found;
-    return found;
+    return AnyOtherCell(cell, isCovered, blocker, corners,
+                        {{a, margin, inwards[0]}, {b, 0.0, inwards[1]}, {c, 0.0, inwards[2]}});
 }
 
-bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness,
-                  const KylContTriExtCell** blocker) {
+bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThickness, const KylContTriExtCell** blocker,
+                  const RemainingCorners* corners) {
     const KylContTriExtCell& corner = *cell.Next;
     MeshVertex *const p = cell.BorderVertex, *const n = corner.BorderVertex, *const m = corner.Next->BorderVertex;
     GPointDouble centre;
@@ -169,7 +131,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         return isInOpening(axis, p->Position - n->Position, q - n->Position, m->Position - n->Position) &&
                isInOpening(axis, before - q, n->Position - q, after - q);
     };
-    return AnyOtherCell(cell, blocks, blocker);
+    return AnyOtherCell(cell, blocks, blocker, corners, {{centre, squareRadius}});
 }
 
 bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {

@@ -18,6 +18,8 @@ public:
 
     explicit HoleEars(Data::Surface::KylContTriExtList& border);
 
+    bool IsLeft(std::uint32_t ear) const { return m_Ears[ear].Cell; }
+    std::uint32_t GetCountAtFirst() const { return std::uint32_t(m_Ears.size()); }
     KylContTriExtCell& Cell(std::uint32_t ear) const { return *m_Ears[ear].Cell; }  // the one before its corner
     std::uint32_t Next(std::uint32_t ear) const { return m_Ears[ear].Next; }
 
