@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
@@ -64,6 +65,27 @@ Relation Relate(const Triangle& a, const Triangle& b) {
 
 GPointDouble Enlarged(const GPointDouble& p, double enlargement) {
     return {p.x * enlargement, p.y * enlargement, p.z * enlargement};
+}
+
+struct Middle {
+    GPointDouble Place;
+    std::size_t Of;  // the index of its triangle
+};
+
+// So that the runs of each level, which begin at multiples of their length, have small extents.
+void SortIntoRuns(std::span<Middle> middles, std::size_t first) {
+    std::size_t length = 1;
+    while (length * RunLength < middles.size()) length *= RunLength;
+    if (length == 1) return;
+    GBBox box;
+    for (const Middle& middle : middles) box.Update(middle.Place);
+    const GVector3 size = box.GetDiagonal();
+    const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
+    const std::size_t half = (first + (middles.size() + length) / 2) / length * length - first;
+    std::ranges::nth_element(middles, middles.begin() + std::ptrdiff_t(half), {},
+                             [axis](const Middle& middle) { return middle.Place[axis]; });
+    SortIntoRuns(middles.first(half), first);
+    SortIntoRuns(middles.subspan(half), first + half);
 }
 
 }  // namespace
@@ -150,12 +172,14 @@ struct NearTriangles::Probe {
     }
     // Whether all lies clearly beyond one of the planes, but for corners on it that are the candidate's own.
     bool IsBeside(const Extent& extent) const {
-        const GPointDouble centre = extent.Others.GetCenter();
-        const GVector3 half = extent.Others.GetHalfExtents();
         return std::ranges::any_of(Planes, [&](const Plane& plane) {
             const GVector3& n = plane.Outwards;
-            const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
-            if (extent.Others.IsValid() && !(plane.HeightOf(centre) - reach > plane.Margin)) return false;
+            const auto isBeyond = [&](const GBBox& box) {
+                const GVector3 half = box.GetHalfExtents();
+                const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
+                return !box.IsValid() || plane.HeightOf(box.GetCenter()) - reach > plane.Margin;
+            };
+            if (!std::ranges::all_of(extent.Others, isBeyond)) return false;
             return std::ranges::all_of(extent.Common, [&](const MeshVertex* v) {
                 return !v || v == plane.Start || v == plane.End || plane.HeightOf(v->Position) > plane.Margin;
             });
@@ -166,6 +190,7 @@ struct NearTriangles::Probe {
 NearTriangles::Extent::Extent(const Triangle& t) : Box(BoxOf(t)) { std::ranges::copy(t.Vertex, Common.begin()); }
 
 void NearTriangles::Extent::Add(const Extent& other) {
+    if (!other.Box.IsValid()) return;
     if (!Box.IsValid()) {
         *this = other;
         return;
@@ -175,41 +200,92 @@ void NearTriangles::Extent::Add(const Extent& other) {
     };
     for (const MeshVertex*& v : Common) {
         if (!v || isAmong(other.Common, v)) continue;
-        Others.Update(v->Position);
+        AddCorners(GBBox(v->Position, v->Position));
         v = nullptr;
     }
     for (const MeshVertex* const v : other.Common)
-        if (v && !isAmong(Common, v)) Others.Update(v->Position);
-    Others.Update(other.Others);
+        if (v && !isAmong(Common, v)) AddCorners(GBBox(v->Position, v->Position));
+    for (const GBBox& box : other.Others) AddCorners(box);
     Box.Update(other.Box);
+}
+
+// Of the boxes there would be, the two unite that make the smallest one.
+void NearTriangles::Extent::AddCorners(const GBBox& box) {
+    if (!box.IsValid()) return;
+    if (const auto free = std::ranges::find_if_not(Others, &GBBox::IsValid); free != Others.end()) {
+        *free = box;
+        return;
+    }
+    auto& [first, second] = Others;
+    const auto sizeWith = [](const GBBox& a, const GBBox& b) { return (a + b).GetDiagonal().SquareLength(); };
+    const double ofFirst = sizeWith(first, box), ofSecond = sizeWith(second, box);
+    if (sizeWith(first, second) < std::min(ofFirst, ofSecond)) {
+        first.Update(second);
+        second = box;
+    } else {
+        (ofFirst < ofSecond ? first : second).Update(box);
+    }
 }
 
 NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering, double enlargement)
     : m_Covering(covering), m_Enlargement(enlargement) {
-    for (Triangle* const t : triangles) Add(t);
+    const std::vector<std::size_t> places = Reserve(triangles);
+    for (std::size_t i = 0; i < places.size(); ++i) Put(triangles[i], places[i]);
+    RaiseLevels();
 }
 
-void NearTriangles::Add(Triangle* t) {
+std::size_t NearTriangles::Reserve(std::size_t count) {
+    const std::size_t first = m_Triangles.size();
+    m_Triangles.resize(first + count);
+    m_Boxes.resize(first + count);
+    return first;
+}
+
+std::vector<std::size_t> NearTriangles::Reserve(const std::vector<Triangle*>& triangles) {
+    const std::size_t first = Reserve(triangles.size());
+    std::vector<Middle> middles;
+    for (const Triangle* const t : triangles)
+        middles.push_back({(t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0, middles.size()});
+    SortIntoRuns(middles, first);
+    std::vector<std::size_t> places(triangles.size());
+    for (std::size_t i = 0; i < middles.size(); ++i) places[middles[i].Of] = first + i;
+    return places;
+}
+
+void NearTriangles::Add(Triangle* t) { Add(t, Reserve(1)); }
+
+void NearTriangles::Add(Triangle* t, std::size_t place) {
+    Put(t, m_Triangles[place] ? Reserve(1) : place);
+    RaiseLevels();
+}
+
+void NearTriangles::Put(Triangle* t, std::size_t place) {
     if (m_Enlargement != 1.0) t = KeepEnlarged(*t);
     const Extent extent(*t);
-    m_Triangles.push_back(t);
-    m_Boxes.push_back(extent.Box);
-    std::size_t place = m_Triangles.size() - 1;
+    m_Triangles[place] = t;
+    m_Boxes[place] = extent.Box;
     for (std::vector<Extent>& level : m_Levels) {
         place /= RunLength;
-        if (place == level.size()) level.emplace_back();
+        level.resize(std::max(level.size(), place + 1));
         level[place].Add(extent);
     }
-    if (m_Levels.back().size() <= RunLength) return;
-    std::vector<Extent> top(2);
-    for (std::size_t i = 0; i <= RunLength; ++i) top[i / RunLength].Add(m_Levels.back()[i]);
-    m_Levels.push_back(std::move(top));
+}
+
+void NearTriangles::RaiseLevels() {
+    while (m_Levels.back().size() > RunLength) {
+        std::vector<Extent> top;
+        for (std::size_t i = 0; i < m_Levels.back().size(); ++i) {
+            if (i % RunLength == 0) top.emplace_back();
+            top.back().Add(m_Levels.back()[i]);
+        }
+        m_Levels.push_back(std::move(top));
+    }
 }
 
 bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
     std::vector<Triangle*> close;
     for (std::size_t i = first; i < std::min(first + RunLength, m_Triangles.size()); ++i) {
-        if (!probe.Meets(m_Boxes[i]) || probe.IsBeside(Extent(*m_Triangles[i]))) continue;
+        if (!m_Triangles[i] || !probe.Meets(m_Boxes[i]) || probe.IsBeside(Extent(*m_Triangles[i]))) continue;
         const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
@@ -220,7 +296,7 @@ bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
 bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
     const std::vector<Extent>& runs = m_Levels[level];
     for (std::size_t i = first; i < std::min(first + RunLength, runs.size()); ++i) {
-        if (!probe.Meets(runs[i].Box) || probe.IsBeside(runs[i])) continue;
+        if (!runs[i].Box.IsValid() || !probe.Meets(runs[i].Box) || probe.IsBeside(runs[i])) continue;
         if (!(level > 0 ? HasRoom(probe, level - 1, i * RunLength) : HasRoomAmong(probe, i * RunLength))) return false;
     }
     return true;

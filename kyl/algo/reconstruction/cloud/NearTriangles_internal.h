@@ -1,5 +1,6 @@
 // The triangles that new ones must not cut: a list that grows, with the extents of runs of it, and of runs of those.
-// The more the list goes from neighbour to neighbour, the fewer of them a test looks at.
+// The more the list goes from neighbour to neighbour, the fewer of them a test looks at. So the first triangles are
+// sorted, and the others may get places.
 #pragma once
 
 #include <array>
@@ -26,6 +27,11 @@ public:
     explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed,
                            double enlargement = 1.0);
     void Add(Triangle* t);
+    // Places for triangles that come later, so that those near each other stand together. The first of so many, where
+    // they will lie side by side in that order; and those of some that are known, but for what becomes of them.
+    std::size_t Reserve(std::size_t count);
+    std::vector<std::size_t> Reserve(const std::vector<Triangle*>& triangles);
+    void Add(Triangle* t, std::size_t place);      // which may be taken: then as above
     bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
     Covering GetCovering() const { return m_Covering; }
     // Whether one lies on the other in its plane, if only in part.
@@ -40,15 +46,20 @@ private:
         Extent() = default;
         explicit Extent(const Triangle& t);
         void Add(const Extent& other);
+        void AddCorners(const Data::Primitive::GBBox& box);
 
         Data::Primitive::GBBox Box;
-        Data::Primitive::GBBox Others;              // around the corners that aren't common to all
         std::array<const MeshVertex*, 3> Common{};  // null where there are fewer
+        // Each around some of the other corners. Slivers side by side have one around either end, or the box around
+        // them would be mostly empty.
+        std::array<Data::Primitive::GBBox, 2> Others;
     };
     struct Probe;
     template <class Function>
     auto WithEnlarged(const Triangle& t, const Function& function) const;
     Triangle* KeepEnlarged(const Triangle& t);
+    void Put(Triangle* t, std::size_t place);
+    void RaiseLevels();
     bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among runs of the level
     bool HasRoomAmong(const Probe& probe, std::size_t first) const;                // the triangles of one run
 
@@ -56,7 +67,7 @@ private:
     double m_Enlargement;
     std::unordered_map<const MeshVertex*, std::unique_ptr<MeshVertex>> m_EnlargedVertices;
     std::deque<LooseTriangle> m_EnlargedTriangles;
-    std::vector<Triangle*> m_Triangles;
+    std::vector<Triangle*> m_Triangles;           // null at places that aren't taken
     std::vector<Data::Primitive::GBBox> m_Boxes;  // of the triangles
     // Level 0 has one for each run of triangles, each further one for each run of the level before; the last is one
     // run.

@@ -124,7 +124,9 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
         const std::vector<Triangle*> around = GetTrianglesInHoleBox(mesh, border);
         m_Near.emplace(around, covering, EnlargementOf(mesh));
         const KylContTriExtCell* at = border.First;
-        for (std::uint32_t i = 0; i < border.Count; ++i, at = at->Next) m_Linked[at->BorderVertex];
+        const std::size_t first = m_Near->Reserve(border.Count);
+        for (std::size_t i = 0; i < border.Count; ++i, at = at->Next)
+            m_BorderVertices[at->BorderVertex].Place = first + i;
         for (const Triangle* const t : around) NoteEdges(*t);
     }
     const KylContTriExtCell* cell = border.First;
@@ -152,29 +154,30 @@ bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
     return isUnder(ear.BorderTriangle) || isUnder(ear.Next->BorderTriangle) || isUnder(ear.Next->Next->BorderTriangle);
 }
 
-void HolePatch::Keep(Triangle* t) {
+void HolePatch::Keep(Triangle* t, const MeshVertex* corner) {
     if (!t) return;
     m_Triangles.push_back(t);
     if (!m_Near) return;
-    m_Near->Add(t);
+    const auto known = m_BorderVertices.find(corner);
+    known != m_BorderVertices.end() ? m_Near->Add(t, known->second.Place) : m_Near->Add(t);
     NoteEdges(*t);
 }
 
 void HolePatch::NoteEdges(const Triangle& t) {
     for (const MeshVertex* const v : t.Vertex) {
-        const auto linked = m_Linked.find(v);
-        if (linked == m_Linked.end()) continue;
+        const auto known = m_BorderVertices.find(v);
+        if (known == m_BorderVertices.end()) continue;
         for (const MeshVertex* const w : t.Vertex)
-            if (w != v && m_Linked.contains(w)) linked->second.push_back(w);
+            if (w != v && m_BorderVertices.contains(w)) known->second.Linked.push_back(w);
     }
 }
 
 bool HolePatch::IsLinked(const KylContTriExtCell& cell) const {
     if (IsHoleVertexAlreadyLinked(cell)) return true;
     const KylContTriExtCell& last = *cell.Next->Next;
-    const auto linked = m_Linked.find(cell.BorderVertex);
-    return last.Next != &cell && linked != m_Linked.end() &&
-           std::ranges::find(linked->second, last.BorderVertex) != linked->second.end();
+    const auto known = m_BorderVertices.find(cell.BorderVertex);
+    return last.Next != &cell && known != m_BorderVertices.end() &&
+           std::ranges::find(known->second.Linked, last.BorderVertex) != known->second.Linked.end();
 }
 
 TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
@@ -188,7 +191,7 @@ bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
     m_Options.IsLastTriangle = isLast;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddSingleTriangle(m_Options, inOut);
-    Keep(cell.BorderTriangle);
+    Keep(cell.BorderTriangle, cell.Next->BorderVertex);
     return true;
 }
 
@@ -199,10 +202,11 @@ bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, &made) ||
         !IsAdmitted(&made, corner.BorderVertex, corner.Next->BorderVertex))
         return false;
+    const MeshVertex* const before = corner.BorderVertex;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddDoubleTriangles(m_Options, inOut);
-    Keep(cell.BorderTriangle);
-    Keep(corner.BorderTriangle);
+    Keep(cell.BorderTriangle, before);
+    Keep(corner.BorderTriangle, before);
     return true;
 }
 
@@ -223,11 +227,13 @@ bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triang
     const std::unordered_set<const Triangle*> isReplaced(replaced.begin(), replaced.end());
     std::erase_if(around, [&](const Triangle* t) { return isReplaced.contains(t); });
     NearTriangles near(around, covering, EnlargementOf(mesh));
-    return std::ranges::all_of(patch.Triangles, [&](Triangle* t) {
-        const bool isAdmitted = near.Admits(*t);
-        near.Add(t);
-        return isAdmitted;
-    });
+    const std::vector<Triangle*> triangles(patch.Triangles.begin(), patch.Triangles.end());
+    const std::vector<std::size_t> places = near.Reserve(triangles);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+        if (!near.Admits(*triangles[i])) return false;
+        near.Add(triangles[i], places[i]);
+    }
+    return true;
 }
 
 bool HolePatch::Refine(double share, Thermometer* progress) {

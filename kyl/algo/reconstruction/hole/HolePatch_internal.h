@@ -76,15 +76,20 @@ private:
         return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
     }
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
-    void Keep(Triangle* t);  // none for a simulation
+    // In the place of a corner that it cuts off. There is no triangle in a simulation.
+    void Keep(Triangle* t, const MeshVertex* corner);
     void NoteEdges(const Triangle& t);
 
     Data::Surface::MeshExt m_Mesh;
     KylContTriExtList& m_Border;
     Data::Primitive::TriangleSearch* m_Search;
     Options m_Options;
-    std::optional<NearTriangles> m_Near;                                             // with StopIfIntersection
-    std::unordered_map<const MeshVertex*, std::vector<const MeshVertex*>> m_Linked;  // the same, for the border
+    struct BorderVertex {
+        std::size_t Place;  // in m_Near, of the triangle that cuts it off
+        std::vector<const MeshVertex*> Linked;
+    };
+    std::optional<NearTriangles> m_Near;                                   // with StopIfIntersection
+    std::unordered_map<const MeshVertex*, BorderVertex> m_BorderVertices;  // the same
     std::vector<Triangle*> m_Triangles;
     std::vector<std::unique_ptr<MeshVertex>> m_SimulatedVertices;
     std::vector<BorderNormal> m_Normals;  // as they were before
