@@ -25,6 +25,8 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/InSight_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -110,6 +112,33 @@ struct Edit {
     }
 };
 
+template <class Table>
+std::vector<std::uint32_t> IndicesOf(const Table& table) {
+    std::vector<std::uint32_t> indices(table.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    return indices;
+}
+
+class SurfaceBefore {
+public:
+    explicit SurfaceBefore(const GPolyhedron& mesh)
+        : m_Shape(mesh), m_Tree(IndicesOf(mesh.Triangles), [&mesh](std::uint32_t t) {
+              return BoxAround(CornersOf(*mesh.Triangles[t]));
+          }) {}
+    // Whether a place on it can be seen from outside. What lies no farther away than that hides nothing.
+    bool IsInSight(const GPointDouble& place, double nearest) const {
+        const auto placesOf = [this](std::uint32_t t) {
+            const auto& [a, b, c] = m_Shape.Corners[t];
+            return std::array{m_Shape.Places[a], m_Shape.Places[b], m_Shape.Places[c]};
+        };
+        return Data::Surface::Details::IsInSight(m_Tree, placesOf, place, nearest);
+    }
+
+private:
+    Data::Surface::Details::MeshShape m_Shape;
+    BoxTree m_Tree;
+};
+
 enum class Edits {
     Final,    // those that leave no fold
     Any,      // also those that only make it smaller
@@ -125,6 +154,7 @@ public:
           m_Depth(Rounding * mesh.GetMaxDimension()),
           m_MostHeight(mostMoved * mesh.GetMaxDimension()),
           m_MostInEdit(LargestCrumb * mesh.GetSurface()),
+          m_MostBared(LargestGap * mesh.GetSurface()),
           m_AreaLeft(MostOfArea * mesh.GetSurface()) {}
 
     // Whether no fold is left.
@@ -145,6 +175,7 @@ private:
     static constexpr double Exact = 1e-3;         // of that: edits that cross nothing at all come first
     static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
     static constexpr double MostOfArea = 5e-3;    // of all edits
+    static constexpr double LargestGap = 1e-4;    // of the area
 
     // Makes edits that are far enough from each other. False if there was none to make.
     bool DoRound(const std::vector<Pair>& pairs) {
@@ -225,11 +256,20 @@ private:
         const GVector3 normal = t.GetNormal(0);
         return m_Tree->MeetsAny(Widened(GBBox(centre, centre), m_Depth), [&](std::uint32_t n) {
             const Triangle& other = *m_Near[n];
-            if (EdgeTo(t, other) >= 0 || !LieOnEachOther(normal, other.GetNormal(0))) return false;
-            const std::array weights = Data::Surface::WeightsAt(other, centre);
-            return std::abs(Dot(centre - other.Corner(0), other.GetNormal(1))) < m_Depth &&
-                   std::ranges::all_of(weights, [](double weight) { return weight > 0.0; });
+            return EdgeTo(t, other) < 0 && LieOnEachOther(normal, other.GetNormal(0)) &&
+                   IsOver(CornersOf(other), centre, m_Depth);
         });
+    }
+
+    // Whether a place lies above or below a triangle, no farther than that.
+    static bool IsOver(const Corners& t, const GPointDouble& place, double distance) {
+        const GVector3 normal = NormalOf(t);
+        bool isOver = std::abs(Dot(place - t[0]->Position, normal)) <= distance * normal.Length();
+        for (std::size_t k = 0; k < 3 && isOver; ++k) {
+            const GPointDouble& start = t[k]->Position;
+            isOver = Dot(Cross(t[(k + 1) % 3]->Position - start, place - start), normal) > 0.0;
+        }
+        return isOver;
     }
 
     static bool MeetsAny(const std::vector<GBBox>& boxes, const GBBox& place) {
@@ -266,13 +306,6 @@ private:
         return found;
     }
 
-    template <class Table>
-    static std::vector<std::uint32_t> IndicesOf(const Table& table) {
-        std::vector<std::uint32_t> indices(table.size());
-        std::iota(indices.begin(), indices.end(), 0u);
-        return indices;
-    }
-
     void GatherNear(const std::vector<GBBox>& places) {
         GatherRegion(places);
         m_Near = FindMeeting(places, m_Region);
@@ -297,7 +330,8 @@ private:
             const double folded = SumFolded(edit.Made, around);
             std::tuple rank(folded, false, edit.Volume);
             if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
-                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth))
+                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth) ||
+                (LeavesGap(edit) && !CompletesFaces(edit, around)))
                 return;
             const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
             if (isCrossing && (m_Mending == Mending::Strict || (best && rank >= least))) return;
@@ -392,6 +426,32 @@ private:
         return std::abs(change);
     }
 
+    // Whether one could look through where triangles go: as at a fin that has both sides in one place.
+    bool LeavesGap(const Edit& edit) const {
+        const auto isBared = [&](const GPointDouble& place) {
+            const auto isNearTo = [&](const Corners& t) { return IsOver(t, place, m_MostHeight); };
+            return std::ranges::none_of(edit.Made, isNearTo) &&
+                   !m_Tree->MeetsAny(Widened(GBBox(place, place), m_MostHeight), [&](std::uint32_t n) {
+                       return !Contains(edit.Removed, m_Near[n]) && isNearTo(CornersOf(*m_Near[n]));
+                   });
+        };
+        double area = 0.0, largest = 0.0;
+        GPointDouble middle;  // of the largest part
+        for (const Triangle* const t : edit.Removed) {
+            const GPointDouble centre = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
+            for (const GPointDouble& corner : {centre, t->Corner(0), t->Corner(1), t->Corner(2)}) {
+                const GPointDouble place = (centre + corner) / 2.0;
+                const double part = t->GetArea() / 4.0;
+                if (!isBared(place)) continue;
+                area += part;
+                if (part > largest) largest = part, middle = place;
+            }
+        }
+        if (area <= m_MostBared) return false;
+        if (!m_Before) m_Before.emplace(m_Mesh);
+        return m_Before->IsInSight(middle, m_MostHeight);
+    }
+
     static double HeightOf(const Corners& t) {
         const auto [a, b, c] = PlacesOf(t);
         return NormalOf(t).Length() / std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
@@ -460,13 +520,14 @@ private:
     GPolyhedron& m_Mesh;
     Edits m_Allowed;
     Mending m_Mending;
-    double m_Depth, m_MostHeight, m_MostInEdit, m_AreaLeft;
+    double m_Depth, m_MostHeight, m_MostInEdit, m_MostBared, m_AreaLeft;
     std::vector<GBBox> m_Changed;  // in the last round
     bool m_IsFirstRound = true;
     std::vector<GBBox> m_Around;
     Triangles m_Region;  // that meet these
     Triangles m_Near;    // those of them that a round may come across
     std::optional<BoxTree> m_Tree;
+    mutable std::optional<SurfaceBefore> m_Before;  // edits change little of it
 };
 
 // Whether no fold is left.

@@ -12,10 +12,10 @@ enum class Mending {
 
 // Collapses or flips an edge wherever neighbours lie on each other: as at flat tetrahedra, at the rims of blades and
 // slits without thickness, or where a quadrangle was cut along the wrong diagonal. Where more than a crumb of the
-// surface would go with it, or each edit would make a crossing or pass the fold on, it is opened by a hair. What
-// triangles and vertices carry stays in its place, and so do borders. A fold stays where there is no room for that, or
-// it reaches too far; and all do in a mesh with thousands. False if nothing could be done; else the handle has a new
-// mesh.
+// surface would go with it, or leave a gap to look through, or each edit would make a crossing or pass the fold on, it
+// is opened by a hair. What triangles and vertices carry stays in its place, and so do borders. A fold stays where
+// there is no room for that, or it reaches too far; and all do in a mesh with thousands. False if nothing could be
+// done; else the handle has a new mesh.
 bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending = Mending::Lenient);
 
 }  // namespace kyl::Algo::MeshHealing::Details

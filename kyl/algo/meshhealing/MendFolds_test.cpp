@@ -82,6 +82,20 @@ TEST(MendFolds, OpensASlitBetweenLargeFaces) {
     EXPECT_LT(DistanceBetween(Mended(blocks), blocks), 1e-4);
 }
 
+// Without some of its triangles, one could look through it.
+TEST(MendFolds, CutsNoGapsIntoAFin) {
+    const GPolyhedron cube = GriddedCube(20, 20.0);
+    const GPolyhedron finned = Mapped(cube, [](const GPointDouble& p) {
+        const bool isInFin = p.z == 20.0 && std::abs(p.x - 10.0) <= 4.0 && std::abs(p.y - 10.0) <= 1.0;
+        return isInFin ? GPointDouble(p.x, 10.0 + 1e-4 * (p.y - 10.0), p.y == 10.0 ? 21.0 : 20.0) : p;
+    });
+    ASSERT_FALSE(FindFoldedPairs(finned).empty());
+    Mesh mesh{GPolyhedron(finned)};
+    MendFolds(mesh, nullptr);
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceFromTo(finned, mesh), 0.05);
+}
+
 TEST(MendFolds, LeavesAPlateWithoutThickness) {
     Mesh plate(Mapped(Sphere(3), [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.0); }));
     ASSERT_FALSE(FindFoldedPairs(plate.Convert()).empty());
