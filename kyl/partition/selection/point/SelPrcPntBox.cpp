@@ -11,6 +11,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/MultilineArea.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/partition/segment/KylSeg2D.h"
 #include "kyl/partition/segment/PolylinePoints.h"
 #include "kyl/partition/segment/SegmentLinks_internal.h"
@@ -57,6 +58,13 @@ std::vector<std::unique_ptr<KylSeg2D>> MakeRing(std::vector<GPointDouble> corner
     return ring;
 }
 
+Segment::CapsuleTree TreeOf(const std::vector<std::unique_ptr<KylSeg2D>>& ring) {
+    std::vector<GPointDouble> points;
+    for (const auto& segment : ring) points.push_back(segment->P0);
+    if (!ring.empty()) points.push_back(ring.back()->P1);
+    return Segment::CapsuleTree(std::move(points));
+}
+
 }  // namespace
 
 SelPrcPntBox::SelPrcPntBox(const Data::Line::GMultiLine& profile, const GVector3& extrusionDir,
@@ -79,6 +87,7 @@ SelPrcPntBox::SelPrcPntBox(const Data::Line::GMultiLine& profile, const GVector3
     for (const GPointDouble& p : points)
         if (const auto image = ImageOf(m_Frame * p)) images.push_back(*image);
     m_Profile = MakeRing(std::move(images));
+    m_ProfileTree = std::make_unique<const Segment::CapsuleTree>(TreeOf(m_Profile));
 }
 
 SelPrcPntBox::~SelPrcPntBox() = default;
@@ -122,7 +131,7 @@ SelProc_VoxSelectedOutput SelPrcPntBox::VoxSelected(VoxOcExplo3D* cell) const {
     const std::optional<GPointDouble> image = ImageOf(centre);
     if (!image) return SelProc_VoxExplore;
     double square = 0.0;
-    const int side = SelPrcSegPnt_2D::WhereCont(&m_Profile, m_Profile.size(), *image, &square, nullptr);
+    const int side = SelPrcSegPnt_2D::WhereCont(m_Profile, *m_ProfileTree, *image, &square);
     if (!(RadiusOfImage(centre, radius) <= std::sqrt(square))) return SelProc_VoxExplore;
     if (side == Side::Right) return SelProc_VoxAllOut;
     const bool isInside = side == Side::Left && visibility == Visible && IsInDepth(centre, -radius);
@@ -134,7 +143,7 @@ SelProc_CompSelectedOutput SelPrcPntBox::CompSelected(void* point, const GCloudS
     if (IsHidden(m_ClippingPlane, world) || !IsInDepth(p, 0.0)) return SelProc_CompOut;
     const std::optional<GPointDouble> image = ImageOf(p);
     if (!image) return SelProc_CompOut;
-    const int side = SelPrcSegPnt_2D::WhereCont(&m_Profile, m_Profile.size(), *image, nullptr, nullptr);
+    const int side = SelPrcSegPnt_2D::WhereCont(m_Profile, *m_ProfileTree, *image, nullptr);
     return side == Side::OnContour || side == Side::Left ? SelProc_CompIn : SelProc_CompOut;
 }
 

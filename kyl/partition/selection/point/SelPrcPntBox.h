@@ -15,8 +15,9 @@ namespace kyl::Graphics {
 class GCompSelClippingPlane;
 }
 namespace kyl::Partition::Segment {
+class CapsuleTree;
 class KylSeg2D;
-}
+}  // namespace kyl::Partition::Segment
 
 namespace kyl::Partition::Selection {
 
@@ -53,6 +54,8 @@ private:
     std::optional<GPointDouble> ImageOf(const GPointDouble& p) const;  // none right beside the camera
     double RadiusOfImage(const GPointDouble& centre, double radius) const;
     bool IsInDepth(const GPointDouble& p, double margin) const;  // the range of depths is widened by the margin
+
+    std::unique_ptr<const Segment::CapsuleTree> m_ProfileTree;
 };
 
 }  // namespace kyl::Partition::Selection

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/partition/segment/VoxBaseSegment2D.h"
 #include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -80,6 +81,15 @@ int SelPrcSegPnt_2D::WhereCont(const std::vector<std::unique_ptr<KylSeg2D>>* seg
     if (nearest) *nearest = found;
     if (sqDist) *sqDist = least;
     return found ? SideOf(point, *found, least, false) : Undecided;
+}
+
+int SelPrcSegPnt_2D::WhereCont(const std::vector<std::unique_ptr<KylSeg2D>>& segments, const Segment::CapsuleTree& tree,
+                               const GPointDouble& point, double* sqDist) {
+    if (tree.GetSegmentCount() == 0) return WhereCont(&segments, segments.size(), point, sqDist, nullptr);
+    const GPointDouble seen(point.x, point.y, 0.0);
+    const auto nearest = tree.FindNearest(seen, [&](std::uint32_t i) { return SquareDistance(seen, *segments[i]); });
+    if (sqDist) *sqDist = nearest ? nearest->SquareDistance : Far;
+    return nearest ? SideOf(seen, *segments[nearest->Segment], nearest->SquareDistance, false) : Undecided;
 }
 
 template int Select(const VoxOcExplo2D&, SelPrcSegPnt_2D&, SelectedList*, SelectedList*, SelectedComp*, Thermometer*);

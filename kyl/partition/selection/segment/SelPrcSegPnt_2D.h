@@ -9,6 +9,7 @@
 #include "kyl/partition/selection/segment/Select2D.h"
 
 namespace kyl::Partition::Segment {
+class CapsuleTree;
 class KylSeg2D;
 class VoxBaseSegment2D;
 }  // namespace kyl::Partition::Segment
@@ -37,6 +38,10 @@ struct SelPrcSegPnt_2D : SelectProc2D {
     // number of threads may ask.
     static int WhereCont(const std::vector<std::unique_ptr<KylSeg2D>>* segments, std::uint64_t count,
                          const Math::Algebra::GPointDouble& point, double* sqDist, KylSeg2D** nearest);
+    // And for many questions, by a tree over the whole list: of its points at height 0, in their order. With an empty
+    // one, each segment is looked at.
+    static int WhereCont(const std::vector<std::unique_ptr<KylSeg2D>>& segments, const Segment::CapsuleTree& tree,
+                         const Math::Algebra::GPointDouble& point, double* sqDist);
 };
 
 }  // namespace kyl::Partition::Selection
