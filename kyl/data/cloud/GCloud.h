@@ -497,7 +497,8 @@ public:
             NoPatches = 4,
         };
     };
-    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits density and noise.
+    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits density and noise:
+    // up to 128 neighbours where a scan is noisy for its density, which takes four times as long.
     // A scanning factor below 1 leaves out neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
     int ComputePointNormals(double radius, int flags, Thermometer* progress);
     int ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress);
@@ -514,6 +515,7 @@ public:
             NoSurface = 3,  // the object is a feature without one
         };
     };
+    // The time is that of ComputePointNormals.
     int CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejected, Thermometer* progress) const;
     struct OrientationFlag {  // added up
         enum : int {

@@ -180,6 +180,7 @@ public:
         m_Most = most;
         m_SquareRadius = squareRadius;
         m_Tree.RadiusSearch(m_Point, squareRadius, *this);
+        Weigh();
         return m_Neighbors.size() <= most;
     }
 
@@ -192,6 +193,7 @@ public:
         m_Nearest.Init(count);
         m_Tree.KnnSearch(m_Point, m_Nearest, false, accept);
         for (const KNNResult& point : m_Nearest.GetResults()) Visit(point);
+        Weigh();
         assert(!m_Nearest.GetResults().empty());  // only dense places are asked for their nearest points
         m_SquareRadius = m_Nearest.GetResults().back().SquareDistance;
     }
@@ -202,18 +204,16 @@ public:
         std::erase_if(m_Neighbors, [&](const Neighbour& point) { return point.SquareDistance >= squareRadius; });
     }
 
-    bool WantsMore() override { return m_Neighbors.size() <= m_Most; }
+    bool WantsMore() override {
+        Weigh();
+        return m_Neighbors.size() <= m_Most;
+    }
 
+    // What the scanner knew of the point lies anywhere in memory: it is fetched while others are found.
     void Visit(const KNNResult& point) override {
         const std::uint64_t index = m_FirstIndex + point.Index;
-        const double weight = WeightOf(index);
-        if (weight < 0.0) return;
-        if (m_OwnStripe != NoStripe) {
-            const std::uint32_t stripe = m_Scanner.Stripes[index];
-            m_HasTwoStripes |= m_OtherStripe != NoStripe && m_OtherStripe != stripe;
-            m_OtherStripe = stripe;
-        }
-        m_Neighbors.push_back({GVector3(point.Point) - (m_Point - m_Tree.GetCentre()), point.SquareDistance, weight});
+        if (m_Direction.IsValid()) __builtin_prefetch(&m_Scanner.Directions[index]);
+        m_Found.push_back({GVector3(point.Point) - (m_Point - m_Tree.GetCentre()), point.SquareDistance, index});
     }
 
     double GetSquareRadius() const { return m_SquareRadius; }
@@ -243,6 +243,27 @@ private:
     };
     static constexpr std::uint32_t NoStripe = -1;
 
+    struct FoundPoint {
+        GVector3 Offset;
+        double SquareDistance;
+        std::uint64_t Index;
+    };
+
+    // Takes over those of the points found that count.
+    void Weigh() {
+        for (const FoundPoint& point : m_Found) {
+            const double weight = WeightOf(point.Index);
+            if (weight < 0.0) continue;
+            if (m_OwnStripe != NoStripe) {
+                const std::uint32_t stripe = m_Scanner.Stripes[point.Index];
+                m_HasTwoStripes |= m_OtherStripe != NoStripe && m_OtherStripe != stripe;
+                m_OtherStripe = stripe;
+            }
+            m_Neighbors.push_back({point.Offset, point.SquareDistance, weight});
+        }
+        m_Found.clear();
+    }
+
     void Clear() {
         m_Neighbors.clear();
         m_OtherStripe = NoStripe;
@@ -267,6 +288,7 @@ private:
     bool m_HasTwoStripes = false;
     unsigned m_Most = 0;
     double m_SquareRadius = 0.0;
+    std::vector<FoundPoint> m_Found;  // and not weighed yet
     std::vector<Neighbour> m_Neighbors;
     KNNResultSet m_Nearest;
 };
