@@ -7,20 +7,20 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/partition/segment/PolylineTree.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Analysis {
 
 using ExitCode = DistancesBetweenMultilines::ExitCode;
-using Partition::Segment::PolylineTree;
+using Partition::Segment::CapsuleTree;
 
 namespace {
 
 // One for each stretch between points that aren't valid: no segment leads across those.
-std::vector<PolylineTree> MakeTrees(const std::vector<GPointDouble>& line) {
+std::vector<CapsuleTree> MakeTrees(const std::vector<GPointDouble>& line) {
     const auto isValid = [](const GPointDouble& p) { return p.IsValid(); };
-    std::vector<PolylineTree> trees;
+    std::vector<CapsuleTree> trees;
     for (auto first = std::ranges::find_if(line, isValid); first != line.end();) {
         const auto last = std::find_if_not(first, line.end(), isValid);
         trees.emplace_back(std::vector(first, last));
@@ -35,14 +35,18 @@ Result<DistancesBetweenMultilines::Output, ExitCode> Run(const DistancesBetweenM
     const unsigned count = iParam.MultilineToProject.GetPointCount();
     if (count < 2 || iParam.TargetMultiline.GetPointCount() < 2) return {{}, ExitCode::NotEnoughPoints};
 
-    const std::vector<PolylineTree> target = MakeTrees(iParam.TargetMultiline.Convert().GetPoints());
+    const std::vector<CapsuleTree> target = MakeTrees(iParam.TargetMultiline.Convert().GetPoints());
     General::ThermProgress progress(iParam.ProgressBar, count);
     DistancesBetweenMultilines::Output output;
     output.Distances.reserve(count);
+    const GPointDouble* foot =
+        nullptr;  // the start of the last nearest segment, which is mostly near the next point, too
     for (const GPointDouble& p : iParam.MultilineToProject) {
-        double square = std::numeric_limits<double>::infinity();
-        for (const PolylineTree& tree : target)
-            if (const auto nearest = tree.FindNearest(p, square)) square = nearest->SquareDistance;
+        double square =
+            foot ? CapsuleTree::SquareDistance(p, foot[0], foot[1]) : std::numeric_limits<double>::infinity();
+        for (const CapsuleTree& tree : target)
+            if (const auto nearest = tree.FindNearest(p, square))
+                square = nearest->SquareDistance, foot = &tree.GetPoints()[nearest->Segment];
         if (!std::isfinite(square)) return {{}, ExitCode::UnexpectedError};
         const double distance = std::sqrt(square);
         output.Distances.push_back(distance);

@@ -53,8 +53,10 @@ public:
         if (!m_Radii.empty()) ComeNearer(Root(), measure, search);
         return search.Best.SquareDistance < squareBound ? std::optional(search.Best) : std::nullopt;
     }
-    std::optional<Nearest> FindNearest(const GPointDouble& p) const {
-        return FindNearest(p, [&](std::uint32_t i) { return SquareDistance(p, m_Points[i], m_Points[i + 1]); });
+    std::optional<Nearest> FindNearest(const GPointDouble& p,
+                                       double squareBound = std::numeric_limits<double>::infinity()) const {
+        const auto measure = [&](std::uint32_t i) { return SquareDistance(p, m_Points[i], m_Points[i + 1]); };
+        return FindNearest(p, measure, squareBound);
     }
 
     // Calls isWanted(index) for segments in their order until one is, and tells whether there was one. Runs are passed

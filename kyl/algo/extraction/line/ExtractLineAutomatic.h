@@ -31,7 +31,7 @@ struct ExtractLineAutomatic {
     struct InOut {
         PointCloud& Cloud;  // on success the handle gets a clone without the points of the lines
     };
-    struct Output {  // an element for each line
+    struct Output {  // an element for each line. Its two clouds take a quarter of a byte for each point of the scan
         std::vector<PointCloud> ExtractedClouds;
         std::vector<PointCloud> RemainingClouds;  // the cloud without this line and those before
         std::vector<Multiline> Lines;
