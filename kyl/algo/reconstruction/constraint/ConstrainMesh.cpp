@@ -125,10 +125,11 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
     return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
 }
 
-bool HasGotCrossings(const Mesh& mesh, const Mesh& before) {
-    const auto count = [](const Mesh& each) {
+bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
+    const auto count = [&onlyForStop](const Mesh& each) {
         Collection::TableSimpleOf<Triangle> crossing;
-        each.Convert().HasSelfIntersection(&crossing, nullptr);
+        each.Convert().HasSelfIntersection(&crossing, &onlyForStop);
         return crossing.size();
     };
     const auto now = count(mesh);
@@ -179,7 +180,7 @@ std::optional<Lines> ApplyWithoutFolds(Mesh& mesh, ConstraintsGroup& breaklines,
     if (!projected || projected->empty()) return projected;
     const Mesh unlifted = mesh.Clone();
     if (!FitGroupLines(mesh, breaklines, input, nullptr, progress.Next())) return {};
-    if (HasGotDoubledEdges(mesh, unlifted) || HasGotCrossings(mesh, unlifted)) return {};
+    if (HasGotDoubledEdges(mesh, unlifted) || HasGotCrossings(mesh, unlifted, gauge)) return {};
     return projected;
 }
 
@@ -244,7 +245,7 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
         Groups work = groups;
         std::optional<Lines> projected = ApplyGroups(mesh, work, place, input);
         const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
-        const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before);
+        const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before, input.ProgressBar);
         if (isSound && !crosses) return {{std::move(*projected)}, ExitCode::Success};
         Mesh copy = before.Clone();
         Restore(mesh, copy);

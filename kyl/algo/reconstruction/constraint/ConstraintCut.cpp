@@ -22,6 +22,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
@@ -213,13 +214,14 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     Dump().Mesh("ConstrainMesh_ConstrainMesh_Input", mesh);
     Dump().ListOfMultilines("ConstrainMesh_ConstrainMesh_Input", lines);
     const bool drops = group.Type != ContourType::Breakline;
-    ProgressStages progress(gauge, {2.0, drops ? 1.0 : 0.0, 1.0});
+    ProgressStages progress(gauge, {1.0, 2.0, drops ? 1.0 : 0.0, 1.0});
 
     // MeshContour would make the triangles round each new vertex anew, and so cut through earlier breaklines.
     Mesh work = mesh.Clone();
-    SplitAtPoints(work, lines);
+    SplitAtPoints(work, lines, progress.Next());
     std::vector<Mesh> pieces =
         CutAlongLines(work, lines, {.Direction = direction, .AngleLimit = -1.0, .Progress = progress.Next()});
+    ThrowIfStopped(gauge);
     if (Dump().IsActivated() && !pieces.empty())
         DumpDirection("ConstrainMesh_DirectionMeshContour1_Direction", work.ComputeCentroid(), direction);
     for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_DirectionMeshContour1_Mesh", piece);
@@ -232,6 +234,7 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
 
     Mesh merged;
     merged.AddMesh(std::move(pieces), /*orient=*/false, nullptr);
+    ThrowIfStopped(gauge);
     Stitch(merged, progress.Next());
     assert(!Data::Surface::HasLinkRunningOneWay(merged.Convert()));
     Dump().Mesh("ConstrainMesh_ConstrainMesh_MergedMesh", merged);

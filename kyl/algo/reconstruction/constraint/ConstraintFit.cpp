@@ -7,6 +7,7 @@
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/segment/PolylineTree.h"
@@ -127,7 +128,10 @@ bool IsReached(const Mesh& mesh, Multiline& piece, const ConstrainMesh::Input& i
 bool MoveMeshVertices(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup* breaklines,
                       const ConstrainMesh::Input& input, Thermometer* progress) {
     Dump().Mesh("ConstrainMesh_MoveMeshVertices_Mesh", mesh);
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    {
+        Thermometer building(0.5, progress);
+        Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &building);
+    }
     General::ThermProgress steps(progress, double(group.Lines.size()));
     Moves moves(mesh, breaklines);
     bool isReached = true;

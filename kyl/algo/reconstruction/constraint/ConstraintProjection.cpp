@@ -17,11 +17,13 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/PolylineTree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction::Constraining {
 
@@ -258,8 +260,8 @@ Lines Project(const Mesh& mesh, const Multiline& line, const Direction& directio
 
 ConstraintProjector::ConstraintProjector(Mesh& mesh, const ConstraintsGroup& group, const ConstrainMesh::Input& input)
     : m_Mesh(mesh), m_Type(group.Type), m_Mode(group.Mode), m_Input(input) {
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    ThrowIfStopped(input.ProgressBar);
+    Thermometer onlyForStop(0.0, input.ProgressBar);
+    Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
 }
 
 bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine& result) {

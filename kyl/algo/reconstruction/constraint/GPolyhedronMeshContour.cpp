@@ -15,6 +15,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -69,6 +70,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
     if (isGiven && !lines.empty()) {
         Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};
         Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
+        ThrowIfStopped(progress);
     }
     const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(AccuracyFor(cloud));
 

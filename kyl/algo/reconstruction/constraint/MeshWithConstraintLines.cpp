@@ -21,10 +21,12 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/selection/CombineSelection.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/SelectWalk.h"
 #include "kyl/partition/selection/shape/SelPrcMulti.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -82,10 +84,14 @@ Mesh3D::Input MeshingOf(const PointCloud& cloud, double distance) {
 }
 
 // The points within a distance of the lines, with the normals of a plain mesh. Without any, the cloud itself.
-PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& lines, double distance) {
+PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& lines, double distance,
+                              Thermometer* progress) {
     namespace Component = Data::Cloud::Component;
     using Projection::ProjectPointOnMesh;
-    Mesh plain = Mesh3D::Compute({.CloudOfPoints = cloud, .MiniAverageDist = distance}).Output.Mesh;
+    Thermometer onlyForStop(0.0, progress);
+    Mesh plain =
+        Mesh3D::Compute({.CloudOfPoints = cloud, .MiniAverageDist = distance, .ProgressBar = &onlyForStop}).Output.Mesh;
+    ThrowIfStopped(progress);
     if (plain.IsEmpty()) return cloud;
     plain.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     PointCloud near;
@@ -210,7 +216,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     work.CreateGPolyVolume();
     if (work.Volume->Vertices.size() <= BoxCorners) return {{}, ExitCode::EmptyTetrahedrization};
 
-    if (!Approximation::HasNormalsOnAllPoints(cloud)) cloud = WithNormalsAtLines(cloud, given, distance);
+    if (!Approximation::HasNormalsOnAllPoints(cloud))
+        cloud = WithNormalsAtLines(cloud, given, distance, iParam.ProgressBar);
     cloud.Translate(work.Translation);
     std::vector<Multiline> lines;
     for (const Multiline& line : given) lines.emplace_back(line.Clone()).Translate(work.Translation);

@@ -21,7 +21,9 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
 namespace kyl::Data::Surface {
@@ -93,7 +95,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t MostInList = 32;
+    static constexpr std::size_t MostInList = 200;
     std::vector<Triangle*> m_Few;
     std::unique_ptr<TriangleSearchOctree> m_Many;
 };
@@ -106,7 +108,7 @@ public:
     void Locate(const GPointDouble& p);
     void ForgetSearch() { m_Search = nullptr; }  // which won't follow what comes
     void InsertNext(GPointDouble& p);            // which moves onto the vertex that stands for it
-    void UpdateSearch();
+    void UpdateSearch(const Thermometer* progress);
 
 private:
     struct Known {
@@ -206,13 +208,16 @@ GPointDouble PointSplitter::SplitAt(Triangle* t, const GPointDouble& p) {
 }
 
 // In the order of the cuts, on which depends what a search finds of equally near triangles.
-void PointSplitter::UpdateSearch() {
+void PointSplitter::UpdateSearch(const Thermometer* progress) {
     if (!m_Search) return;
     std::vector<std::pair<std::uint32_t, const Triangle*>> parts;
     for (const auto& [t, known] : m_Known)
         if (known.Time > 0) parts.emplace_back(known.Time, t);
     std::ranges::sort(parts);
-    for (const auto& [time, t] : parts) m_Search->InsertTriangle(const_cast<Triangle*>(t));
+    for (const auto& [time, t] : parts) {
+        m_Search->InsertTriangle(const_cast<Triangle*>(t));
+        ThrowIfStopped(progress);
+    }
 }
 
 }  // namespace
@@ -227,7 +232,7 @@ bool IsOctreeSoonerMadeAnew(const MeshCore& mesh, std::size_t points) {
     });
 }
 
-void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
+void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress) {
     if (mesh.IsEmpty()) return;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     MeshCore& core = CoreOf(mesh);
@@ -236,19 +241,26 @@ void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines) {
         MeshEdit edit(mesh.Convert(), Collection::Span<Triangle* const>());
         TriangleSearchOctree* const search = edit.BorrowOctree();
         if (!search) return;
-        PointSplitter splitter(core, *search);
         std::size_t count = 0;
+        for (const Multiline& line : lines) count += line.GetPointCount();
+        General::ThermProgress steps(progress, 2.0 * double(count));
+        PointSplitter splitter(core, *search);
         for (const Multiline& line : lines)
-            for (const GPointDouble& p : line) splitter.Locate(p), ++count;
-        if (IsOctreeSoonerMadeAnew(core, count))
-            splitter.ForgetSearch();
-        else
-            dropOctree.Drop();
+            for (const GPointDouble& p : line) {
+                splitter.Locate(p);
+                steps.Progress(1.0, ProgressMode::Increment);
+            }
+        const bool keepsOctree = !IsOctreeSoonerMadeAnew(core, count);
+        if (!keepsOctree) splitter.ForgetSearch();
         for (Multiline& line : lines) {
-            for (GPointDouble& p : line) splitter.InsertNext(p);
+            for (GPointDouble& p : line) {
+                splitter.InsertNext(p);
+                steps.Progress(1.0, ProgressMode::Increment);
+            }
             line.InvalidateCache();
         }
-        splitter.UpdateSearch();
+        splitter.UpdateSearch(progress);
+        if (keepsOctree) dropOctree.Drop();
     }
     core.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
 }

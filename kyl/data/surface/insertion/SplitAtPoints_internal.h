@@ -14,8 +14,8 @@ class MeshCore;
 // edge goes, so creases stay; the price is thin triangles. Points on a vertex, or off the mesh by the absolute accuracy
 // or more, are left out. A new vertex has what the mesh carries there. The mesh gets its search octree, or else loses
 // it: see below. A point within the accuracy of an edge or a vertex moves there, so that each point lies exactly on its
-// vertex.
-void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines);
+// vertex. A stop throws Exception::E_Escape, and only some of the points are vertices.
+void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress = nullptr);
 
 // Whether the search octree of a mesh takes longer to keep up than to make anew while so many points become vertices.
 // It does where thousands of slivers meet in a vertex, each of which lies in many leaves, and a line crosses them.
