@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <iterator>
 #include <limits>
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
@@ -179,6 +180,24 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
     return vertex;
 }
 
+// The angle between the way on which a border comes to a vertex and the one on which it goes on. 0 where several meet.
+double bendOfBorder(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
+                    std::span<const InputPoint> points) {
+    std::vector<std::uint32_t> ends, free;  // of the edges there; and of those on one triangle only
+    for (const std::uint32_t index : around)
+        std::ranges::copy_if(triangles[index], std::back_inserter(ends), [v](std::uint32_t end) { return end != v; });
+    std::ranges::sort(ends);
+    for (auto end = ends.begin(); end != ends.end();) {
+        const auto next = std::upper_bound(end, ends.end(), *end);
+        if (next == end + 1) free.push_back(*end);
+        end = next;
+    }
+    if (free.size() != 2) return 0.0;
+    const Vector3 here = vectorOf(points[v]), in = here - vectorOf(points[free[0]]),
+                  out = vectorOf(points[free[1]]) - here;
+    return std::atan2(Cross(in, out).Length(), Dot(in, out));
+}
+
 double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
                    std::span<const InputPoint> points, bool isAtBorder) {
     double left = isAtBorder ? std::numbers::pi : 2.0 * std::numbers::pi;
@@ -189,7 +208,9 @@ double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::
                       b = vectorOf(points[t[(corner + 2) % 3]]) - here;
         left -= std::atan2(Cross(a, b).Length(), Dot(a, b));
     }
-    return left;
+    // Where two walls of an open box meet at its rim, their angles add up to half a turn, as on a flat sheet.
+    const double bend = isAtBorder ? bendOfBorder(v, around, triangles, points) : 0.0;
+    return std::abs(left) < bend ? std::copysign(bend, left) : left;
 }
 
 // Where a colour changes evenly, fewer vertices show it as well. So the slopes of colours count by how they depart from

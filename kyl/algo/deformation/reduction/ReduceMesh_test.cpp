@@ -52,8 +52,12 @@ TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
 TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
     for (const double size : {1.0, 1e-3}) {
         for (const GVector3 sides : {GVector3(1, 1, 1), GVector3(1, 0.7, 0.05), GVector3(1, 0.1, 0.1)}) {
-            EXPECT_EQ(ReduceMesh::Compute({.Mesh = Mesh(Shapes::Box(sides * size)), .TargetTriangleCount = 4}).ExitCode,
-                      ExitCode::NothingToReduce);
+            const GPolyhedron box = Shapes::Box(sides * size);
+            const double top = std::ranges::max(VerticesOf(box), {}, &GPointDouble::z).z;
+            const auto isLid = [top](const GPointDouble& centre) { return centre.z > 0.99 * top; };
+            for (const Mesh& block : {Mesh(GPolyhedron(box)), Mesh(Shapes::Without(box, isLid))})
+                EXPECT_EQ(ReduceMesh::Compute({.Mesh = block, .TargetTriangleCount = 4}).ExitCode,
+                          ExitCode::NothingToReduce);
             const Mesh fine(Shapes::Box(sides * size, 8));
             const Mesh reduced = ReduceMesh::Compute({.Mesh = fine, .TargetTriangleCount = 4}).Output;
             EXPECT_LT(reduced.GetTriangleCount(), 20u);
