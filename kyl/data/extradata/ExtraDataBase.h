@@ -23,22 +23,26 @@ public:
 
 // A datum of a mesh vertex, triangle or polyline vertex. While a PrimitiveExtraData holds it, it is part of a list.
 class MeshExtraDataBase : public ExtraDataBase {
+public:
+    int GetPID() const final { return m_Id; }  // kept, since elements are asked for their data all the time
+
 protected:
-    MeshExtraDataBase() = default;
+    explicit MeshExtraDataBase(int id) : m_Id(id) {}
     // Copies take the values only: a new datum is in no list, an assigned one stays where it is.
-    MeshExtraDataBase(const MeshExtraDataBase&) : ExtraDataBase() {}
+    MeshExtraDataBase(const MeshExtraDataBase& other) : ExtraDataBase(), m_Id(other.m_Id) {}
     MeshExtraDataBase& operator=(const MeshExtraDataBase&) { return *this; }
 
 private:
     friend class PrimitiveExtraData;
     MeshExtraDataBase* m_Next = nullptr;  // null: in no list
+    const int m_Id;
 };
 
 // Base of the mesh class T.
 template <class T>
 class MeshExtraData : public MeshExtraDataBase {
 public:
-    int GetPID() const override { return General::GetFactoryTypeId<T>(); }
+    MeshExtraData() : MeshExtraDataBase(General::GetFactoryTypeId<T>()) {}
 
     // There are as many of them as triangles and vertices, so they come from the same pools.
     static void* operator new(std::size_t size) { return PooledObject::operator new(size); }
