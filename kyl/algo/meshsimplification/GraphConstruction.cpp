@@ -10,6 +10,7 @@
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/partition/Simd_internal.h"
 
 namespace vg::meshsimplification {
 
@@ -213,36 +214,62 @@ double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::
     return std::abs(left) < bend ? std::copysign(bend, left) : left;
 }
 
+using Color = std::array<float, 4>;
+using kyl::Partition::Simd::Float4;  // one for each part of a colour
+
+Float4 partsOf(const Color& color) { return Float4{color[0], color[1], color[2], color[3]}; }
+
+// How the colour changes over a triangle along x, y and z, for each of the triangle's widths.
+struct ColorSlopes {
+    std::array<Float4, 3> along = {};
+    float twiceArea = 0.0f;  // 0 also where it isn't finite
+
+    ColorSlopes() = default;
+    ColorSlopes(const InputTriangle& t, std::span<const InputPoint> points, std::span<const Color> colors) {
+        constexpr double Weight = 0.3;  // of black beside white: more costs shape, and helps little
+        const Vector3 p0 = vectorOf(points[t[0]]), to1 = vectorOf(points[t[1]]) - p0, to2 = vectorOf(points[t[2]]) - p0,
+                      across = Cross(to1, to2);
+        const double area = across.Length();
+        if (!(area > 0.0) || std::isinf(area)) return;
+        twiceArea = float(area);
+        if (colors[t[0]] == colors[t[1]] && colors[t[0]] == colors[t[2]]) return;
+        const double scale = Weight / (area * std::sqrt(area));
+        const Vector3 by1 = scale * Cross(to2, across), by2 = scale * Cross(across, to1);
+        const Float4 at0 = partsOf(colors[t[0]]), rise1 = partsOf(colors[t[1]]) - at0,
+                     rise2 = partsOf(colors[t[2]]) - at0;
+        Float4 square = {};
+        for (int axis = 0; axis < 3; ++axis) {
+            Float4& slope = along[std::size_t(axis)];
+            slope = float(by1[axis]) * rise1 + float(by2[axis]) * rise2;
+            square += slope * slope;
+        }
+        for (int part = 0; part < 4; ++part)
+            if (square[part] > 1.0f)  // in slivers
+                for (Float4& slope : along) slope[part] /= std::sqrt(square[part]);
+    }
+};
+
 // Where a colour changes evenly, fewer vertices show it as well. So the slopes of colours count by how they depart from
 // their mean: they hold the vertex like planes that stand upright on its triangles.
-void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
-                   std::span<const InputPoint> points, std::span<const std::array<float, 4>> colors) {
-    constexpr double Weight = 0.3;  // of black beside white: more costs shape, and helps little
-    constexpr std::size_t parts = 4;
-    std::array<double, 6> products = {};
-    std::array<Vector3, parts> sums;
-    double weight = 0.0;
-    for (const std::uint32_t index : around) {
-        const InputTriangle& t = triangles[index];
-        const Vector3 p[3] = {vectorOf(points[t[0]]), vectorOf(points[t[1]]), vectorOf(points[t[2]])};
-        const Vector3 across = Cross(p[1] - p[0], p[2] - p[0]);
-        const double twiceArea = across.Length();
-        if (!(twiceArea > 0.0) || std::isinf(twiceArea)) continue;
-        weight += twiceArea;
-        const Vector3 towards1 = Cross(across, p[0] - p[2]), towards2 = Cross(across, p[1] - p[0]);
-        const double scale = Weight / (twiceArea * std::sqrt(twiceArea));  // to slopes for each width of the triangle
-        for (std::size_t part = 0; part < parts; ++part) {
-            const float at0 = colors[t[0]][part], rise1 = colors[t[1]][part] - at0, rise2 = colors[t[2]][part] - at0;
-            if (rise1 == 0.0f && rise2 == 0.0f) continue;
-            Vector3 slope = (scale * rise1) * towards1 + (scale * rise2) * towards2;
-            if (const double length = slope.Length(); length > 1.0) slope *= 1.0 / length;  // in slivers
-            addOuterProduct(products, slope, twiceArea);
-            sums[part] += twiceArea * slope;
-        }
+void addColorBends(Vertex& vertex, std::span<const std::uint32_t> around, std::span<const ColorSlopes> slopes) {
+    constexpr std::array<std::array<std::size_t, 2>, 6> axes{{{0, 0}, {0, 1}, {0, 2}, {1, 1}, {1, 2}, {2, 2}}};
+    std::array<Float4, 6> products = {};
+    std::array<Float4, 3> sums = {};
+    float weight = 0.0f;
+    for (const std::uint32_t t : around) {
+        const float ofTriangle = slopes[t].twiceArea;
+        weight += ofTriangle;
+        std::array<Float4, 3> bends = slopes[t].along;  // from the first: alike ones lose nothing to rounding
+        for (std::size_t axis = 0; axis < 3; ++axis) bends[axis] -= slopes[around.front()].along[axis];
+        for (std::size_t axis = 0; axis < 3; ++axis) sums[axis] += ofTriangle * bends[axis];
+        for (std::size_t i = 0; i < 6; ++i) products[i] += ofTriangle * bends[axes[i][0]] * bends[axes[i][1]];
     }
-    if (weight == 0.0) return;
-    for (std::size_t i = 0; i < products.size(); ++i) vertex.quadric[i] += products[i] / weight;
-    for (const Vector3& sum : sums) addOuterProduct(vertex.quadric, (1.0 / weight) * sum, -1.0);
+    if (weight == 0.0f) return;
+    const float share = 1.0f / weight;
+    for (std::size_t i = 0; i < 6; ++i) {
+        const Float4 bends = share * products[i] - (share * sums[axes[i][0]]) * (share * sums[axes[i][1]]);
+        vertex.quadric[i] += bends[0] + bends[1] + bends[2] + bends[3];
+    }
 }
 
 void initializeEdgeStates(Graph& graph, const BorderInfo& border, const Settings& settings) {
@@ -284,22 +311,24 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
 
     const BorderInfo border(graph, points, settings);
     const double normalWeight = settings.quadricSettings.normalWeight;
-    tbb::parallel_invoke(
-        [&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
-        [&] {
-            forEachIndex(points.size(), [&](std::uint32_t v) {
-                graph.vertices[v] = makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
-                if (settings.quadricSettings.maxSuddenError)
-                    graph.vertices[v].curvature =
-                        curvatureAt(v, vertexTriangles[v], triangles, points, border.borderVertexFlags[v]);
-                if (!settings.colors.empty())
-                    addColorBends(graph.vertices[v], vertexTriangles[v], triangles, points, settings.colors);
-            });
-        },
-        [&] {
-            initializeEdgeStates(graph, border, settings);
-            resizeLarge(graph.edgeCosts, graph.edges.size());
-        });
+    auto slopes = kyl::MakeLarge<ColorSlopes>(settings.colors.empty() ? 0 : triangles.size());
+    forEachIndex(slopes.size(),
+                 [&](std::uint32_t t) { slopes[t] = ColorSlopes(triangles[t], points, settings.colors); });
+    tbb::parallel_invoke([&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
+                         [&] {
+                             forEachIndex(points.size(), [&](std::uint32_t v) {
+                                 graph.vertices[v] =
+                                     makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
+                                 if (settings.quadricSettings.maxSuddenError)
+                                     graph.vertices[v].curvature = curvatureAt(v, vertexTriangles[v], triangles, points,
+                                                                               border.borderVertexFlags[v]);
+                                 if (!slopes.empty()) addColorBends(graph.vertices[v], vertexTriangles[v], slopes);
+                             });
+                         },
+                         [&] {
+                             initializeEdgeStates(graph, border, settings);
+                             resizeLarge(graph.edgeCosts, graph.edges.size());
+                         });
     return graph;
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <optional>
 #include <span>
 #include <utility>
@@ -193,7 +194,7 @@ public:
           m_Finder(m_Mesh) {}
 
     Result<Mesh, ExitCode> Run() {
-        const Lines lines{Data::Surface::SeamsOf(m_Former), m_Calm.Colors};
+        const Lines lines{SeamsOf(*m_Seams), m_Calm.Colors};
         m_Light = SimplifyAlong(lines);
         bool mayDropLines = !lines.Seams.empty() || !lines.ColorsToFollow.empty(), mayBeDoubled = true;
         constexpr std::size_t MostAround = 300, Few = 20;
@@ -287,7 +288,7 @@ private:
 
     void CarryData() {
         const std::vector<std::uint32_t> vertexMap = m_Tree ? m_Tree->GetVertexMap() : wholeMapOf(m_Stages);
-        Data::Surface::CarryOver(m_Mesh, LightMesh(), TrianglesLeft(m_Mesh, vertexMap));
+        Data::Surface::CarryOver(m_Mesh, LightMesh(), TrianglesLeft(m_Mesh, vertexMap), m_Seams.get());
         SpreadColors(m_Former, m_Colors, m_Calm, vertexMap, LightMesh());
     }
 
@@ -298,6 +299,7 @@ private:
     Thermometer m_Whole, m_Step;
     const VertexColors m_Colors;
     const CalmColors m_Calm;
+    const std::shared_ptr<const Data::Surface::SeamTable> m_Seams = Data::Surface::FindSeams(m_Former);
     HarmFinder m_Finder;
     std::vector<Simplifier::Stage> m_Stages;
     std::optional<CollapseTree> m_Tree;

@@ -9,6 +9,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "kyl/data/surface/MeshCore.h"
@@ -18,6 +19,11 @@
 namespace kyl::Data::Surface {
 
 bool HasCarriedData(const GPolyhedron& mesh);
+
+// Where the texture of a mesh is cut, and into which pieces, for those who need it several times. The mesh must outlive
+// it unchanged.
+class SeamTable;
+std::shared_ptr<const SeamTable> FindSeams(const GPolyhedron& mesh);
 
 // For operations that mesh a mesh anew in its place: at the end of the scope it gets what it carried before, also when
 // a stop or an error ends the work early. Declare it before what the work attaches to the mesh. Of nested scopes of one
@@ -41,8 +47,10 @@ GPolyhedron UnloadedCopy(const GPolyhedron& mesh);
 // under its centre, and any other vertex the mix of the corners around it; where colours would get duller by that, some
 // more of the strongest. Nothing comes from the back of a thin wall, or from across a seam of the texture: where a
 // triangle reaches beyond one, the piece under its centre is continued.
-// It takes less time with one of the source's triangles near each of the target's, by their indices.
-void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector<Primitive::Triangle*>& near = {});
+// It takes less time with one of the source's triangles near each of the target's, by their indices, and with the seams
+// of the source, if they are known.
+void CarryOver(const GPolyhedron& source, GPolyhedron& target, const std::vector<Primitive::Triangle*>& near = {},
+               const SeamTable* seams = nullptr);
 
 // The same without a search, for a new mesh that was built from parts of others: for each of its triangles, the old one
 // that it was, lies on, or lies next to. Null: it gets nothing; no list at all: nothing does. Where the old meshes show
@@ -56,6 +64,7 @@ bool HasSeams(const GPolyhedron& mesh);  // edges where a texture is cut
 
 // These edges, each once, by the indices of their vertices.
 std::vector<std::array<std::uint32_t, 2>> SeamsOf(const GPolyhedron& mesh);
+std::vector<std::array<std::uint32_t, 2>> SeamsOf(const SeamTable& table);
 // The same for operations that take away no vertex on them. None where every fifth edge or more is one, for then hardly
 // anything could go.
 std::vector<std::array<std::uint32_t, 2>> SeamsToKeep(const GPolyhedron& mesh);

@@ -7,6 +7,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/Simd_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -16,6 +17,9 @@ using Primitive::ColorValue;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
 using Parts = VertexColors::Parts;
+namespace Simd = Partition::Simd;
+using Simd::Float4;
+using Simd::Int4;
 
 namespace {
 
@@ -78,44 +82,50 @@ float Difference(const Parts& a, const Parts& b) {
     return std::sqrt(SquareOf({a[0] - b[0], a[1] - b[1], a[2] - b[2], a[3] - b[3]})) / AsGrey;
 }
 
-struct Median {  // of numbers from 0 on
-    void Add(float value) {
-        if (value > 0.0f) m_Positive[m_PositiveCount++] = value;
-        ++m_Count;
+// Lane by lane; 0 of none. For so few numbers, counting takes a part of the time of any sorting.
+Float4 MedianOf(std::span<const Float4> numbers) {
+    const int rank = (int(numbers.size()) - 1) / 2;
+    Float4 median = {};
+    for (const Float4 number : numbers) {
+        Int4 smaller = {}, notLarger = {};
+        for (const Float4 other : numbers) {
+            smaller -= other < number;  // where it holds, a comparison gives -1
+            notLarger -= other <= number;
+        }
+        median = (smaller <= rank) & (notLarger > rank) ? number : median;
     }
-    float Get() {  // 0 of none
-        const std::ptrdiff_t zeros = m_Count - m_PositiveCount, rank = (m_Count - 1) / 2;
-        if (m_Count == 0 || rank < zeros) return 0.0f;
-        const auto middle = m_Positive.begin() + (rank - zeros);
-        std::nth_element(m_Positive.begin(), middle, m_Positive.begin() + m_PositiveCount);
-        return *middle;
-    }
-
-private:
-    std::array<float, MostAround + 1> m_Positive;
-    std::ptrdiff_t m_PositiveCount = 0, m_Count = 0;
-};
+    return median;
+}
 
 // Two triangles make about a parallelogram. Where a colour changes evenly, the ends of its diagonals have the same sum,
 // and also where a border runs between two neighbouring corners and the others. So it takes scatter to move the median.
 float ScatterAt(const MeshVertex& v, const VertexColors& colors, double smallestSeen) {
-    const Parts own = colors.Of(v.Colour);
-    std::array<Median, 4> differences;  // by parts, as these mostly change together
+    const auto partsOf = [&colors](const MeshVertex& of) {
+        const Parts parts = colors.Of(of.Colour);
+        return Float4{parts[0], parts[1], parts[2], parts[3]};
+    };
+    const Float4 own = partsOf(v);
+    std::array<Float4, MostAround> differences;  // by parts, as these mostly change together
+    std::size_t known = 0;
+    std::array<const MeshVertex*, 2> former = {};
+    std::array<Float4, 2> ofFormer;
     double length = 0.0;
     int count = 0;
     VisitEdgesAround(v, [&](const MeshVertex& end, const MeshVertex& left, const MeshVertex& right) {
         length += (end.Position - v.Position).Length();
         ++count;
-        const Parts b = colors.Of(end.Colour), c = colors.Of(left.Colour), d = colors.Of(right.Colour);
-        if (std::min({own[3], b[3], c[3], d[3]}) < 0.0f) return;
-        for (std::size_t k = 0; k < own.size(); ++k) differences[k].Add(0.5f * std::abs(own[k] + b[k] - c[k] - d[k]));
+        // Mostly the edges come one after the other, and only the vertex to the right is new.
+        const Float4 c = &left == former[0] ? ofFormer[0] : partsOf(left),
+                     b = &end == former[1] ? ofFormer[1] : partsOf(end), d = partsOf(right);
+        former = {&end, &right};
+        ofFormer = {b, d};
+        if (std::min({own[3], b[3], c[3], d[3]}) >= 0.0f) differences[known++] = 0.5f * Simd::Abs(own + b - c - d);
     });
     const double hidden = count == 0 ? 0.0 : std::clamp(2.0 - 2.0 * length / (smallestSeen * count), 0.0, 1.0);
     if (!(hidden > 0.0)) return 0.0f;     // also where points aren't finite
     constexpr float ToDeviation = 1.75f;  // from this median
-    Parts medians;
-    std::ranges::transform(differences, medians.begin(), [](Median& each) { return each.Get(); });
-    return float(hidden) * ToDeviation * std::sqrt(SquareOf(medians)) / AsGrey;
+    const Float4 medians = MedianOf(std::span(differences).first(known));
+    return float(hidden) * ToDeviation * std::sqrt(SquareOf({medians[0], medians[1], medians[2], medians[3]})) / AsGrey;
 }
 
 }  // namespace
@@ -136,18 +146,18 @@ CalmColors WithoutGrain(const MeshCore& mesh, const VertexColors& colors) {
     });
 
     CalmColors calm{own, std::vector<float>(own.size())};
+    if (std::ranges::count(scatter, 0.0f) == std::ssize(scatter)) return calm;
     ParallelForEach(Indices(own), [&](std::size_t i) {
         constexpr float MostDeviations = 3.0f, MostDifference = 0.9f;  // a missing value differs by more
         std::array<std::uint32_t, MostAround> around;
+        std::array<Float4, MostAround + 1> scatters{Float4{scatter[i]}};
         std::size_t count = 0;
-        Median median;
-        median.Add(scatter[i]);
         VisitEdgesAround(*vertices[i], [&](const MeshVertex& end, const MeshVertex&, const MeshVertex&) {
             if (!vertices.IsPresent(&end)) return;
-            median.Add(scatter[end.TableIndex]);
             around[count++] = end.TableIndex;
+            scatters[count] = Float4{scatter[end.TableIndex]};
         });
-        const float usual = median.Get();
+        const float usual = MedianOf(std::span(scatters).first(count + 1))[0];
         if (usual == 0.0f || own[i][3] < 0.0f) return;
         calm.Scatter[i] = usual;
         Parts& mean = calm.Colors[i];
