@@ -96,18 +96,6 @@ double WantedLength(const Remesh::Input& iParam, const Mesh& mesh) {  // when it
     return iParam.TargetEdgeLength > 0.0 ? iParam.TargetEdgeLength : mesh.ComputeAverageEdgeLength(true);
 }
 
-void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, Thermometer* gauge) {
-    Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
-    const int result = Data::Surface::CurvatureGetMaxAbs(
-        mesh.Convert(), &curvatures, Data::Surface::CurvatureSmoothing::None, nullptr, nullptr, nullptr, gauge);
-    ThrowIfStopped(gauge);
-    if (result != Data::Surface::CurvatureResult::Done)
-        throw std::runtime_error("The curvatures of the mesh can't be estimated");
-    ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
-        SizingOf(&mesh.GetVertex(i)) = WantedLength(std::abs(double(curvatures[i])), iParam);
-    });
-}
-
 // How much stays of the mesh as it came, around each vertex.
 struct Hold {
     enum : std::uint8_t {
@@ -122,6 +110,32 @@ struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
     bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
 };
+
+// Marks the vertices around which the surface keeps its shape, so that shorter edges wouldn't bring it nearer to that.
+std::vector<bool> FindKeptSurface(const Mesh& mesh, const Kept& kept) {
+    std::vector<bool> isKept(mesh.GetVertexCount(), !kept.Holds.empty());
+    if (kept.Holds.empty()) return isKept;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const auto isFree = [&](const MeshVertex* v) { return kept.Holds[v->TableIndex] < Hold::Surface; };
+        if (std::ranges::any_of(t->Vertex, isFree))
+            for (const MeshVertex* const v : t->Vertex) isKept[v->TableIndex] = false;
+    }
+    return isKept;
+}
+
+void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Thermometer* gauge) {
+    Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
+    const int result = Data::Surface::CurvatureGetMaxAbs(
+        mesh.Convert(), &curvatures, Data::Surface::CurvatureSmoothing::None, nullptr, nullptr, nullptr, gauge);
+    ThrowIfStopped(gauge);
+    if (result != Data::Surface::CurvatureResult::Done)
+        throw std::runtime_error("The curvatures of the mesh can't be estimated");
+    const std::vector<bool> isKept = FindKeptSurface(mesh, kept);
+    ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
+        const double curvature = isKept[i] ? 0.0 : std::abs(double(curvatures[i]));
+        SizingOf(&mesh.GetVertex(i)) = WantedLength(curvature, iParam);
+    });
+}
 
 using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
 
@@ -317,7 +331,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<VertexSizingForAdaptiveRemeshing>> sizing;
     if (iParam.Adaptive) {
         sizing.emplace(mesh);
-        ComputeSizing(mesh, iParam, preparing);
+        ComputeSizing(mesh, iParam, kept, preparing);
     }
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {

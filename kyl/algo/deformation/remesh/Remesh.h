@@ -39,8 +39,9 @@ struct Remesh {
         bool Adaptive = false;          // a length for each vertex, from its curvature and the last three values
         double TargetEdgeLength = 0.0;  // when not adaptive; 0: the mean of the mesh
         double MinEdgeLength = 0.0;     // at most the maximum
-        double MaxEdgeLength = 0.0;     // also the length in flat regions; above 0 when adaptive
-        double Tolerance = 0.1;         // aimed at, between triangles and curved surface; above 0, also when not used
+        double MaxEdgeLength =
+            0.0;                 // also in flat regions, and where the surface keeps its shape; above 0 when adaptive
+        double Tolerance = 0.1;  // aimed at, between triangles and curved surface; above 0, also when not used
         std::uint8_t Iterations = 10;
         Thermometer* ProgressBar = nullptr;
     };

@@ -104,13 +104,23 @@ TEST(Remesh, WhenAdaptiveCoarsePartsKeepTheirEdges) {
             const Mesh mesh = Remeshed(part, {.IsProjectionNeeded = isProjected,
                                               .Adaptive = true,
                                               .MinEdgeLength = 0.1,
-                                              .MaxEdgeLength = 5.0,
+                                              .MaxEdgeLength = 2.0,
                                               .Tolerance = 0.05,
                                               .Iterations = 4});
             EXPECT_GT(mesh.GetTriangleCount(), 2 * part.GetTriangleCount());
             EXPECT_LT(DistanceBetween(mesh, part), 0.05);
         }
     }
+}
+
+TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
+    const Mesh plate = Shapes::Box({10.0, 10.0, 0.5});
+    const Mesh mesh = Remeshed(
+        plate,
+        {.IsProjectionNeeded = true, .Adaptive = true, .MinEdgeLength = 0.2, .MaxEdgeLength = 2.0, .Tolerance = 0.02});
+    ExpectSolid(mesh);
+    EXPECT_LT(mesh.GetTriangleCount(), 1000u);
+    EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
 }
 
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
