@@ -361,13 +361,14 @@ int Voro3DInserter::ToOwnFrame() {
 // across an edge must fit first, then all that meet its ends.
 Surroundings LookAround(Triangle& t, int where, double widest) {
     Surroundings around{{&t}, GSolidAngle(NormalOf(t), widest)};
-    const auto extend = [&around](const std::vector<Triangle*>& more) {
+    const std::uint32_t search = t.SearchNumber = Triangle::SearchNumInit();
+    const auto extend = [&around, search](const std::vector<Triangle*>& more) {
         GSolidAngle wider = around.Cone;
         for (const Triangle* const n : more)
             if (wider.Insert(NormalOf(*n)) == GSolidAngle::Fit::No) return false;
         around.Cone = std::move(wider);
         for (Triangle* const n : more)
-            if (std::ranges::find(around.Triangles, n) == around.Triangles.end()) around.Triangles.push_back(n);
+            if (std::exchange(n->SearchNumber, search) != search) around.Triangles.push_back(n);
         return true;
     };
     std::vector<Triangle*> more;
