@@ -304,6 +304,7 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
                                                 .GrowsSlowly = true,
                                                 .ProgressBar = in.Thermo,
                                                 .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
+    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);  // once, not after each step
     const std::vector<GPointDouble> formerPlaces = PlacesOf(mesh);
     Input ofRound = in;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
