@@ -39,8 +39,7 @@ Result<DistancesBetweenMultilines::Output, ExitCode> Run(const DistancesBetweenM
     General::ThermProgress progress(iParam.ProgressBar, count);
     DistancesBetweenMultilines::Output output;
     output.Distances.reserve(count);
-    const GPointDouble* foot =
-        nullptr;  // the start of the last nearest segment, which is mostly near the next point, too
+    const GPointDouble* foot = nullptr;  // where the last nearest segment starts: the next point is mostly near it, too
     for (const GPointDouble& p : iParam.MultilineToProject) {
         double square =
             foot ? CapsuleTree::SquareDistance(p, foot[0], foot[1]) : std::numeric_limits<double>::infinity();

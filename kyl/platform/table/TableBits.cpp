@@ -33,6 +33,11 @@ int CountOn(const std::uint64_t* first, const std::uint64_t* end) {
     return int(sums * (Ones / 0xFFFF) >> 48);
 }
 
+std::uint16_t CountInBlock(const std::vector<std::uint64_t>& words, std::size_t blockWords, std::size_t block) {
+    const std::size_t end = std::min(words.size(), (block + 1) * blockWords);
+    return std::uint16_t(CountOn(words.data() + block * blockWords, words.data() + end));
+}
+
 template <class Action>
 void WithMemory(Action action) {
     try {
@@ -204,10 +209,8 @@ void LightTableOfBit::CountFrom(std::size_t position) {
     WithMemory([&] { m_OnInBlock.resize(blocks); });
     WithMemory([&] { m_RankOfBlock.resize(blocks); });
     for (std::size_t b = first; b < blocks; ++b) {
-        const std::size_t end = std::min(words.size(), (b + 1) * BlockWords);
-        const int on = CountOn(words.data() + b * BlockWords, words.data() + end);
-        m_OnInBlock[b] = static_cast<std::uint16_t>(on);
-        m_On += on;
+        m_OnInBlock[b] = CountInBlock(words, BlockWords, b);
+        m_On += m_OnInBlock[b];
     }
     KeepRanks(std::min(first + 1, blocks));
 }
@@ -228,9 +231,15 @@ void LightTableOfBit::SetBit(std::size_t first, std::size_t last, bool on) {
     CountFrom(changed);
 }
 
+// A few points are taken out of large clouds again and again, so only blocks that may lose a bit are counted.
 LightTableOfBit& LightTableOfBit::operator&=(const LightTableOfBit& other) {
     m_Bits &= other.m_Bits;
-    CountFrom(0);
+    for (std::size_t b = 0; b < m_OnInBlock.size(); ++b) {
+        if (m_OnInBlock[b] == 0) continue;
+        m_On -= m_OnInBlock[b];
+        m_On += m_OnInBlock[b] = CountInBlock(m_Bits.m_Words, BlockWords, b);
+    }
+    KeepRanks(0);
     return *this;
 }
 
@@ -242,7 +251,12 @@ LightTableOfBit& LightTableOfBit::operator|=(const LightTableOfBit& other) {
 
 LightTableOfBit& LightTableOfBit::operator-=(const LightTableOfBit& other) {
     m_Bits -= other.m_Bits;
-    CountFrom(0);
+    for (std::size_t b = 0; b < std::min(m_OnInBlock.size(), other.m_OnInBlock.size()); ++b) {
+        if (m_OnInBlock[b] == 0 || other.m_OnInBlock[b] == 0) continue;
+        m_On -= m_OnInBlock[b];
+        m_On += m_OnInBlock[b] = CountInBlock(m_Bits.m_Words, BlockWords, b);
+    }
+    KeepRanks(0);
     return *this;
 }
 
