@@ -1,6 +1,9 @@
 // The up-looking LDL' factorization by Davis, with a minimum-degree order: one row of L after the other. Column j of L
 // has an entry in row k when j lies below k in the elimination tree, on the way up from an entry of row k of the
 // matrix.
+//
+// Nearly all of the work lies in columns that have their entries in the same rows. Such a block of columns changes four
+// entries of the new row at a time, which stay in the processor for all of its columns.
 #include "kyl/algo/parametrization/HermitianSolver_internal.h"
 
 #include <Eigen/OrderingMethods>
@@ -29,8 +32,7 @@ HermitianSolver::HermitianSolver(const Matrix& lowerHalf, const std::function<vo
 
 void HermitianSolver::Analyze(const Matrix& upperHalf) {
     const int count = int(upperHalf.rows());
-    std::vector<int> visitedFor(count);
-    std::vector<std::size_t> entries(count);
+    std::vector<int> visitedFor(count), entries(count);
     m_Parents.assign(count, NoParent);
     for (int k = 0; k < count; ++k) {
         visitedFor[k] = k;
@@ -41,18 +43,27 @@ void HermitianSolver::Analyze(const Matrix& upperHalf) {
                 visitedFor[j] = k;
             }
     }
-    m_Starts.assign(1, 0);
-    for (const std::size_t n : entries) m_Starts.push_back(m_Starts.back() + n);
-    m_Rows.resize(m_Starts.back());
-    m_Values.resize(m_Starts.back());
+
+    std::size_t rows = 0, tiles = 0;
+    m_BlockOf.resize(count);
+    for (int j = 0, end = 0; j < count; j = end) {
+        for (end = j + 1; end < count && m_Parents[end - 1] == end && entries[end - 1] == entries[end] + 1;) ++end;
+        std::fill(m_BlockOf.begin() + j, m_BlockOf.begin() + end, int(m_Blocks.size()));
+        m_Blocks.push_back({j, end - j, rows, tiles, entries[j]});
+        rows += entries[j];
+        tiles += std::size_t((entries[j] + TileRows - 1) / TileRows) * (end - j);
+    }
+    m_Rows.resize(rows);
+    m_Tiles.resize(tiles);
 }
 
 void HermitianSolver::Factorize(const Matrix& upperHalf, const std::function<void()>& pause) {
     const int count = int(upperHalf.rows());
     m_Diagonal.resize(count);
-    std::vector<std::size_t> ends(m_Starts.begin(), m_Starts.end() - 1);  // of what the columns have so far
+    std::vector<int> rowCounts(m_Blocks.size());  // of what the blocks have so far
     std::vector<int> visitedFor(count, NoParent), way, columns(count);
     std::vector<Complex> row(count);  // that is being eliminated; zero elsewhere
+    std::vector<Complex> solved(count);
     std::size_t operations = 0;
     for (int k = 0; k < count; ++k) {
         // The columns with an entry in this row, each before its ancestors.
@@ -70,21 +81,27 @@ void HermitianSolver::Factorize(const Matrix& upperHalf, const std::function<voi
 
         double diagonal = row[k].real();
         row[k] = 0.0;
-        for (; first < count; ++first) {
-            const int j = columns[first];
-            const double re = row[j].real(), im = row[j].imag();
-            row[j] = 0.0;
-            for (std::size_t p = m_Starts[j]; p < ends[j]; ++p) {  // less conj(value) * (re, im)
-                const Complex& value = m_Values[p];
-                Complex& entry = row[m_Rows[p]];
-                entry = {entry.real() - (value.real() * re + value.imag() * im),
-                         entry.imag() - (value.real() * im - value.imag() * re)};
+        while (first < count) {
+            const int b = m_BlockOf[columns[first]];
+            const Block& block = m_Blocks[b];
+            const int start = columns[first] - block.First;  // all columns of the block, mostly
+            int end = start + 1;
+            while (++first < count && end < block.Width && columns[first] == block.First + end) ++end;
+
+            int& rowCount = rowCounts[b];
+            if (rowCount == 0 || m_Rows[block.Rows + rowCount - 1] != k) m_Rows[block.Rows + rowCount++] = k;
+            const int own = rowCount - 1;
+            Eliminate(block, start, end, own, row.data(), solved.data());
+            for (int c = start; c < end; ++c) {
+                const int j = block.First + c;
+                const double re = solved[c].real(), im = solved[c].imag();
+                const Complex value(re / m_Diagonal[j], im / m_Diagonal[j]);
+                diagonal -= value.real() * re + value.imag() * im;
+                Tile& tile = m_Tiles[block.TileAt(own, c)];
+                tile.Real[own % TileRows] = value.real(), tile.Imaginary[own % TileRows] = value.imag();
+                row[j] = 0.0;
             }
-            operations += ends[j] - m_Starts[j];
-            const Complex value(re / m_Diagonal[j], im / m_Diagonal[j]);
-            diagonal -= value.real() * re + value.imag() * im;
-            m_Rows[ends[j]] = k;
-            m_Values[ends[j]++] = value;
+            operations += std::size_t(end - start) * own;
         }
         m_Diagonal[k] = diagonal;
         if (diagonal == 0.0) return;
@@ -95,14 +112,54 @@ void HermitianSolver::Factorize(const Matrix& upperHalf, const std::function<voi
     m_IsRegular = true;
 }
 
+// Takes some columns of a block out of a row, which has the given number of the block's rows above it, and tells what
+// the row had in these columns by then. For each entry the columns come one after the other, whatever their blocks.
+void HermitianSolver::Eliminate(const Block& block, int first, int end, int rowCount, Complex* row,
+                                Complex* solved) const {
+    const int* const rows = m_Rows.data() + block.Rows;
+    solved[first] = row[block.First + first];
+    int known = first + 1;
+    for (int top = first / TileRows * TileRows; top < rowCount; top += TileRows) {
+        const int count = std::min(TileRows, rowCount - top);
+        const Tile* const tiles = &m_Tiles[block.TileAt(top, 0)];
+        Tile entries;
+        for (int i = 0; i < TileRows; ++i) {
+            const Complex& entry = row[rows[top + std::min(i, count - 1)]];
+            entries.Real[i] = entry.real(), entries.Imaginary[i] = entry.imag();
+        }
+        for (int c = first; c < known; ++c) {  // less conj(value) * solved
+            const double re = solved[c].real(), im = solved[c].imag();
+            entries.Real -= tiles[c].Real * re + tiles[c].Imaginary * im;
+            entries.Imaginary -= tiles[c].Real * im - tiles[c].Imaginary * re;
+        }
+        // The entry of a row that is a column of the block, too, is needed for the next ones.
+        const int before = known;
+        for (int i = std::max(first - top, 0); i < count; ++i) {
+            double re = entries.Real[i], im = entries.Imaginary[i];
+            for (int c = before; c < known; ++c) {
+                const double valueRe = tiles[c].Real[i], valueIm = tiles[c].Imaginary[i];
+                re -= valueRe * solved[c].real() + valueIm * solved[c].imag();
+                im -= valueRe * solved[c].imag() - valueIm * solved[c].real();
+            }
+            row[rows[top + i]] = {re, im};
+            if (known < end) solved[known++] = {re, im};
+        }
+    }
+}
+
 Eigen::VectorXcd HermitianSolver::Solve(const Eigen::VectorXcd& rightSide) const {
     Eigen::VectorXcd x = m_Order * rightSide;
-    const int count = int(m_Diagonal.size());
-    for (int j = 0; j < count; ++j)
-        for (std::size_t p = m_Starts[j]; p < m_Starts[j + 1]; ++p) x[m_Rows[p]] -= m_Values[p] * x[j];
-    for (int j = 0; j < count; ++j) x[j] /= m_Diagonal[j];
-    for (int j = count - 1; j >= 0; --j)
-        for (std::size_t p = m_Starts[j]; p < m_Starts[j + 1]; ++p) x[j] -= std::conj(m_Values[p]) * x[m_Rows[p]];
+    for (const Block& block : m_Blocks)
+        for (int i = 0; i < block.RowCount; ++i)
+            for (int c = 0; c < std::min(i + 1, block.Width); ++c)
+                x[m_Rows[block.Rows + i]] -= EntryAt(block, i, c) * x[block.First + c];
+    for (std::size_t j = 0; j < m_Diagonal.size(); ++j) x[j] /= m_Diagonal[j];
+    for (std::size_t b = m_Blocks.size(); b-- > 0;) {
+        const Block& block = m_Blocks[b];
+        for (int c = block.Width; c-- > 0;)
+            for (int i = c; i < block.RowCount; ++i)
+                x[block.First + c] -= std::conj(EntryAt(block, i, c)) * x[m_Rows[block.Rows + i]];
+    }
     return m_Order.inverse() * x;
 }
 
