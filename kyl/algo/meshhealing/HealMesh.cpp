@@ -108,8 +108,15 @@ public:
         const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert());
         return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
     }
-
-    double GetReach() const { return m_Reach; }
+    // Takes harm back from a mesh that was made from a former one, which may have cost something already. Whether
+    // anything of the work is left. Since not all is healed then, it may cost less.
+    bool TakeBack(Mesh& mesh, const Mesh& former, Thermometer* progress) const {
+        constexpr double MostLostInPlaces = 2e-3;
+        double mayLose = MostLostInPlaces * mesh.ComputeSurface();
+        for (const Data::Surface::Details::HarmJudge::Loss& loss : m_Judge.FindVisibleLosses(former.Convert()))
+            mayLose -= loss.Area;
+        return TakeBackHarm(mesh, former, m_Reach, mayLose, progress);
+    }
 
 private:
     // Borders that are welded may move by 10 tolerances, and edges by 100 where they are split at a T-junction.
@@ -138,7 +145,7 @@ public:
             return false;
         part = m_States.front();
         for (Mesh& state : m_States | std::views::drop(1))
-            if (TakeBackHarm(state, part, m_Limit.GetReach(), progress)) part = state;
+            if (m_Limit.TakeBack(state, part, progress)) part = state;
         return true;
     }
 
@@ -527,9 +534,9 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, const Mesh& forme
     std::optional<HealMesh::Output> healed = Heal(capped, tolerance, progress);
     if (!healed) return {};
     Details::RemoveCaps(healed->Mesh, mesh.Convert(), MostMoved * tolerance);
-    const Details::HarmLimit limit(mesh, tolerance);
+    const Details::HarmLimit limit(former, tolerance);
     if (limit.IsExceeded(healed->Mesh)) {
-        if (!Details::TakeBackHarm(healed->Mesh, mesh, limit.GetReach(), progress)) return {};
+        if (!limit.TakeBack(healed->Mesh, mesh, progress)) return {};
         healed->FailedPartCount = std::max(healed->FailedPartCount, 1u);
     }
     if (HasTornSheets(healed->Mesh, former)) return {};

@@ -124,14 +124,15 @@ public:
     bool AreThere() const { return !m_Gone.empty() || !m_Added.empty(); }
 
     // By their roots. What takes longer to find is only looked for where all else is well.
-    std::vector<bool> FindHarmful(double reach, FormerCrossings& crossings, Thermometer* progress) const {
+    std::vector<bool> FindHarmful(double reach, double mayLose, FormerCrossings& crossings,
+                                  Thermometer* progress) const {
         std::vector<bool> isHarmful(m_Regions.size());
         const auto isAny = [&] { return std::ranges::find(isHarmful, true) != isHarmful.end(); };
         MarkOpenedAndTangled(isHarmful);
         if (isAny()) return isHarmful;
         const HarmJudge judge(m_Former.Convert(), reach);
         MarkCrossingAndFolded(judge.FindTwistedPairs(m_Present.Convert(), progress), crossings, isHarmful);
-        if (!isAny()) MarkLost(judge.FindVisibleLosses(m_Present.Convert()), isHarmful);
+        if (!isAny()) MarkLost(judge.FindVisibleLosses(m_Present.Convert()), mayLose, isHarmful);
         return isHarmful;
     }
 
@@ -227,16 +228,15 @@ private:
     }
 
     // The places that have lost least may keep that.
-    void MarkLost(const std::vector<HarmJudge::Loss>& losses, std::vector<bool>& isHarmful) const {
+    void MarkLost(const std::vector<HarmJudge::Loss>& losses, double mayLose, std::vector<bool>& isHarmful) const {
         std::unordered_map<std::uint32_t, double> areas;
         for (const auto& [triangle, area] : losses)
             if (const std::uint32_t region = RegionOfFormer(triangle); !isHarmful[region]) areas[region] += area;
         std::vector<std::pair<double, std::uint32_t>> sorted;
         for (const auto& [region, area] : areas) sorted.emplace_back(area, region);
         std::ranges::sort(sorted);
-        double left = MostLost * m_Former.ComputeSurface();
         for (const auto& [area, region] : sorted)
-            if ((left -= area) < 0.0) isHarmful[region] = true;
+            if ((mayLose -= area) < 0.0) isHarmful[region] = true;
     }
 
     const Mesh &m_Former, &m_Present;
@@ -250,7 +250,7 @@ private:
 
 }  // namespace
 
-bool TakeBackHarm(Mesh& mesh, const Mesh& former, double reach, Thermometer* progress) {
+bool TakeBackHarm(Mesh& mesh, const Mesh& former, double reach, double mayLose, Thermometer* progress) {
     constexpr int MostRounds = 12;
     FormerCrossings crossings(former);
     Mesh present = mesh;
@@ -258,7 +258,7 @@ bool TakeBackHarm(Mesh& mesh, const Mesh& former, double reach, Thermometer* pro
         ThrowIfStopped(progress);
         const Changes changes(former, present);
         if (!changes.AreThere()) return false;
-        const std::vector<bool> isHarmful = changes.FindHarmful(reach, crossings, progress);
+        const std::vector<bool> isHarmful = changes.FindHarmful(reach, mayLose, crossings, progress);
         if (std::ranges::find(isHarmful, true) == isHarmful.end()) {
             mesh = present;
             return true;
