@@ -6,6 +6,7 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -58,18 +59,22 @@ std::vector<Stop> StopsBetween(const Stop& from, const Stop& to) {
 // Which vertices go where. Each moves once: the first target that it is given counts.
 class Moves {
 public:
-    Moves(Mesh& mesh, const ConstraintsGroup* breaklines) : m_Mesh(mesh) {
+    Moves(Mesh& mesh, const ConstraintsGroup& group, const ConstraintsGroup* breaklines) : m_Mesh(mesh) {
+        std::vector<GPointDouble> places;
+        for (const ConstraintLine& line : group.Lines)
+            for (const Multiline& piece : line.ProjectedPieces) places.insert(places.end(), piece.begin(), piece.end());
+        m_Vertices = Data::Surface::FindVerticesAt(places, CoreOf(mesh));
         if (!breaklines) return;
         for (const ConstraintLine& breakline : breaklines->Lines)
             m_Protected.emplace_back(std::vector<GPointDouble>(breakline.Line.begin(), breakline.Line.end()));
     }
 
-    // False when some point of the piece is no vertex.
-    bool Match(const Multiline& piece, const std::vector<GPointDouble>& targets) {
+    // For the pieces in their order. False when some point of the piece is no vertex.
+    bool MatchNext(const Multiline& piece, const std::vector<GPointDouble>& targets) {
         bool isWhole = true;
         Stop last;
         for (unsigned i = 0; i < piece.GetPointCount(); ++i) {
-            const Stop stop{m_Mesh.Convert().GetVertexNear(-s_AbsoluteAccuracy, piece[i]), targets[i]};
+            const Stop stop{m_Vertices[m_Next++], targets[i]};
             isWhole = isWhole && stop.Vertex;
             if (stop.Vertex) Add(stop);
             if (stop.Vertex && last.Vertex && stop.Vertex != last.Vertex)
@@ -99,6 +104,8 @@ private:
     }
 
     Mesh& m_Mesh;
+    std::vector<MeshVertex*> m_Vertices;  // at the points of all pieces
+    std::size_t m_Next = 0;
     std::vector<PolylineTree> m_Protected;
     std::vector<Stop> m_Stops;
     std::unordered_set<const MeshVertex*> m_Seen;
@@ -128,18 +135,18 @@ bool IsReached(const Mesh& mesh, Multiline& piece, const ConstrainMesh::Input& i
 bool MoveMeshVertices(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup* breaklines,
                       const ConstrainMesh::Input& input, Thermometer* progress) {
     Dump().Mesh("ConstrainMesh_MoveMeshVertices_Mesh", mesh);
-    {
+    if (group.Type == ContourType::Boundary) {
         Thermometer building(0.5, progress);
         Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &building);
     }
     General::ThermProgress steps(progress, double(group.Lines.size()));
-    Moves moves(mesh, breaklines);
+    Moves moves(mesh, group, breaklines);
     bool isReached = true;
     for (ConstraintLine& line : group.Lines) {
         Dump().ListOfMultilines("ConstrainMesh_MoveMeshVertices_Lines", line.ProjectedPieces);
         for (std::size_t k = 0; k < line.ProjectedPieces.size(); ++k) {
             Multiline& piece = line.ProjectedPieces[k];
-            const bool isWhole = moves.Match(piece, line.TargetPoints[k]);
+            const bool isWhole = moves.MatchNext(piece, line.TargetPoints[k]);
             if (group.Type == ContourType::Boundary) isReached = isReached && isWhole && IsReached(mesh, piece, input);
         }
         steps.Progress(1.0, ProgressMode::Increment);

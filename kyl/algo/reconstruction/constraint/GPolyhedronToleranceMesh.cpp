@@ -63,8 +63,11 @@ public:
         bool MaySplit = false;  // see SplitAt
     };
 
-    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr, std::size_t linePoints = 0) : m_Mesh(mesh) {
-        const bool cutsSlivers = IsOctreeSoonerMadeAnew(mesh, linePoints);
+    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr,
+                        const std::vector<GPointDouble>& linePoints = {})
+        : m_Mesh(mesh) {
+        const bool cutsSlivers = IsOctreeSoonerMadeAnew(mesh, linePoints.size()) &&
+                                 IsOctreeSoonerMadeAnew(mesh, CountWithoutVertex(linePoints, mesh));
         if (cutsSlivers)
             m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
         else
@@ -115,6 +118,10 @@ public:
     }
 
 private:
+    static std::size_t CountWithoutVertex(const std::vector<GPointDouble>& points, const GPolyhedron& mesh) {
+        return std::size_t(std::ranges::count(FindVerticesAt(points, mesh), nullptr));
+    }
+
     GPolyhedron& m_Mesh;
     std::optional<MeshEdit> m_Edit;
     TriangleSearchOctree* m_Search = nullptr;
@@ -215,7 +222,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
         ofLines.BorderDistance = NoLimit;
     }
     {
-        Insertions insertions(mesh, nullptr, linePoints.size());
+        Insertions insertions(mesh, nullptr, linePoints);
         ThermProgress steps(progress, double(cloudPoints.size() + linePoints.size()));
         const auto insert = [&](const GPointDouble& p, const Insertions::Rules& rules) {
             int code = insertions.Insert(p, rules);

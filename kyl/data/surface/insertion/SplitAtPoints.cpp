@@ -22,6 +22,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
@@ -230,6 +231,23 @@ bool IsOctreeSoonerMadeAnew(const MeshCore& mesh, std::size_t points) {
     return std::ranges::any_of(mesh.Triangles, [&users](const Triangle* t) {
         return std::ranges::any_of(t->Vertex, [&](const auto* v) { return ++users[v->TableIndex] >= LargeFan; });
     });
+}
+
+std::vector<MeshVertex*> FindVerticesAt(const std::vector<GPointDouble>& places, const MeshCore& mesh) {
+    const Partition::RemainingPoints search(places);
+    std::vector<MeshVertex*> vertices(places.size());
+    std::vector<double> squares(places.size(), s_AbsoluteAccuracySquare);
+    std::vector<bool> isKnown(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles) {
+        for (MeshVertex* const v : t->Vertex) {
+            if (isKnown[v->TableIndex]) continue;
+            isKnown[v->TableIndex] = true;
+            search.ForEachWithin(v->Position, s_AbsoluteAccuracySquare, [&](std::uint32_t i, double square) {
+                if (square < squares[i]) squares[i] = square, vertices[i] = v;
+            });
+        }
+    }
+    return vertices;
 }
 
 void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress) {
