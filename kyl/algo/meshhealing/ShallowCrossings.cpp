@@ -323,7 +323,7 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
     auto pairs = findCrossings();
     if (pairs.empty()) return false;
 
-    const double distance = MostMoved * handle.ComputeAverageEdgeLength(true);
+    const double distance = std::min(MostMoved * handle.ComputeAverageEdgeLength(true), rules.MostMoved);
     std::vector<GBBox> crossingTriangles;
     for (const auto& [first, second] : pairs)
         for (const std::uint32_t t : {first, second})

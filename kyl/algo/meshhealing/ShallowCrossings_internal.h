@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "kyl/Fwd.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -15,6 +16,7 @@ struct MoveRules {
     std::size_t MostCrossings = 500;                                      // with more, none does. Rounding makes fewer
     // Triangles near a crossing; with more, it stays. A try takes about a microsecond for each.
     std::size_t MostAround = 2000;
+    double MostMoved = NoLimit;  // by PartThinWalls: with long edges, its own limit may be far
     bool LeavesTheRest = false;  // to another call, where something near has moved; much faster for many crossings
 };
 

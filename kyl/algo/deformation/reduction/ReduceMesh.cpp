@@ -215,7 +215,10 @@ public:
                 partedCount = harmful.size();
                 leftToPart -= partedCount;
                 m_Step.ReInitChild(0.5, ThermoShare::OfRest);
-                MeshHealing::Details::PartThinWalls(m_Light.Output, m_Input.Mesh, &m_Step, {.MostAround = MostAround});
+                constexpr double HardlySeen = 0.006;  // of the mesh's size: a block whose corner moves farther is bent
+                MeshHealing::Details::PartThinWalls(
+                    m_Light.Output, m_Input.Mesh, &m_Step,
+                    {.MostAround = MostAround, .MostMoved = HardlySeen * m_Input.Mesh.ComputeMaxDimension()});
                 if (m_Tree) m_Tree->MoveTo(LightMesh());
                 continue;
             }

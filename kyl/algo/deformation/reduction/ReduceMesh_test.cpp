@@ -129,6 +129,15 @@ TEST(ReduceMesh, OnlyWhereSurfacesWouldCrossDoesTheMeshStayFiner) {
     EXPECT_LT(DistanceBetween(reduced, tubes), 0.5);
 }
 
+TEST(ReduceMesh, SidesThatArePartedStayNearTheirPlaces) {
+    const Mesh tubes = Shapes::Together(Shapes::Cylinder(10, 50, 24, 1),
+                                        Shapes::Moved(Shapes::Cylinder(9.999, 49.998, 24, 1), {0, 0, 0.001}));
+    const Mesh reduced = ReduceMesh::Compute({.Mesh = tubes, .TargetTriangleCount = 96}).Output;
+    EXPECT_EQ(reduced.GetTriangleCount(), 96u);
+    EXPECT_FALSE(reduced.Convert().HasSelfIntersection(nullptr, nullptr));
+    EXPECT_LT(DistanceBetween(reduced, tubes), 1.0);  // 2.3 where long edges let them go far
+}
+
 TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
     const auto slanted = [](const GPointDouble& p) { return GPointDouble(p.x + 0.3, 0.2 * p.y + 8.1, p.y - 10.2); };
     const Mesh sheets = Shapes::Together(Shapes::Sheet(20, 20), Shapes::Mapped(Shapes::Sheet(20, 20), slanted));
