@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <initializer_list>
+#include <limits>
 #include <numeric>
 #include <tuple>
 #include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -82,6 +86,10 @@ Indices FindTwins(const std::vector<PlacedTriangle>& sorted, bool areTurned) {
     return twins;
 }
 
+bool HasUnusedVertex(const MeshCore& mesh) {
+    return std::ranges::any_of(mesh.Vertices, [](const MeshVertex* v) { return !v->TriUsing; });
+}
+
 // Most meshes need no more than that to be told apart from doubled ones.
 bool HasTwin(const Triangle& t, const MeshCore& mesh) {
     const auto isCorner = [&t](const MeshVertex* v) {
@@ -107,6 +115,75 @@ std::vector<bool> TakeFirstCopy(const MeshCore& mesh, const Indices& twins) {
     return isTaken;
 }
 
+// ---- Single pieces
+
+struct Piece {
+    std::vector<Triangle*> Triangles;
+    GBBox Box;
+};
+
+std::vector<Piece> PiecesOf(const MeshCore& mesh) {
+    std::vector<Piece> pieces;
+    std::vector<bool> isReached(mesh.Triangles.size());
+    for (Triangle* const t : mesh.Triangles) {
+        if (isReached[t->TableIndex]) continue;
+        Piece& piece = pieces.emplace_back();
+        piece.Triangles = Data::Surface::FloodTriangles(t, Data::Surface::AcrossAnyEdge, isReached);
+        for (const Triangle* const own : piece.Triangles)
+            for (const MeshVertex* const v : own->Vertex) piece.Box.Update(v->Position);
+    }
+    return pieces;
+}
+
+// Tells pieces apart by where they end in seven directions, and by their area. All are lengths.
+using Outline = std::array<double, 15>;
+
+Outline OutlineOf(const Piece& piece) {
+    const GVector3 directions[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 1}, {1, 1, -1}, {1, -1, 1}, {1, -1, -1}};
+    Outline outline;
+    outline.fill(std::numeric_limits<double>::lowest());
+    double area = 0.0;
+    for (const Triangle* const t : piece.Triangles) {
+        area += t->GetArea();
+        for (const MeshVertex* const v : t->Vertex)
+            for (std::size_t i = 0; i < std::size(directions); ++i) {
+                const double place = Dot(directions[i], GVector3(v->Position));
+                outline[2 * i] = std::max(outline[2 * i], place);
+                outline[2 * i + 1] = std::max(outline[2 * i + 1], -place);
+            }
+    }
+    outline.back() = std::sqrt(area);
+    return outline;
+}
+
+double DistanceBetween(const Outline& a, const Outline& b) {
+    double most = 0.0;
+    for (std::size_t i = 0; i < a.size(); ++i) most = std::max(most, std::abs(a[i] - b[i]));
+    return most;
+}
+
+// Whether two pieces are copies, and then whether one of them is turned.
+std::optional<bool> CompareCopies(const Piece& a, const Piece& b) {
+    const auto sort = [](const Piece& piece) {
+        std::vector<std::pair<std::array<double, 9>, bool>> sorted;  // the corners, and whether they run the other way
+        for (const Triangle* const t : piece.Triangles) {
+            std::array c{t->Corner(0), t->Corner(1), t->Corner(2)};
+            std::ranges::rotate(c, std::ranges::min_element(c, std::less<GPointDouble>()));
+            const bool isOdd = std::less<GPointDouble>()(c[2], c[1]);
+            if (isOdd) std::swap(c[1], c[2]);
+            sorted.push_back({{c[0].x, c[0].y, c[0].z, c[1].x, c[1].y, c[1].z, c[2].x, c[2].y, c[2].z}, isOdd});
+        }
+        std::ranges::sort(sorted);
+        return sorted;
+    };
+    const auto first = sort(a), second = sort(b);
+    const bool isTurned = first.front().second != second.front().second;
+    const auto isCopy = [isTurned](const auto& x, const auto& y) {
+        return x.first == y.first && (x.second != y.second) == isTurned;
+    };
+    return std::ranges::equal(first, second, isCopy) ? std::optional(isTurned) : std::nullopt;
+}
+
 Mesh PartOf(const Mesh& mesh, const std::vector<bool>& isTaken, bool isWanted) {
     Indices triangles;
     for (unsigned t = 0; t < isTaken.size(); ++t)
@@ -116,11 +193,67 @@ Mesh PartOf(const Mesh& mesh, const std::vector<bool>& isTaken, bool isWanted) {
     return part.ExtractedMesh;
 }
 
-// One after the other, with the links of the mesh. Some may be turned over.
-Mesh CopiesOf(const MeshCore& mesh, std::initializer_list<bool> areTurned) {
+// One copy of each piece that is there several times, apart from all the rest; all of these are turned, or none.
+std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
+    const MeshCore& core = mesh.Convert();
+    const std::vector<Piece> pieces = PiecesOf(core);
+    if (pieces.size() < 2 || HasUnusedVertex(core)) return {};
+    Indices order(pieces.size());
+    std::iota(order.begin(), order.end(), 0u);
+    const auto keyOf = [&pieces](unsigned i) {
+        const GPointDouble &low = pieces[i].Box.GetLowerPt(), &high = pieces[i].Box.GetUpperPt();
+        return std::tuple(pieces[i].Triangles.size(), low.x, low.y, low.z, high.x, high.y, high.z);
+    };
+    std::ranges::stable_sort(order, {}, keyOf);
+
+    std::optional<bool> areTurned;
+    std::vector<bool> isSecond(core.Triangles.size());
+    for (std::size_t i = 1; i < order.size(); ++i) {
+        if (keyOf(order[i - 1]) != keyOf(order[i])) continue;
+        const std::optional<bool> isTurned = CompareCopies(pieces[order[i - 1]], pieces[order[i]]);
+        if (!isTurned || areTurned.value_or(*isTurned) != *isTurned) continue;
+        areTurned = isTurned;
+        for (const Triangle* const t : pieces[order[i]].Triangles) isSecond[t->TableIndex] = true;
+        ++i;  // a third one is the next time's
+    }
+    if (!areTurned) return {};
+    return MeshCopies{PartOf(mesh, isSecond, false), PartOf(mesh, isSecond, true), *areTurned};
+}
+
+// What work has made of some pieces: those whose outlines are nearest. Nothing if pieces were lost or split.
+std::optional<Mesh> FindChanged(const Mesh& former, const Mesh& changed, std::size_t pieceCount) {
+    const std::vector<Piece> pieces = PiecesOf(changed.Convert());
+    if (pieces.size() != pieceCount) return {};
+    Indices indices(pieces.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) { return pieces[i].Box; });
+    std::vector<Outline> outlines;
+    for (const Piece& piece : pieces) outlines.push_back(OutlineOf(piece));
+    std::vector<bool> isFound(changed.GetTriangleCount());
+    for (const Piece& piece : PiecesOf(former.Convert())) {
+        const Outline outline = OutlineOf(piece);
+        const Piece* nearest = nullptr;
+        double least = std::numeric_limits<double>::max();
+        tree.ForEachMeeting(piece.Box, [&](std::uint32_t i) {
+            const double distance = DistanceBetween(outlines[i], outline);
+            if (distance < least) nearest = &pieces[i], least = distance;
+        });
+        if (!nearest || isFound[nearest->Triangles.front()->TableIndex]) return {};
+        for (const Triangle* const t : nearest->Triangles) isFound[t->TableIndex] = true;
+    }
+    return PartOf(changed, isFound, true);
+}
+
+struct Copied {
+    const MeshCore& Mesh;
+    bool IsTurned;
+};
+
+// One after the other, with their links.
+Mesh CopiesOf(std::initializer_list<Copied> originals) {
     std::vector<GPointDouble> points;
     Indices corners;
-    for (const bool isTurned : areTurned) {
+    for (const auto& [mesh, isTurned] : originals) {
         const auto first = unsigned(points.size());
         for (const MeshVertex* const v : mesh.Vertices) points.push_back(v->Position);
         for (const Triangle* const t : mesh.Triangles)
@@ -130,7 +263,7 @@ Mesh CopiesOf(const MeshCore& mesh, std::initializer_list<bool> areTurned) {
     Mesh copies(Reconstruction::MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
     const auto& triangles = copies.Convert().Triangles;
     std::uint32_t first = 0, firstVertex = 0;
-    for (const bool isTurned : areTurned) {
+    for (const auto& [mesh, isTurned] : originals) {
         for (const MeshVertex* const v : mesh.Vertices) {
             MeshVertex& copy = copies.GetVertex(firstVertex + v->TableIndex);
             copy.SetAttrib(v->GetAttrib());  // with its normal
@@ -146,13 +279,38 @@ Mesh CopiesOf(const MeshCore& mesh, std::initializer_list<bool> areTurned) {
     return copies;
 }
 
+// The changed mesh, with further copies of some of its pieces.
+Mesh JoinCopies(const Mesh& changed, const Mesh& repeated, const MeshCopies& copies) {
+    Mesh both = CopiesOf({{changed.Convert(), false}, {repeated.Convert(), copies.IsTurned}});
+    const bool isCarrying =
+        Data::Surface::HasCarriedData(copies.First.Convert()) || Data::Surface::HasCarriedData(copies.Second.Convert());
+    if (!isCarrying) return both;
+
+    Mesh second = CopiesOf({{repeated.Convert(), copies.IsTurned}});
+    Data::Surface::CarryOver(copies.Second.Convert(), second.Convert());
+    std::vector<const Triangle*> origins;
+    for (const Mesh* const mesh : {&changed, &std::as_const(second)})
+        for (const Triangle* const t : mesh->Convert().Triangles) origins.push_back(t);
+    Data::Surface::CarryOver(origins, both.Convert());
+    return both;
+}
+
+bool MayChangeAlike(const Mesh& mesh) {
+    return !IsGuarded(mesh.Convert()) && !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
+}
+
+void ReplaceBy(const Mesh& joined, Mesh& mesh) {
+    Data::Surface::Details::RestoreMesh(mesh.Convert(), joined.Convert());
+    const auto& triangles = joined.Convert().Triangles;
+    if (Data::Surface::HasCarriedData(joined.Convert()))  // by the mesh's own numbers of textures
+        Data::Surface::CarryOver({triangles.begin(), triangles.end()}, mesh.Convert());
+}
+
 }  // namespace
 
 std::optional<MeshCopies> SplitCopies(const Mesh& mesh) {
     const MeshCore& core = mesh.Convert();
-    if (core.Triangles.empty() || !HasTwin(*core.Triangles[0], core) ||
-        std::ranges::any_of(core.Vertices, [](const MeshVertex* v) { return !v->TriUsing; }))
-        return {};
+    if (core.Triangles.empty() || !HasTwin(*core.Triangles[0], core) || HasUnusedVertex(core)) return {};
     const std::vector<PlacedTriangle> sorted = SortByPlaces(core);
     for (const bool areTurned : {false, true}) {
         const Indices twins = FindTwins(sorted, areTurned);
@@ -163,33 +321,28 @@ std::optional<MeshCopies> SplitCopies(const Mesh& mesh) {
     return {};
 }
 
-Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies) {
-    Mesh both = CopiesOf(changed.Convert(), {false, copies.IsTurned});
-    const bool isCarrying =
-        Data::Surface::HasCarriedData(copies.First.Convert()) || Data::Surface::HasCarriedData(copies.Second.Convert());
-    if (!isCarrying) return both;
-
-    Mesh second = CopiesOf(changed.Convert(), {copies.IsTurned});
-    Data::Surface::CarryOver(copies.Second.Convert(), second.Convert());
-    std::vector<const Triangle*> origins;
-    for (const Mesh* const mesh : {&changed, &std::as_const(second)})
-        for (const Triangle* const t : mesh->Convert().Triangles) origins.push_back(t);
-    Data::Surface::CarryOver(origins, both.Convert());
-    return both;
-}
+Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies) { return JoinCopies(changed, changed, copies); }
 
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work) {
-    if (IsGuarded(mesh.Convert()) || Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) return false;
+    if (!MayChangeAlike(mesh)) return false;
     const std::optional<MeshCopies> copies = SplitCopies(mesh);
     if (!copies) return false;
     Mesh first = copies->First;
-    if (!work(first)) return true;
-    const Mesh both = JoinCopies(first, *copies);
-    Data::Surface::Details::RestoreMesh(mesh.Convert(), both.Convert());
-    const auto& triangles = both.Convert().Triangles;
-    if (Data::Surface::HasCarriedData(both.Convert()))  // by the mesh's own numbers of textures
-        Data::Surface::CarryOver({triangles.begin(), triangles.end()}, mesh.Convert());
+    if (work(first)) ReplaceBy(JoinCopies(first, first, *copies), mesh);
     return true;
+}
+
+bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work) {
+    if (ChangeAlike(mesh, work)) return true;
+    if (!MayChangeAlike(mesh)) return false;
+    const std::optional<MeshCopies> copies = SplitDoubledPieces(mesh);
+    if (!copies) return false;
+    Mesh first = copies->First;
+    const std::size_t pieceCount = PiecesOf(first.Convert()).size();
+    if (!work(first)) return true;
+    const std::optional<Mesh> repeated = FindChanged(copies->Second, first, pieceCount);
+    if (repeated) ReplaceBy(JoinCopies(first, *repeated, *copies), mesh);
+    return repeated.has_value();
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

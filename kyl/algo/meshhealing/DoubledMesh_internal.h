@@ -26,5 +26,8 @@ Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
 // nothing is done, unless it is there twice; nor as a step of work that is judged as a whole, see HarmGuard, nor while
 // others hold on to the mesh, see HeldElements. The mesh stays as it was when the work returns false.
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
+// The same also if only some pieces are there several times, as parts of an assembly may be. Then the first one is all
+// but the second copies. The work may call this again, for the third ones.
+bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

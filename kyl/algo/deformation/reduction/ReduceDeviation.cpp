@@ -33,7 +33,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     };
     // Colours and textures hold vertices, and may differ between the copies.
     if (!iParam.UseSelection && !Data::Surface::HasCarriedData(mesh.Convert()) &&
-        MeshHealing::Details::ChangeAlike(mesh, reduceFirst))
+        MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst))
         return ofFirst;
 
     ReduceDeviation::Output output;

@@ -396,7 +396,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         code = RemeshRepeatedly(iParam, iterations, first);
         return code == ExitCode::Success;
     };
-    if (!iParam.UseSelection && MeshHealing::Details::ChangeAlike(mesh, remeshFirst)) return code;
+    if (!iParam.UseSelection && MeshHealing::Details::ChangePiecesAlike(mesh, remeshFirst)) return code;
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     Mesh original = mesh.Clone();

@@ -189,6 +189,18 @@ TEST(Remesh, ModelsThatAreStoredTwiceBecomeAsEven) {
         EXPECT_GT(Dot(v->GetCompressedNormal(), v->Position - GPointDouble(5, 6, 7)), 0.9);
 }
 
+TEST(Remesh, PartsThatAreStoredSeveralTimesBecomeAsEven) {
+    const GPolyhedron ball = Shapes::Globe(1000, 1.0, {5, 6, 7}),
+                      pair = Shapes::Together(Shapes::Torus(2.0, 0.5, 40, 12), ball);
+    GPolyhedron turned(ball, /*withOptimStruct=*/false);
+    turned.Invert(GPolyhedron::InvertTriangleNormals);
+    const Remesh::Input input{.IsProjectionNeeded = true, .TargetEdgeLength = 0.3};
+    const Mesh one = Remeshed(Mesh(GPolyhedron(ball)), input), two = Remeshed(Mesh(GPolyhedron(pair)), input),
+               mesh = Remeshed(Shapes::Together(Shapes::Together(pair, turned), ball), input);
+    EXPECT_NEAR(mesh.GetTriangleCount(), two.GetTriangleCount() + 2 * one.GetTriangleCount(), 20);
+    EXPECT_NEAR(mesh.ComputeVolume(), two.ComputeVolume(), 1e-9);
+}
+
 TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
     Mesh mesh = Shapes::Sphere(2);
     mesh.GetTriangle(9).Invert(0);
