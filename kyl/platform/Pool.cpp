@@ -49,7 +49,8 @@ struct Block {
     Block* next;
 };
 
-// Stands at the start of its own memory, and takes a cache line: blocks of 64 bytes then take one each, too.
+// Stands near the start of its own memory, and takes a cache line: blocks of 64 bytes then take one each, too. At the
+// very start of all chunks, they would have to share a few lines of the cache.
 struct alignas(64) Chunk {
     Chunk *previous = nullptr, *next = nullptr;
     Block* freed = nullptr;
@@ -57,25 +58,31 @@ struct alignas(64) Chunk {
     std::uint32_t used = 0;
     bool isListed = false;  // in the pool, as a chunk that may have room
 
+    static std::byte* MemoryOf(void* block) {
+        return reinterpret_cast<std::byte*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
+    }
     static Chunk* Of(void* block) {
-        return reinterpret_cast<Chunk*>(reinterpret_cast<std::uintptr_t>(block) & ~(ChunkSize - 1));
+        constexpr std::size_t Places = 64;
+        std::byte* const memory = MemoryOf(block);
+        return reinterpret_cast<Chunk*>(memory) + reinterpret_cast<std::uintptr_t>(memory) / ChunkSize % Places;
     }
     static Chunk* New(bool isLinked) try {  // or null
         void* memory = isLinked ? LinkedObject::Memory.Take(ChunkSize) : PoolReserve::TakeChunk();
         if (!memory) memory = AllocateChunk();
         if (!memory) return nullptr;
         reservedMemory += ChunkSize;
-        return new (memory) Chunk;
+        return new (Of(memory)) Chunk;
     } catch (const Exception::E_NotEnoughMemory&) {
         return nullptr;
     }
     static void Delete(Chunk* chunk, bool isLinked) {
         reservedMemory -= ChunkSize;
-        isLinked ? LinkedObject::Memory.Give(chunk, ChunkSize) : std::free(chunk);
+        std::byte* const memory = MemoryOf(chunk);
+        isLinked ? LinkedObject::Memory.Give(memory, ChunkSize) : std::free(memory);
     }
 
     std::size_t CountUntouched(std::size_t blockSize) {
-        return std::size_t(reinterpret_cast<std::byte*>(this) + ChunkSize - untouched) / blockSize;
+        return std::size_t(MemoryOf(this) + ChunkSize - untouched) / blockSize;
     }
 };
 
