@@ -127,10 +127,9 @@ struct Saved {
           Vertex(std::to_array(t.Vertex)),
           Neighbor(std::to_array(t.Neighbor)),
           Flags(t.Flags),
-          Info(*Record::Of(&t)) {
-        if (t.ExtraData.IsEmpty()) return;
-        if (const auto* const coordinates = Data::Surface::TextureCoordinatesOf(std::as_const(t)))
-            TextureCoordinates = *coordinates;
+          Info(*Record::Of(&t)),
+          Coordinates(Data::Surface::TextureCoordinatesOf(t)) {
+        if (Coordinates) FormerCoordinates = *Coordinates;
     }
 
     void Restore() const {
@@ -138,7 +137,7 @@ struct Saved {
         std::copy(Neighbor.begin(), Neighbor.end(), Tri.Neighbor);
         Tri.Flags = Flags;
         *Record::Of(&Tri) = Info;
-        if (TextureCoordinates) *Data::Surface::TextureCoordinatesOf(Tri) = *TextureCoordinates;
+        if (Coordinates) *Coordinates = *FormerCoordinates;
     }
 
     Triangle& Tri;
@@ -146,7 +145,8 @@ struct Saved {
     std::array<Triangle*, 3> Neighbor;
     std::uint8_t Flags;
     Record Info;
-    std::optional<Data::ExtraData::TriangleUVCoords> TextureCoordinates;
+    Data::ExtraData::TriangleUVCoords* const Coordinates;  // of its texture, or null
+    std::optional<Data::ExtraData::TriangleUVCoords> FormerCoordinates;
 };
 
 // One flip, from its trial to being kept or undone.
@@ -172,7 +172,7 @@ public:
         GVector3 normal1, normal2;
         if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||
             normal2.VectProdParal(diagonal, r1.EdgeDir[e1], parallelTolerance) ||
-            !FacesRightWay(normal1, normal2, direction))
+            !FacesRightWay(normal1, normal2, direction) || Data::Surface::IsSeam(t1, e))
             return false;
 
         const auto pair = [depth](const Record& x, int i, const Record& y, int k) {
@@ -358,7 +358,7 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
         const int edge = node->Edge, back = EdgeBack(t, edge);
         if (back < 0) return gain;
         const bool isOrientedAlike = t.Neighbor[edge]->Vertex[back] != t.Vertex[edge];
-        if (Of(t.Neighbor[edge]) && isOrientedAlike && !Data::Surface::IsSeam(t, edge)) {
+        if (Of(t.Neighbor[edge]) && isOrientedAlike) {
             Flip flip(t, edge, back);
             if (flip.Try(budget > 0, depth, parallelTolerance, direction)) {
                 const double result = FollowChain(flip, *node, gain, budget, depth, parallelTolerance, direction);

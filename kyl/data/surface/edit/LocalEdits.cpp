@@ -498,13 +498,13 @@ bool IsSeamBetween(const Triangle& t, int edge, const TriangleUVCoords* here, co
     if (!here || !there) return here || there;
     const Triangle& n = *t.Neighbor[edge];
     if (t.Texture != n.Texture) return true;
-    const auto gapAt = [&](int corner) {
+    const auto squareGapAt = [&](int corner) {
         const int other = n.FindVertexIndex(t.Vertex[corner]);
-        return other < 0
-                   ? 0.0
-                   : (here->GetCoords((unsigned short)(corner)) - there->GetCoords((unsigned short)(other))).Length();
+        if (other < 0) return 0.0;
+        return (here->GetCoords((unsigned short)(corner)) - there->GetCoords((unsigned short)(other))).SquareLength();
     };
-    return gapAt(edge) + gapAt(NextCorner(edge)) > SeamWidth;
+    const double atStart = squareGapAt(edge), atEnd = squareGapAt(NextCorner(edge));
+    return atStart + atEnd > 0.0 && std::sqrt(atStart) + std::sqrt(atEnd) > SeamWidth;
 }
 
 bool SlidesAlongSeams(const Triangle& t, int corner, int to, double squareLimit) {
@@ -538,7 +538,7 @@ void FlipTextureCoordinates(Triangle& t1, int edge1, Triangle& t2, int edge2) {
         goOn(t2, uv2, edge2, t1.Corner(PreviousCorner(edge1)));
         return;
     }
-    if (IsSeam(t1, edge1)) {
+    if (t1.Neighbor[edge1] && IsSeamBetween(t1, edge1, uv1, uv2)) {
         const auto [small, large] = t1.GetArea() < t2.GetArea() ? std::pair(&t1, &t2) : std::pair(&t2, &t1);
         small->Texture = large->Texture;
         for (unsigned short k = 0; k < 3; ++k)
