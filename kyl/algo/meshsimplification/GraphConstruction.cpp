@@ -7,6 +7,7 @@
 #include <cmath>
 #include <iterator>
 #include <limits>
+#include <memory>
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
 #include "kyl/foundation/Exceptions.h"
@@ -221,11 +222,12 @@ Float4 partsOf(const Color& color) { return Float4{color[0], color[1], color[2],
 
 // How the colour changes over a triangle along x, y and z, for each of the triangle's widths.
 struct ColorSlopes {
-    std::array<Float4, 3> along = {};
-    float twiceArea = 0.0f;  // 0 also where it isn't finite
+    std::array<Float4, 3> along;
+    float twiceArea;  // 0 also where it isn't finite
 
-    ColorSlopes() = default;
-    ColorSlopes(const InputTriangle& t, std::span<const InputPoint> points, std::span<const Color> colors) {
+    ColorSlopes() = default;  // leaves new memory untouched
+    ColorSlopes(const InputTriangle& t, std::span<const InputPoint> points, std::span<const Color> colors)
+        : along(), twiceArea(0.0f) {
         constexpr double Weight = 0.3;  // of black beside white: more costs shape, and helps little
         const Vector3 p0 = vectorOf(points[t[0]]), to1 = vectorOf(points[t[1]]) - p0, to2 = vectorOf(points[t[2]]) - p0,
                       across = Cross(to1, to2);
@@ -311,9 +313,10 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
 
     const BorderInfo border(graph, points, settings);
     const double normalWeight = settings.quadricSettings.normalWeight;
-    auto slopes = kyl::MakeLarge<ColorSlopes>(settings.colors.empty() ? 0 : triangles.size());
-    forEachIndex(slopes.size(),
-                 [&](std::uint32_t t) { slopes[t] = ColorSlopes(triangles[t], points, settings.colors); });
+    const std::size_t slopeCount = settings.colors.empty() ? 0 : triangles.size();
+    const auto slopes = std::make_unique_for_overwrite<ColorSlopes[]>(slopeCount);
+    kyl::AdviseLargePages(slopes.get(), slopeCount * sizeof(ColorSlopes));
+    forEachIndex(slopeCount, [&](std::uint32_t t) { slopes[t] = ColorSlopes(triangles[t], points, settings.colors); });
     tbb::parallel_invoke([&] { graph.vertexEdges = createVertexAdjacencies(points.size(), graph.edges); },
                          [&] {
                              forEachIndex(points.size(), [&](std::uint32_t v) {
@@ -322,7 +325,8 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
                                  if (settings.quadricSettings.maxSuddenError)
                                      graph.vertices[v].curvature = curvatureAt(v, vertexTriangles[v], triangles, points,
                                                                                border.borderVertexFlags[v]);
-                                 if (!slopes.empty()) addColorBends(graph.vertices[v], vertexTriangles[v], slopes);
+                                 if (slopeCount > 0)
+                                     addColorBends(graph.vertices[v], vertexTriangles[v], {slopes.get(), slopeCount});
                              });
                          },
                          [&] {

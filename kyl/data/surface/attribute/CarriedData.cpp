@@ -183,6 +183,7 @@ private:
     };
 
     const Source& SourceOf(const Triangle& t) const {
+        if (m_Sources.size() == 1) return m_Sources.front();  // mostly: saves a look at the triangle
         const auto found = std::ranges::find(m_Sources, t.Owner, [](const Source& source) { return &source.Mesh; });
         return found != m_Sources.end() ? *found : m_Sources.front();
     }
@@ -524,21 +525,17 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
         Triangle* const near = v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
         if (near) feet[v->TableIndex] = CarryToVertex(*near, terms, *v);
     });
-    if (target.GetType() == GPolyhedron::RgbColor) {
-        std::vector<ColorBelow> colors(target.Triangles.size());
-        ParallelForEach(MakeBlockedRange(triangles), [&](const Triangle* t) {
-            const Triangle* const old = below[t->TableIndex];
-            if (old && terms.IsColored(*old))
-                colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
-        });
-        KeepContrast(colors, vertices, target);
-    }
+    const bool hasColors = target.GetType() == GPolyhedron::RgbColor;
+    std::vector<ColorBelow> colors(hasColors ? target.Triangles.size() : 0);
     ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
         Triangle* const old = below[t->TableIndex];
         if (!old) return;
+        if (hasColors && terms.IsColored(*old))
+            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
         CarryToTriangle(*old, terms, *t);
         CarryTextureCoordinates(*old, feet, seams, *t);
     });
+    if (hasColors) KeepContrast(colors, vertices, target);
 }
 
 // ---- What an edit has changed
