@@ -99,8 +99,9 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
 bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
                                          const Data::Surface::VertexColors* colors = nullptr);
 
-// Whether two colours or values differ by no more than one sees from farther off, where they scatter.
-bool IsAlike(const std::array<float, 4>& a, const std::array<float, 4>& b, float scatter);
+// Whether two colours or values, with this VertexColors::SquareDifference, differ by no more than one sees from farther
+// off, where they scatter.
+bool IsAlike(float squareDifference, float scatter);
 
 // ---- Criteria (GPolyEdgeCollapseCriteria.cpp). True accepts the collapse. They change nothing but records.
 

@@ -60,9 +60,8 @@ double VolumeTo(const GPointDouble& position, const MeshVertex& centre, const Re
 
 // Whether a triangle shows at a point about what was there at first. Mostly, all its corners do.
 bool LooksAlike(const SimulatedTriangle& t, const SamplePoint& p, const VertexColors& colors) {
-    const VertexColors::Parts then = colors.Of(p.Shown);
     const auto isAlike = [&](Data::Primitive::ColorValue color) {
-        return color == p.Shown || IsAlike(colors.Of(color), then, p.Scatter);
+        return color == p.Shown || IsAlike(colors.SquareDifference(color, p.Shown), p.Scatter);
     };
     if (std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return isAlike(v->Colour); })) return true;
     const auto weights = Data::Surface::WeightsAt({t.Corner(0), t.Corner(1), t.Corner(2)}, p);
@@ -164,13 +163,10 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
     return surface;
 }
 
-bool IsAlike(const VertexColors::Parts& a, const VertexColors::Parts& b, float scatter) {
-    constexpr float SquareOfWhite = 3.0f;
+bool IsAlike(float squareDifference, float scatter) {
     constexpr float LeastSeen = 0.1f, SurelySeen = 0.5f;  // of black to white, from farther off
     const float most = std::min(LeastSeen + scatter, SurelySeen);
-    float square = 0.0f;
-    for (std::size_t i = 0; i < a.size(); ++i) square += (a[i] - b[i]) * (a[i] - b[i]);
-    return square <= most * most * SquareOfWhite;
+    return squareDifference <= most * most * VertexColors::SquareOfWhite;
 }
 
 bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,

@@ -136,7 +136,9 @@ void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmCo
     for (std::size_t i = 0; i < vertexMap.size(); ++i) {
         auto& [sum, count] = sums[vertexMap[i]];
         const VertexColors::Parts below = colors.Of(light.Vertices[vertexMap[i]]->Colour);
-        if (calm.Scatter[i] == 0.0f || !GPolyEdgeCollapse::IsAlike(below, calm.Colors[i], calm.Scatter[i])) continue;
+        if (calm.Scatter[i] == 0.0f ||
+            !GPolyEdgeCollapse::IsAlike(VertexColors::SquareDifference(below, calm.Colors[i]), calm.Scatter[i]))
+            continue;
         const VertexColors::Parts own = colors.Of(mesh.Vertices[i]->Colour);
         for (std::size_t k = 0; k < own.size(); ++k) sum[k] += own[k];
         ++count;

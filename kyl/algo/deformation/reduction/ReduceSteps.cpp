@@ -31,6 +31,7 @@
 namespace kyl::Algo::Deformation {
 
 using namespace GPolyEdgeCollapse;
+using Data::ExtraData::MeshExtraDataBase;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::CalmColors;
@@ -64,6 +65,11 @@ template <class T>
 template <class Record, class Element>
 [[gnu::always_inline]] inline void PrefetchRecord(const Element* element) {
     Prefetch(reinterpret_cast<const Record*>(element->ExtraData.GetFirst()));
+}
+
+// Behind the record comes what the mesh carries.
+const MeshExtraDataBase* NextDatum(const MeshExtraDataBase* datum) {
+    return datum ? Data::ExtraData::PrimitiveExtraData::GetNext(*datum) : nullptr;
 }
 
 std::span<Triangle* const> FanOf(const MeshVertex* v) {  // empty for null, and without a record
@@ -101,6 +107,7 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) { return StartOf(FanO
         const ReduceTriangleED& data = *ReduceDataOf(t);
         Prefetch(data.Points.data());
         Prefetch(data.AssignedPoints.data());
+        Prefetch(NextDatum(&data));
     }
 }
 
@@ -110,6 +117,7 @@ std::span<Triangle* const> StartOfFan(const MeshVertex* v) { return StartOf(FanO
         for (const MeshVertex* const v : t->Vertex) PrefetchRecord<ReduceVertexED>(v);
         for (const Triangle* const neighbor : t->Neighbor) Prefetch(neighbor);
         for (const iS3_EdgeForReduce* const record : ReduceDataOf(t)->Edges) Prefetch(record);
+        Prefetch(NextDatum(NextDatum(ReduceDataOf(t))));
     }
 }
 
@@ -485,7 +493,7 @@ void Reduce_Internal::SpreadColors() {
             Sum& sum = sums[t->Vertex[k]->TableIndex];
             for (const SamplePoint& p : data->Points) {
                 const VertexColors::Parts shown = colors.Of(p.Shown);
-                if (!IsAlike(own, shown, p.Scatter)) continue;
+                if (!IsAlike(VertexColors::SquareDifference(own, shown), p.Scatter)) continue;
                 const float weight = float(std::max(Data::Surface::WeightsAt(*t, p)[k], 0.0));
                 for (std::size_t i = 0; i < shown.size(); ++i) sum.Colors[i] += weight * shown[i];
                 sum.Weight += weight;

@@ -27,6 +27,22 @@ public:
     }
     Primitive::ColorValue From(const Parts& parts) const;  // the colour or value that has these
 
+    static constexpr float SquareOfWhite = 3.0f;  // of the difference between black and white
+    static float SquareDifference(const Parts& a, const Parts& b) {
+        float square = 0.0f;
+        for (std::size_t i = 0; i < a.size(); ++i) square += (a[i] - b[i]) * (a[i] - b[i]);
+        return square;
+    }
+    float SquareDifference(Primitive::ColorValue a, Primitive::ColorValue b) const {
+        if (m_Type != MeshCore::RgbColor || !a.IsColour() || !b.IsColour()) return SquareDifference(Of(a), Of(b));
+        const auto squareAt = [a, b](int bit) {
+            const int difference = int(a.Word >> bit & 255u) - int(b.Word >> bit & 255u);
+            return difference * difference;
+        };
+        constexpr float Unit = 1.0f / 255.0f;
+        return Unit * Unit * float(squareAt(8) + squareAt(16) + squareAt(24));
+    }
+
 private:
     float ValueOf(Primitive::ColorValue color) const;
 
