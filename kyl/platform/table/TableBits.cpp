@@ -34,8 +34,12 @@ int CountOn(const std::uint64_t* first, const std::uint64_t* end) {
 }
 
 std::uint16_t CountInBlock(const std::vector<std::uint64_t>& words, std::size_t blockWords, std::size_t block) {
-    const std::size_t end = std::min(words.size(), (block + 1) * blockWords);
-    return std::uint16_t(CountOn(words.data() + block * blockWords, words.data() + end));
+    const std::uint64_t* const first = words.data() + block * blockWords;
+    const std::uint64_t* const end = words.data() + std::min(words.size(), (block + 1) * blockWords);
+    std::uint64_t any = 0, all = ~any;  // most blocks are wholly on or off
+    for (const std::uint64_t* word = first; word != end; ++word) any |= *word, all &= *word;
+    if (any == 0) return 0;
+    return std::uint16_t(~all == 0 ? 64 * (end - first) : CountOn(first, end));
 }
 
 template <class Action>
