@@ -5,7 +5,8 @@
 //     const Mesh band = joiner.GetJunction(nullptr);
 //
 // The band ends on the very points of both contours, so QuickFusion can weld it to the meshes. Its triangles are about
-// as large as those of the meshes near the contours. It is closed all round when both contours are.
+// as large as those of the meshes near the contours. It is closed all round when both contours are. A million triangles
+// take some 20 seconds of one core, half of them for flips along the contours.
 #pragma once
 
 #include <array>
