@@ -15,6 +15,7 @@
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -127,6 +128,7 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
 
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
     Thermometer onlyForStop(0.0, progress);
+    if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop)) return false;
     const auto count = [&onlyForStop](const Mesh& each) {
         Collection::TableSimpleOf<Triangle> crossing;
         each.Convert().HasSelfIntersection(&crossing, &onlyForStop);
