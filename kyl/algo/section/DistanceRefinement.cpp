@@ -43,12 +43,21 @@ public:
     Refinement(const InterfaceForGradLines& distance, const IsoValues& iso, double accuracy)
         : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso), m_Accuracy(accuracy) {}
 
+    // Of the vertices that came since it was called last: each is a corner of several triangles.
+    void MeasureVertices(const Mesh& mesh) {
+        const std::size_t known = m_AtVertices.size();
+        m_AtVertices.resize(mesh.GetVertexCount());
+        Multithread::TBBHelper::ParallelForEach(
+            Multithread::Indices<std::size_t>(known, m_AtVertices.size(), 1024),
+            [&](std::size_t i) { m_AtVertices[i] = ValueAt(mesh.GetVertex(std::uint32_t(i)).Position); });
+    }
+
     // The edge to halve; none when the triangle is fine enough, or no value comes near.
     std::optional<BentEdge> FindBentEdge(const Triangle& t) const {
         std::array<double, 3> at;
         double longest = 0.0;
         for (int k = 0; k < 3; ++k) {
-            at[k] = ValueAt(t.Corner(k));
+            at[k] = m_AtVertices[t.Vertex[k]->TableIndex];
             longest = std::max(longest, (t.Corner(NextCorner(k)) - t.Corner(k)).Length());
         }
         const double low = std::ranges::max(at) - longest, high = std::ranges::min(at) + longest;
@@ -90,13 +99,15 @@ private:
     const InterfaceForGradLines& m_Distance;
     const IsoValues m_Iso;
     const double m_Accuracy;
+    std::vector<double> m_AtVertices;
 };
 
 }  // namespace
 
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
                        Thermometer* progress) {
-    const Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
+    Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
+    refinement.MeasureVertices(mesh);
     std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
     Thermometer onlyForStop(0.0, progress);
     Multithread::TBBHelper::ParallelForEach(
@@ -133,6 +144,7 @@ Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, 
         const GPointDouble middle = (t->Corner(task.Edge) + t->Corner(NextCorner(task.Edge))) * 0.5;
         const auto [half, halfAcross] = TriangleToolbox::InsertOnEdge(fine, t, middle, unsigned(task.Edge));
         if (!half) continue;  // its links are broken
+        refinement.MeasureVertices(fine);
         bentEdges.resize(fine.GetTriangleCount());
         for (const Triangle* const part : {t, half, across, halfAcross}) {
             if (!part) continue;
