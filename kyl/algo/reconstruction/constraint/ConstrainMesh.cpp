@@ -174,16 +174,25 @@ std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, 
     return projected;
 }
 
-// Nothing also when the mesh would pass through itself.
-std::optional<Lines> ApplyWithoutFolds(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
-                                       Thermometer* gauge) {
+struct FittedBreaklines {
+    std::optional<Lines> Projected;  // nothing when they couldn't be applied
+    Mesh Unlifted;                   // the mesh before its vertices moved; empty when none did
+
+    // Whether the mesh passes through itself since then. That takes longest to tell.
+    bool HaveFolded(const Mesh& mesh, Thermometer* progress) const {
+        return !Unlifted.IsEmpty() && HasGotCrossings(mesh, Unlifted, progress);
+    }
+};
+
+FittedBreaklines FitBreaklines(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
+                               Thermometer* gauge) {
     ProgressStages progress(gauge, {1, 1});
     std::optional<Lines> projected = ApplyConstraints(mesh, breaklines, input, progress.Next());
-    if (!projected || projected->empty()) return projected;
-    const Mesh unlifted = mesh.Clone();
-    if (!FitGroupLines(mesh, breaklines, input, nullptr, progress.Next())) return {};
-    if (HasGotDoubledEdges(mesh, unlifted) || HasGotCrossings(mesh, unlifted, gauge)) return {};
-    return projected;
+    if (!projected || projected->empty()) return {std::move(projected), {}};
+    Mesh unlifted = mesh.Clone();
+    if (!FitGroupLines(mesh, breaklines, input, nullptr, progress.Next()) || HasGotDoubledEdges(mesh, unlifted))
+        return {};
+    return {std::move(projected), std::move(unlifted)};
 }
 
 std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
@@ -191,24 +200,30 @@ std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklin
     ProgressStages progress(gauge, {3, 1});
     Mesh before = mesh.Clone();
     ConstraintsGroup again = breaklines;
-    std::optional<Lines> projected = ApplyWithoutFolds(mesh, breaklines, input, progress.Next());
-    const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
-    if (isSound && !HasGotOverhangs(mesh, before)) return projected;
+    const FittedBreaklines first = FitBreaklines(mesh, breaklines, input, progress.Next());
+    bool isSound = first.Projected && !HasGotDoubledEdges(mesh, before);
+    const bool overhangs = isSound && HasGotOverhangs(mesh, before);
+    if (isSound && !overhangs) {
+        isSound = !first.HaveFolded(mesh, gauge);
+        if (isSound) return first.Projected;
+    }
 
     Restore(mesh, before);
     ConstrainMesh::Input directed = input;
     directed.ProjectBreaklinesAlongDirection = true;
     if (!directed.Direction) directed.Direction = FacingDirection(mesh);
     if (!directed.Direction) return {};
-    const std::optional<Lines> overhanging =
-        isSound ? projected : std::nullopt;  // better than nothing; its mesh is in "before"
-    projected = ApplyWithoutFolds(mesh, again, directed, progress.Next());
-    const auto isKept = [](const ConstraintLine& first, const ConstraintLine& second) {
-        return first.ProjectedPieces.empty() || !second.ProjectedPieces.empty();
+    const FittedBreaklines second = FitBreaklines(mesh, again, directed, progress.Next());
+    const auto isKept = [](const ConstraintLine& one, const ConstraintLine& other) {
+        return one.ProjectedPieces.empty() || !other.ProjectedPieces.empty();
     };
-    if (projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept)) return projected;
-    if (overhanging) Restore(mesh, before);
-    return overhanging;
+    if (second.Projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept) &&
+        !second.HaveFolded(mesh, gauge))
+        return second.Projected;
+    // Overhangs are better than nothing; the mesh with them is in "before".
+    if (!isSound || first.HaveFolded(before, gauge)) return {};
+    Restore(mesh, before);
+    return first.Projected;
 }
 
 std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace& place,
