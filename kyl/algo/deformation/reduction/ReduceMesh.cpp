@@ -64,7 +64,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
     });
 
     // What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may go.
-    constexpr double MostSuddenError = 0.02;
+    constexpr double MostSuddenError = 0.007;
     const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
 
     General::ThermProgress gauge(progress, 1.0);

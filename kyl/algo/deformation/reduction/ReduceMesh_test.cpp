@@ -51,7 +51,7 @@ TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
 
 TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
     for (const double size : {1.0, 1e-3}) {
-        for (const GVector3 sides : {GVector3(1, 1, 1), GVector3(1, 0.7, 0.05), GVector3(1, 0.1, 0.1)}) {
+        for (const GVector3 sides : {GVector3(1, 1, 1), GVector3(1, 0.7, 0.02), GVector3(1, 0.1, 0.1)}) {
             const GPolyhedron box = Shapes::Box(sides * size);
             const double top = std::ranges::max(VerticesOf(box), {}, &GPointDouble::z).z;
             const auto isLid = [top](const GPointDouble& centre) { return centre.z > 0.99 * top; };
