@@ -701,8 +701,10 @@ public:
             [way](const Triangle& t, int edge) { return way == Way::WithoutSeams && IsBarrier(t, edge); });
         constexpr double High = 0.2;  // in edges
         const auto [a, b, c] = CornersOf(*found.On);
-        const bool isHigh = SquareHeight(*found.On, p) > High * High * (b - a).SquareLength();
-        return isHigh ? LowestAround(found, p, way) : found;
+        const GVector3 normal = Cross(b - a, c - a);
+        const double along = Dot(p - a, normal), most = High * High * (b - a).SquareLength() * normal.SquareLength();
+        const bool isLow = along * along <= most && most > 0.0;
+        return isLow ? found : LowestAround(found, p, way);
     }
 
 private:
@@ -757,19 +759,20 @@ public:
             IsAnyOf(m_Mesh.Vertices, [](const MeshVertex& v) { return !v.ExtraData.IsEmpty(); }))
             m_Vertices = std::vector<MeshVertex>(m_Mesh.Vertices.size());
         ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Read(*v); });
-        const std::vector<ColorBelow> colors = ReadColors();
-        if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); })) {
+        if (m_Mesh.GetType() == GPolyhedron::RgbColor) m_Colors.resize(m_Mesh.Triangles.size());
+        if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); }))
             m_Triangles.resize(m_Mesh.Triangles.size());
+        if (!m_Colors.empty() || !m_Triangles.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Read(*t); });
+        if (!m_Triangles.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Write(*t); });
-        }
         if (!m_Vertices.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Write(*v); });
-        if (colors.empty()) return;
+        if (m_Colors.empty()) return;
         std::vector<MeshVertex*> moved;
         std::ranges::copy_if(m_Mesh.Vertices, std::back_inserter(moved),
                              [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; });
-        KeepContrast(colors, moved, m_Mesh);
+        KeepContrast(m_Colors, moved, m_Mesh);
     }
 
 private:
@@ -804,7 +807,10 @@ private:
     void Read(Triangle& t) {
         if (std::ranges::none_of(t.Vertex, [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
             return;
-        Triangle& below = *m_Former.Find(CenterOf(t), t, Way::Any).On;
+        const PlaceBelow center = m_Former.Find(CenterOf(t), t, Way::Any);
+        Triangle& below = *center.On;
+        if (!m_Colors.empty()) m_Colors[t.TableIndex] = ColorBelow(t, below, center.Weights);
+        if (m_Triangles.empty()) return;
         if (&below == &t && FollowsItsCorners(t)) return;
         auto data = std::make_unique<TriangleData>(below.Texture);
         CopyStoredData(below.ExtraData, data->Stored);
@@ -815,18 +821,6 @@ private:
             coordinates->SetCoords(k, TextureNear(*there, weights));
         }
         m_Triangles[t.TableIndex] = std::move(data);
-    }
-
-    std::vector<ColorBelow> ReadColors() const {  // where corners have moved
-        if (m_Mesh.GetType() != GPolyhedron::RgbColor) return {};
-        std::vector<ColorBelow> colors(m_Mesh.Triangles.size());
-        ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [&](Triangle* t) {
-            if (std::ranges::none_of(t->Vertex, [&](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
-                return;
-            const auto [below, weights] = m_Former.Find(CenterOf(*t), *t, Way::Any);
-            colors[t->TableIndex] = ColorBelow(*t, *below, weights);
-        });
-        return colors;
     }
 
     bool FollowsItsCorners(const Triangle& t) const {
@@ -870,6 +864,7 @@ private:
     std::vector<Corner> m_Corners;                           // by the vertices' indices, as are these
     std::vector<MeshVertex> m_Vertices;                      // have what the vertices get; none when there is nothing
     std::vector<std::unique_ptr<TriangleData>> m_Triangles;  // null for those that keep all but coordinates
+    std::vector<ColorBelow> m_Colors;                        // where corners have moved; none without colours
 };
 
 // Files may hold the labels of healing, too, but they number what an edit changes.
