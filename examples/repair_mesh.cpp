@@ -594,6 +594,40 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
     if (least > 0) BendBordersBack(mesh);
 }
 
+void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
+    const auto remove = [=](Mesh& tidied, ProgressLine& line) { RemoveFlatTriangles(tidied, line, tolerance); };
+    const auto former = std::pair(mesh, defects);
+    Try("Tidying", remove, mesh, defects);
+    if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
+}
+
+enum class First { Fill, Cut };
+
+// Solids can be united once their holes are closed, and sheets often can't: then one cut makes the next one easier.
+void FillAndCut(Mesh& mesh, Defects& defects, First first) {
+    const auto cut = [&](double tolerance) {
+        const auto part = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
+        if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", part, mesh, defects);
+    };
+    const bool wasFlat = defects.Flat > 0;
+    if (wasFlat) Tidy(mesh, defects, 1e-6);  // before they are cut, and make more
+    if (first == First::Cut) cut(1e-6);
+    const Mesh tidied = mesh;
+    const std::size_t open = defects.Open;
+    for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
+        const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
+        if (defects.Open > 0) Try("Filling", fill, mesh, defects);
+    }
+    if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
+    cut(1e-6);
+    if (!wasFlat || !mesh.IsShallowCopy(tidied)) Tidy(mesh, defects, 1e-6);
+    if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
+        cut(1e-7);
+        Tidy(mesh, defects, 1e-6);
+    }
+    if (defects.Flat > 0) Tidy(mesh, defects, 1e-5);  // long needles
+}
+
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
     using Algo::Deformation::ReduceMesh;
     const auto [light, exitCode] =
@@ -656,33 +690,13 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
-    const auto tidy = [&](double tolerance) {
-        const auto remove = [=](Mesh& tidied, ProgressLine& line) { RemoveFlatTriangles(tidied, line, tolerance); };
-        const auto former = std::pair(mesh, defects);
-        Try("Tidying", remove, mesh, defects);
-        if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
-    };
-    const bool wasFlat = defects.Flat > 0;
-    if (wasFlat) tidy(1e-6);  // before they are cut, and make more
-    const Mesh tidied = mesh;
-    const std::size_t open = defects.Open;
-    for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
-        const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
-        if (defects.Open > 0) Try("Filling", fill, mesh, defects);
+    const auto healed = std::pair(mesh, defects);
+    FillAndCut(mesh, defects, First::Fill);
+    if (defects.CountTwisted() > 0 && healed.second.Crossing > 0 && healed.second.Open > 0) {
+        auto [other, left] = healed;
+        FillAndCut(other, left, First::Cut);
+        if (defects.IsWorseThan(left)) std::tie(mesh, defects) = std::pair(other, left);
     }
-    // Solids can be united, and sheets often can't.
-    if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
-    const auto cut = [&](double tolerance) {
-        const auto part = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
-        Try("Cutting", part, mesh, defects);
-    };
-    if (defects.Crossing > 0 && defects.Open > 0) cut(1e-6);
-    if (!wasFlat || !mesh.IsShallowCopy(tidied)) tidy(1e-6);
-    if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
-        cut(1e-7);
-        tidy(1e-6);
-    }
-    if (defects.Flat > 0) tidy(1e-5);  // long needles
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
     if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
