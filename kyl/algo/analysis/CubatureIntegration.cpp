@@ -104,16 +104,29 @@ public:
         }
     }
 
+    // Whether nothing will be left of it, told without the cuts. In doubt false: the margin is an area that no rounding
+    // reaches.
+    bool IsClearOf(const Facet& other, double margin) const {
+        const double sign = other.Area > 0.0 ? 1.0 : -1.0;
+        for (int k = 0; k < 3; ++k) {
+            const Corner &a = other.Corners[k], &b = other.Corners[(k + 1) % 3];
+            if (std::all_of(begin(), end(), [&](const Corner& c) { return sign * SideOf(a, b, c) < -margin; }))
+                return true;
+        }
+        return false;
+    }
+
     void KeepLeftOf(const Corner& a, const Corner& b) {
         std::array<double, MostCorners> sides;
-        bool isCut = false;
+        int beyond = 0;
         for (int i = 0; i < m_Count; ++i) {
             sides[i] = SideOf(a, b, m_Corners[i]);
-            isCut = isCut || sides[i] < 0.0;
+            beyond += sides[i] < 0.0;
         }
-        if (!isCut) return;
-        const std::array<Corner, MostCorners> before = m_Corners;
+        if (beyond == 0) return;
         const int count = std::exchange(m_Count, 0);
+        if (beyond == count) return;
+        const std::array<Corner, MostCorners> before = m_Corners;
         // Only corners that rounding has added can become too many: they lie on one line, and hold no area.
         for (int i = 0; i < count && m_Count + 2 <= MostCorners; ++i) {
             const int next = i + 1 < count ? i + 1 : 0;
@@ -186,6 +199,24 @@ struct Cell {
         part.KeepLeftOf(left, Low);
         return part;
     }
+    // Whether a part of the facet is in it. Mostly that is clear by the separating axes: no rounding reaches the
+    // margin, which is an area.
+    bool Meets(const Facet& facet, double margin) const {
+        const auto& [a, b, c] = facet.Corners;
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const auto [lowest, highest] = std::minmax({a.y, b.y, c.y});
+        double overlap = std::min(std::min(right - Low.x, High.x - left) * (High.y - Low.y),
+                                  std::min(highest - Low.y, High.y - lowest) * (High.x - Low.x));
+        const double sign = facet.Area > 0.0 ? 1.0 : -1.0;
+        for (int k = 0; k < 3; ++k) {
+            const Corner &start = facet.Corners[k], way = sign * (facet.Corners[(k + 1) % 3] - start);
+            const double x = way.y > 0.0 ? Low.x : High.x, y = way.x > 0.0 ? High.y : Low.y;  // of the farthest corner
+            overlap = std::min(overlap, way.x * (y - start.y) - way.y * (x - start.x));
+        }
+        if (std::abs(overlap) > margin) return overlap > 0.0;
+        const Part<18> part = PartOf(facet);
+        return part.end() - part.begin() >= 3;
+    }
 };
 
 // What lies of one surface in a cell.
@@ -212,7 +243,7 @@ class Cells {
 public:
     Cells(const Facets& base, const Facets& target) : m_Base(base), m_Target(target) {}
 
-    Overlap Measure(Thermometer* progress) const {
+    Overlap Measure(Thermometer* progress) {
         std::vector<Cell> cells{Whole()};
         Overlap sum;
         while (!cells.empty()) {
@@ -238,10 +269,11 @@ private:
         std::vector<Cell> Quarters;  // that are still to be measured
     };
 
-    Cell Whole() const {
+    Cell Whole() {
         GBBox ofBase, ofTarget;
         for (const Facet& f : m_Base) ofBase += f.ShadowBox();
         for (const Facet& f : m_Target) ofTarget += f.ShadowBox();
+        m_Margin = 1e-13 * (ofBase + ofTarget).GetDiagonal().SquareLength();
         Cell whole;
         const auto [baseLow, baseHigh] = ofBase.GetLowerAndUpperPoints();
         const auto [targetLow, targetHigh] = ofTarget.GetLowerAndUpperPoints();
@@ -260,7 +292,8 @@ private:
                 const Part<18> part = cell.PartOf(m_Base[i]);
                 if (part.end() - part.begin() < 3) continue;
                 for (const std::uint32_t k : cell.OfTarget)
-                    if (m_Target[k].Area != 0.0) outcome.Sum = outcome.Sum + OverlapOf(part, m_Target[k]);
+                    if (m_Target[k].Area != 0.0 && !part.IsClearOf(m_Target[k], m_Margin))
+                        outcome.Sum = outcome.Sum + OverlapOf(part, m_Target[k]);
             }
             return outcome;
         }
@@ -286,10 +319,8 @@ private:
                 quarter.Low = {right ? middle.x : cell.Low.x, upper ? middle.y : cell.Low.y, 0.0};
                 quarter.High = {right ? cell.High.x : middle.x, upper ? cell.High.y : middle.y, 0.0};
                 const auto choose = [&](const Facets& facets, const Numbers& from, Numbers& to) {
-                    std::ranges::copy_if(from, std::back_inserter(to), [&](std::uint32_t i) {
-                        const Part<18> part = quarter.PartOf(facets[i]);
-                        return part.end() - part.begin() >= 3;
-                    });
+                    std::ranges::copy_if(from, std::back_inserter(to),
+                                         [&](std::uint32_t i) { return quarter.Meets(facets[i], m_Margin); });
                 };
                 choose(m_Base, cell.OfBase, quarter.OfBase);
                 choose(m_Target, cell.OfTarget, quarter.OfTarget);
@@ -300,6 +331,7 @@ private:
     }
 
     const Facets &m_Base, &m_Target;
+    double m_Margin = 0.0;
 };
 
 struct Areas {
