@@ -77,7 +77,11 @@ bool VisitTetraAroundVertex(const TetraVertex* v, const GVector3& direction, GTe
     GTetrah::TetraAroundVrtx(v, around);
     int ways = 0;
     const TetraVertex* lastCorner = nullptr;
+    const Reconstruction::TriangleInsertionHelpers::LineSides line(v->Position, direction,
+                                                                   10.0 * Math::Utility::s_AbsoluteAccuracy);
     for (GTetrah* const t : around) {
+        const int away = FaceOppositeTo(*t, v);
+        if (line.IsBeside({t->GetVertex2(away, 0), t->GetVertex2(away, 1), t->GetVertex2(away, 2)})) continue;
         int f = NoFace;
         const IntersectionType crossing = ComputeIntersectionTetrahEdgeVertex(*t, v, direction, f);
         if (crossing == IntersectionType::None) continue;

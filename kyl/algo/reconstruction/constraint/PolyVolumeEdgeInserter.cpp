@@ -251,12 +251,16 @@ Configuration PolyVolumeEdgeInserter::ReplaceEdge(const Edge& edge, const Edge& 
 Configuration PolyVolumeEdgeInserter::ReplaceCrossedEdge(const Edge& e) {
     std::vector<GTetrah*> start;
     GTetrah::TetraAroundVrtx(e.first, start);
-    std::vector<Edge> crossed;  // first all: an attempt may change tetrahedra
+    std::vector<Edge> crossed;     // first all: an attempt may change tetrahedra
+    constexpr double Flat = 1e-3;  // of the edge's length: what crosses it comes far nearer
+    const GVector3 way = e.second->Position - e.first->Position;
+    const LineSides line(e.first->Position, way, Flat * way.Length());
     for (const GTetrah* const t : start)
         for (TetraVertex* const v : t->Vertex) {
             if (v == e.first) continue;
             const Edge opposite = GetOppositeEdge(t, {e.first, v});
-            if (AreCrossing(e, opposite)) crossed.push_back(opposite);
+            if (!line.IsBeside({opposite.first, opposite.second}) && AreCrossing(e, opposite))
+                crossed.push_back(opposite);
         }
     for (const Edge& edge : crossed)
         if (Configuration result = ReplaceEdge(edge, e, true); result.success) return result;

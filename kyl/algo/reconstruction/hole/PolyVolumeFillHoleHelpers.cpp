@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/constraint/PolyVolumeEdgeInserter.h"
@@ -40,6 +41,29 @@ Result<SubMesh, ExitCode> CollectFans(const RetrieveHoleBorderMesh::Input& iPara
         });
     if (listed.empty()) return {{}, ExitCode::EmptyBorderMesh};
     return {std::move(border), ExitCode::Success};
+}
+
+// Whether a tetrahedron around one vertex has another one, too. Unknown after too many.
+std::optional<bool> LooksForEdge(const TetraVertex* from, const TetraVertex* to, std::size_t most) {
+    constexpr auto Walked = GTetInfo::Walked;
+    if (!from->Tetrah) return false;
+    std::vector<GTetrah*> around{from->Tetrah};
+    from->Tetrah->Info[0].Set(Walked);
+    std::optional<bool> isThere = false;
+    for (std::size_t i = 0; i < around.size(); ++i) {
+        if (around[i]->FindVertexIndex(to) != GTetrah::NoVertex) isThere = true;
+        if (i == most) isThere.reset();
+        if (isThere != false) break;
+        const int away = int(GTetrah::GetTriOppositeToVertex(around[i]->FindVertexIndex(from)));
+        for (int f = 0; f < 4; ++f) {
+            GTetrah* const next = around[i]->Neighbor[f];
+            if (f == away || !next || next->Info[0].Has(Walked)) continue;
+            next->Info[0].Set(Walked);
+            around.push_back(next);
+        }
+    }
+    for (GTetrah* const t : around) t->Info[0].Set(Walked, false);
+    return isThere;
 }
 
 }  // namespace
@@ -115,9 +139,10 @@ bool EdgeExistsInTetrahedrization(const std::pair<TetraVertex*, TetraVertex*>& e
                                   const GPolyVolum& tetrahedrization) {
     if (!tetrahedrization.Vertices.IsPresent(edge.first) || !tetrahedrization.Vertices.IsPresent(edge.second))
         return false;
-    std::vector<GTetrah*> around;
-    GTetrah::TetrasAroundEdge(edge.first, edge.second, around);
-    return !around.empty();
+    // The vertex with fewer tetrahedra answers: the other one may have thousands.
+    for (std::size_t most = 64;; most *= 4)
+        for (const auto& [from, to] : {edge, std::pair(edge.second, edge.first)})
+            if (const std::optional<bool> isThere = LooksForEdge(from, to, most)) return *isThere;
 }
 
 bool TriangleExistsInTetrahedrization(const Triangle& triangle, const GPolyVolum& tetrahedrization, GTetFace* face) {
