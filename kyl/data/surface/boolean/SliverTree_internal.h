@@ -27,19 +27,22 @@ public:
     // that passes must pass, too.
     template <class Test, class Visit>
     void ForEachNear(const Corners& t, const Test& test, const Visit& visit) const {
-        const std::uint32_t partCount = CountParts(t);
-        const auto search = [&](std::uint32_t part, const auto& found) {
-            const GBBox own = BoxOfPart(t, part, partCount);
-            m_Tree.ForEachWhere([&](const GBBox& box) { return box.Intersects(own, false) && test(box); },
-                                [&](std::uint32_t box) { found(m_TriangleOf[box]); });
-        };
-        if (partCount == 1 && !m_HasSlivers) return search(0, visit);
+        if (!m_HasSlivers && CountParts(t) == 1) return ForEachNearPart(t, test, visit);
         std::vector<std::uint32_t> near;
-        for (std::uint32_t part = 0; part < partCount; ++part)
-            search(part, [&near](std::uint32_t triangle) { near.push_back(triangle); });
+        ForEachNearPart(t, test, [&near](std::uint32_t triangle) { near.push_back(triangle); });
         std::ranges::sort(near);
         near.erase(std::unique(near.begin(), near.end()), near.end());
         for (const std::uint32_t triangle : near) visit(triangle);
+    }
+    // The same at once, for each two boxes that meet: among slivers a triangle may come several times.
+    template <class Test, class Visit>
+    void ForEachNearPart(const Corners& t, const Test& test, const Visit& visit) const {
+        const std::uint32_t partCount = CountParts(t);
+        for (std::uint32_t part = 0; part < partCount; ++part) {
+            const GBBox own = BoxOfPart(t, part, partCount);
+            m_Tree.ForEachWhere([&](const GBBox& box) { return box.Intersects(own, false) && test(box); },
+                                [&](std::uint32_t box) { visit(m_TriangleOf[box]); });
+        }
     }
 
 private:

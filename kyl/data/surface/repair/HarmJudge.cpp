@@ -25,6 +25,7 @@
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/data/surface/repair/InSight_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -283,23 +284,24 @@ std::vector<Twist> FindFolds(const MeshShape& mesh, const TriangleList& triangle
 // Between the given triangles and any others.
 std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& triangles, double tolerance,
                                  Thermometer* progress) {
-    constexpr int MostNeighbors = 2000;  // of one triangle: a heap of equal ones would take for ever
+    constexpr int ManyNeighbors = 128;   // of one triangle: then a tree that can part slivers is worth its making
+    constexpr int MostNeighbors = 8000;  // a heap of equal triangles would take for ever
     const double rounding = 1e-6 * tolerance;
     const MeshShape& shape = surface.GetShape();
-    const BoxTree& tree = surface.GetTree();
     std::vector<bool> isGiven(shape.Corners.size());
     for (const std::uint32_t t : triangles) isGiven[t] = true;
     std::vector<std::vector<Twist>> found(triangles.size());
-    const auto findFor = [&](std::size_t i) {
+    // search(triangle, box around it, test for boxes, visit) gives its neighbours. False when there are too many.
+    const auto findFor = [&](std::size_t i, int mostVisits, const auto& search) {
         const std::uint32_t first = triangles[i];
         const Corners corners = surface[first];
         const TriangleWithNormal own(corners);
-        const GBBox around = BoxAround(corners);
         const auto heightOf = [&](const GPointDouble& p) { return Dot(p - own.Corners[0], own.Normal); };
-        int count = 0;
+        int visits = 0, pairs = 0;
         const auto test = [&](std::uint32_t second) {
-            if (first == second || (isGiven[second] && second < first) || count == MostNeighbors) return;
-            ++count;
+            ++visits;
+            if (first == second || (isGiven[second] && second < first) || pairs == MostNeighbors) return;
+            ++pairs;
             if (CountCommonCorners(shape, first, second) > 1) return;
             // Most neighbours lie on one side of the plane: those need no normal.
             const Corners other = surface[second];
@@ -308,11 +310,39 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
                 found[i].push_back({first, second, TwistKind::Crossing});
         };
         const auto mayCross = [&](const GBBox& box) {
-            return count < MostNeighbors && box.Intersects(around, false) && ReachesThroughPlane(box, own);
+            return visits < mostVisits && pairs < MostNeighbors && ReachesThroughPlane(box, own);
         };
-        tree.ForEachWhere(mayCross, test);
+        search(first, BoxAround(corners), mayCross, test);
+        return visits < mostVisits;
     };
-    ParallelForEach(Indices(triangles), findFor, progress);
+
+    ProgressStages stages(progress, {1, 1});
+    const BoxTree& tree = surface.GetTree();
+    const auto searchBoxes = [&](std::uint32_t, const GBBox& around, const auto& mayCross, const auto& test) {
+        tree.ForEachWhere([&](const GBBox& box) { return box.Intersects(around, false) && mayCross(box); }, test);
+    };
+    std::vector<char> isCrowded(triangles.size());
+    ParallelForEach(
+        Indices(triangles), [&](std::size_t i) { isCrowded[i] = !findFor(i, ManyNeighbors, searchBoxes); },
+        stages.Next());
+    TriangleList crowded;
+    for (std::uint32_t i = 0; i < isCrowded.size(); ++i)
+        if (isCrowded[i]) crowded.push_back(i);
+    Thermometer* const ofCrowded = stages.Next();
+    if (!crowded.empty()) {
+        const FanTree fans(shape, surface.FindKnown());
+        const auto searchFans = [&](std::uint32_t first, const GBBox&, const auto& mayCross, const auto& test) {
+            fans.ForEachNear(first, mayCross, test);
+        };
+        const auto findAnew = [&](std::size_t i) {
+            std::vector<Twist>& own = found[crowded[i]];
+            own.clear();
+            findFor(crowded[i], std::numeric_limits<int>::max(), searchFans);
+            std::ranges::sort(own, {}, &Twist::Second);
+            own.erase(std::ranges::unique(own, {}, &Twist::Second).begin(), own.end());
+        };
+        ParallelForEach(Indices(crowded), findAnew, ofCrowded);
+    }
     std::vector<Twist> all;
     for (const std::vector<Twist>& own : found) all.insert(all.end(), own.begin(), own.end());
     return all;

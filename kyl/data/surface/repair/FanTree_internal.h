@@ -1,0 +1,57 @@
+// Finds the triangles that may run through another one, also where thousands meet in a vertex, and their boxes with
+// them.
+//
+// Triangles are convex. So if two with a common corner meet anywhere else, they do so all the way from there, and some
+// direction leads from the corner into both: the members of a large fan find each other by these directions.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
+
+namespace kyl::Data::Surface::Details {
+
+class FanTree {
+public:
+    // The shape must stay as long as this.
+    FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles);
+
+    // Calls visit(triangle) for those near t, perhaps also for t itself, and for slivers several times. Those with a
+    // box that fails the test may be left out; each box around one that passes must pass, too.
+    template <class Test, class Visit>
+    void ForEachNear(std::uint32_t t, const Test& test, const Visit& visit) const {
+        const SliverTree::Corners corners = CornersOf(t);
+        m_Others.ForEachNearPart(corners, test, visit);
+        GBBox box;
+        for (const GPointDouble& p : corners) box.Update(p);
+        m_FanBoxes.ForEachMeeting(box, [&](std::uint32_t i) {
+            const Fan& fan = m_Fans[i];
+            if (IsAround(fan.Center, t))
+                fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visit);
+            else
+                fan.Triangles.ForEachNearPart(corners, test, visit);
+        });
+    }
+
+private:
+    struct Fan {
+        std::uint32_t Center;
+        SliverTree Triangles;
+        BoxTree Directions;  // from the centre into each of them
+    };
+
+    SliverTree::Corners CornersOf(std::uint32_t t) const;
+    bool IsAround(std::uint32_t vertex, std::uint32_t t) const {
+        return std::ranges::find(m_Shape.Corners[t], vertex) != m_Shape.Corners[t].end();
+    }
+    GBBox DirectionsFrom(std::uint32_t vertex, std::uint32_t t) const;  // those of length 1
+
+    const MeshShape& m_Shape;
+    std::vector<Fan> m_Fans;  // the large ones; each triangle is in one at most
+    BoxTree m_FanBoxes;
+    SliverTree m_Others;
+};
+
+}  // namespace kyl::Data::Surface::Details
