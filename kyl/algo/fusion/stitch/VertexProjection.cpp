@@ -66,6 +66,19 @@ GVector3 VertexProjectionDirection(const MeshVertex& v) {
                                                                                                   : FanNormal(v);
 }
 
+ProjectionDirections::ProjectionDirections(const Mesh& mesh) {
+    constexpr std::uint32_t LargeFan = 64;
+    std::vector<std::uint32_t> counts(mesh.GetVertexCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex)
+            if (++counts[v->TableIndex] == LargeFan) m_OfLargeFans[v] = VertexProjectionDirection(*v);
+}
+
+GVector3 ProjectionDirections::Of(const MeshVertex& v) const {
+    const auto found = m_OfLargeFans.find(&v);
+    return found == m_OfLargeFans.end() ? VertexProjectionDirection(v) : found->second;
+}
+
 std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p) {
     const GVector3 normal = t.GetNormal(0), a = t.Corner(0) - p, b = t.Corner(1) - p, c = t.Corner(2) - p;
     const double whole = normal.SquareLength();
@@ -128,7 +141,8 @@ MeshPoint ProjectVertexOnMesh(const MeshVertex& v, const Mesh& mesh, const Reach
     return !IsOnBorder(*foot.Face, location) && IsProjectionAlongNormal(v, foot.Point) ? foot : MeshPoint();
 }
 
-MeshPoint ProjectVertexAlongNormal(const MeshVertex& v, const Mesh& mesh, const Reach& reach) {
+MeshPoint ProjectVertexAlongNormal(const MeshVertex& v, const Mesh& mesh, const ProjectionDirections& directions,
+                                   const Reach& reach) {
     const GVector3 own = VertexProjectionDirection(v);
     MeshPoint first = NearestHit(mesh, v.Position, own, reach);
     if (!first) first = ProjectVertexOnMesh(v, mesh, reach);
@@ -136,7 +150,7 @@ MeshPoint ProjectVertexAlongNormal(const MeshVertex& v, const Mesh& mesh, const 
 
     const std::array weights = WeightsIn(*first.Face, first.Point);
     GVector3 other;
-    for (int k = 0; k < 3; ++k) other += weights[k] * VertexProjectionDirection(*first.Face->Vertex[k]);
+    for (int k = 0; k < 3; ++k) other += weights[k] * directions.Of(*first.Face->Vertex[k]);
     if (other.Normalize() == 0.0) other = std::as_const(*first.Face).GetNormal(1);
     const MeshPoint second =
         NearestHit(mesh, v.Position, (Dot(own, other) > 0.0 ? own + other : own - other).Normalized(), reach);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
@@ -22,6 +23,15 @@ struct MeshPoint {
 
 // Of length 1: the vertex's own normal if it has one that fits its triangles, else theirs. Null without a triangle.
 GVector3 VertexProjectionDirection(const MeshVertex& v);
+// The same for who asks often: those of vertices with very many triangles are found once. Good until the mesh changes.
+class ProjectionDirections {
+public:
+    explicit ProjectionDirections(const Mesh& mesh);
+    GVector3 Of(const MeshVertex& v) const;
+
+private:
+    std::unordered_map<const MeshVertex*, GVector3> m_OfLargeFans;
+};
 // The barycentric coordinates of a point's foot in the triangle's plane; thirds for a triangle without area.
 std::array<double, 3> WeightsIn(const Triangle& t, const GPointDouble& p);
 GPointDouble NearestPointIn(const Triangle& t, const GPointDouble& p);
@@ -39,7 +49,8 @@ bool IsAtBorder(const MeshPoint& p);  // of a point on the mesh
 // The nearest point, if the vertex lies over the mesh: not beyond a free border, nor sideways off a ridge.
 MeshPoint ProjectVertexOnMesh(const MeshVertex& v, const Mesh& mesh, const Reach& reach);
 // The point that is met along the mean of both surfaces' normals.
-MeshPoint ProjectVertexAlongNormal(const MeshVertex& v, const Mesh& mesh, const Reach& reach);
+MeshPoint ProjectVertexAlongNormal(const MeshVertex& v, const Mesh& mesh, const ProjectionDirections& directions,
+                                   const Reach& reach);
 // As ProjectVertexOnMesh, on the smooth surface through the mesh's vertices and their normals.
 std::optional<GPointDouble> ProjectVertexOnSurface(const MeshVertex& v, const Mesh& mesh, const Reach& reach);
 

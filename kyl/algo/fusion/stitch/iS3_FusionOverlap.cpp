@@ -241,8 +241,9 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
 void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const Reach& reach) {
     std::vector<BorderVertex> border = BorderVerticesOf(base.Convert());
     const auto findTargets = [&] {
+        const ProjectionDirections directions(overlapping);
         ParallelForEach(Indices(border), [&](std::size_t i) {
-            border[i].Target = ProjectVertexAlongNormal(*border[i].Vertex, overlapping, reach);
+            border[i].Target = ProjectVertexAlongNormal(*border[i].Vertex, overlapping, directions, reach);
         });
         // What faces another way is another surface within reach. It won't be sewn to, and would only crumple the
         // border.
