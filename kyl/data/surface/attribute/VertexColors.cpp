@@ -151,14 +151,15 @@ CalmColors WithoutGrain(const MeshCore& mesh, const VertexColors& colors) {
         constexpr float MostDeviations = 3.0f, MostDifference = 0.9f;  // a missing value differs by more
         std::array<std::uint32_t, MostAround> around;
         std::array<Float4, MostAround + 1> scatters{Float4{scatter[i]}};
-        std::size_t count = 0;
+        std::size_t count = 0, calmCount = scatter[i] == 0.0f;
         VisitEdgesAround(*vertices[i], [&](const MeshVertex& end, const MeshVertex&, const MeshVertex&) {
             if (!vertices.IsPresent(&end)) return;
             around[count++] = end.TableIndex;
             scatters[count] = Float4{scatter[end.TableIndex]};
+            calmCount += scatter[end.TableIndex] == 0.0f;
         });
+        if (2 * calmCount > count || own[i][3] < 0.0f) return;  // then the median is 0
         const float usual = MedianOf(std::span(scatters).first(count + 1))[0];
-        if (usual == 0.0f || own[i][3] < 0.0f) return;
         calm.Scatter[i] = usual;
         Parts& mean = calm.Colors[i];
         float weight = 1.0f;
