@@ -603,7 +603,7 @@ void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
 
 enum class First { Fill, Cut };
 
-// Solids can be united once their holes are closed, and sheets often can't: then one cut makes the next one easier.
+// Solids can be united once their holes are closed. Sheets often can't: some get sound only when they are cut before.
 void FillAndCut(Mesh& mesh, Defects& defects, First first) {
     const auto cut = [&](double tolerance) {
         const auto part = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };

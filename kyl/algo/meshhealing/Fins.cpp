@@ -10,10 +10,8 @@
 #include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -113,7 +111,6 @@ bool PeelOff(std::map<std::uint32_t, Sheet>& sheets, std::vector<Sides>& edges, 
 
 std::vector<unsigned> FindFins(const Mesh& mesh) {
     constexpr double LargestCrumb = 1e-3;  // of the area
-    constexpr double MostInSight = 0.1;  // of buried fins: where they are joined to the outer wall, a look may slip by
     const EdgeTable table(mesh);
     const FaultyEdges faults(mesh);
     if (faults.NonManifold == 0 || faults.Free == 0) return {};
@@ -133,23 +130,11 @@ std::vector<unsigned> FindFins(const Mesh& mesh) {
     };
 
     const double area = mesh.ComputeSurface();
-    const auto areMissed = [&](const std::vector<unsigned>& fins, double mostSeen) {
-        Mesh rest = mesh.Clone();
-        rest.DeleteTriangles(fins);
-        const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
-        const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
-        return harm.LostArea - harm.BuriedArea > std::max(mostSeen, MostInSight * harm.LostArea);
-    };
     PeelOff(sheets, edges, LargestCrumb * area);
     const std::vector<unsigned> crumbs = listGone();
-    const double ofCrumbs = std::accumulate(crumbs.begin(), crumbs.end(), 0.0, [&](double sum, unsigned t) {
-        return sum + mesh.Convert().Triangles[t]->GetArea();
-    });
     if (PeelOff(sheets, edges, area))
-        if (const std::vector<unsigned> all = listGone(); !areMissed(all, LargestCrumb * area)) return all;
-    // Thousands of them may be most of the mesh, like the leaves of a tree.
-    if (ofCrumbs > MostLost * area && areMissed(crumbs, MostLost * area)) return {};
-    return crumbs;
+        if (const std::vector<unsigned> all = listGone(); !AreMissed(mesh, all, LargestCrumb * area)) return all;
+    return CrumbsOrNone(mesh, crumbs);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -81,7 +81,7 @@ std::vector<unsigned> FindFlaps(const Mesh& mesh) {
         const Region& region = regions[regionOf.find(t)];
         if (isPaired[t] && region.StandsOnSurface && !region.IsRooted && region.Area <= largest) flaps.push_back(t);
     }
-    return flaps;
+    return CrumbsOrNone(mesh, flaps);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

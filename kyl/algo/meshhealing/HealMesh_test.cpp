@@ -393,19 +393,25 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
     EXPECT_NEAR(Healed(wing, 1e-6).ComputeSurface(), 97.5, 1e-9);
 }
 
-// Each is a crumb. Together they are a fortieth of the surface.
+// Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
 TEST(HealMesh, KeepsFinsThatAreMany) {
     const Arrays cube = ToArrays(GriddedCube(4, 4.0));
-    Arrays arrays = cube;
-    for (std::size_t i = 0; i < cube.triangles.size(); i += 4) {
-        const auto [a, b, c] = cube.triangles[i];
-        const GPointDouble middle = cube.points[a] + 0.5 * (cube.points[b] - cube.points[a]);
-        arrays.triangles.push_back({a, b, unsigned(arrays.points.size())});
-        arrays.points.push_back(middle + 0.05 * (middle - GPointDouble(2, 2, 2)));
+    for (const bool areDoubled : {false, true}) {
+        SCOPED_TRACE(areDoubled);
+        Arrays arrays = cube;
+        for (std::size_t i = 0; i < cube.triangles.size(); i += 4) {
+            const auto [a, b, c] = cube.triangles[i];
+            const GPointDouble middle = cube.points[a] + 0.5 * (cube.points[b] - cube.points[a]);
+            const auto tip = unsigned(arrays.points.size());
+            arrays.triangles.push_back({a, b, tip});
+            if (areDoubled) arrays.triangles.push_back({b, a, tip});
+            arrays.points.push_back(middle + 0.05 * (middle - GPointDouble(2, 2, 2)));
+        }
+        const Mesh mesh = FromArrays(arrays.points, arrays.triangles);
+        const double ofFins = (mesh.ComputeSurface() - 96.0) / (areDoubled ? 2.0 : 1.0);
+        ASSERT_GT(ofFins, 0.02 * 96.0);
+        EXPECT_GT(Healed(mesh, 1e-6).ComputeSurface(), 96.0 + 0.999 * ofFins);
     }
-    const Mesh mesh = FromArrays(arrays.points, arrays.triangles);
-    ASSERT_GT(mesh.ComputeSurface(), 1.02 * 96.0);
-    EXPECT_NEAR(Healed(mesh, 1e-6).ComputeSurface(), mesh.ComputeSurface(), 1e-9);
 }
 
 // The crumb can't be seen. But without it the wing would end on the wall, where three triangles met.

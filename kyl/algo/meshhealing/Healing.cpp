@@ -1,10 +1,13 @@
 #include <algorithm>
+#include <numeric>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
@@ -28,6 +31,23 @@ void TidyUp(Mesh& mesh) {
         Data::Surface::RelinkCrowdedEdges(mesh.Convert(), true);
     }
     mesh.UpdateNormals();
+}
+
+bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen) {
+    constexpr double MostInSight = 0.1;  // of what is buried: where it is joined to the outer wall, a look may slip by
+    Mesh rest = mesh.Clone();
+    rest.DeleteTriangles(triangles);
+    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
+    const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
+    return harm.LostArea - harm.BuriedArea > std::max(mostSeen, MostInSight * harm.LostArea);
+}
+
+std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>& triangles) {
+    const double area = std::accumulate(triangles.begin(), triangles.end(), 0.0, [&](double sum, unsigned t) {
+        return sum + mesh.Convert().Triangles[t]->GetArea();
+    });
+    const double most = MostLost * mesh.ComputeSurface();
+    return area > most && AreMissed(mesh, triangles, most) ? std::vector<unsigned>() : triangles;
 }
 
 void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles) {

@@ -29,6 +29,10 @@ bool HasDoubleTriangles(const Mesh& mesh);
 
 // After a change: drops the search octree, mends the links and computes the normals.
 void TidyUp(Mesh& mesh);
+// Whether more than that area of some triangles can be seen, with nothing beside it that would take its place.
+bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen);
+// Nothing where crumbs would be missed all together: thousands may be most of the mesh, like the leaves of a tree.
+std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>& triangles);
 // Deletes triangles by their indices, and the vertices that are unused then.
 void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles);
 

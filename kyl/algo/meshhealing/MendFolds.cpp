@@ -331,7 +331,7 @@ private:
             std::tuple rank(folded, false, edit.Volume);
             if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
                 (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth) ||
-                (LeavesGap(edit) && !CompletesFaces(edit, around)))
+                ((edit.Lost || !CompletesFaces(edit, around)) && LeavesGap(edit)))
                 return;
             const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
             if (isCrossing && (m_Mending == Mending::Strict || (best && rank >= least))) return;
@@ -356,8 +356,8 @@ private:
         return m_Allowed == Edits::Any && folded <= MostLeft * SumFolded(CornersOf(edit.Removed), around);
     }
 
-    // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when the quadrangle
-    // around it has got its right diagonal.
+    // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when a flip has
+    // given the quadrangle there its right diagonal. So does a surface when a collapse has taken a fin away.
     static bool CompletesFaces(const Edit& edit, const std::vector<Corners>& around) {
         return std::ranges::all_of(edit.Made, [&](const Corners& t) {
             const GVector3 normal = NormalOf(t);
