@@ -16,58 +16,25 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <deque>
-#include <list>
 #include <mutex>
 #include <new>
 #include <thread>
 #include <utility>
 
 #include "kyl/platform/Exception.h"
-#include "kyl/platform/Scope.h"
 
 namespace kyl::Multithread::TBBHelper {
 namespace {
 
 // Tasks in the background have an arena of their own, so that no loop waits for them. Their context is isolated: else
 // it would belong to the loop that first submits one, be stopped with it, and point to it when it is long gone.
-class GlobalTasks {
-public:
-    void Submit(std::function<void()> task) {
-        const auto place = Keep(std::move(task));
-        ScopeBase drop([&] { Drop(place); });
-        m_Arena.enqueue(m_Group.defer([this, place] {
-            (*place)();
-            Drop(place);
-        }));
-        drop.Drop();
-    }
-    void Wait() {
-        m_Arena.execute([this] { m_Group.wait(); });
-    }
-
-private:
-    using Tasks = std::list<std::function<void()>>;
-
-    Tasks::iterator Keep(std::function<void()> task) {
-        const std::lock_guard lock(m_Mutex);
-        return m_Tasks.insert(m_Tasks.end(), std::move(task));
-    }
-    void Drop(Tasks::iterator place) {
-        Tasks dropped;  // outside of the lock, with what it holds
-        const std::lock_guard lock(m_Mutex);
-        dropped.splice(dropped.end(), m_Tasks, place);
-    }
-
-    tbb::task_arena m_Arena;
-    tbb::task_group_context m_Context{tbb::task_group_context::isolated};
-    tbb::task_group m_Group{m_Context};
-    // Until they have run. Leak checkers don't look into the memory of oneTBB, and would report what waits there when
-    // the program ends.
-    Tasks m_Tasks;
-    std::mutex m_Mutex;
+struct GlobalTasks {
+    tbb::task_arena arena;
+    tbb::task_group_context context{tbb::task_group_context::isolated};
+    tbb::task_group group{context};
 };
 GlobalTasks& TheGlobalTasks() {
-    static auto& tasks = *new GlobalTasks;  // never destroyed: a task may still run when the program ends
+    static auto& tasks = *new GlobalTasks;  // never destroyed: static objects may still submit some
     return tasks;
 }
 
@@ -108,12 +75,18 @@ private:
 };
 PassingThread& ThePassingThread() {
     static auto& thread = *new PassingThread;  // never destroyed, for the same reason
-    // On a single core it may only begin when the program ends, and its tasks must not outlive what is destroyed then.
-    static const pid_t owner = getpid();  // a forked child doesn't have the thread
-    [[maybe_unused]] static const int isAwaited = std::atexit([] {
-        if (getpid() == owner) thread.Wait();
-    });
     return thread;
+}
+
+// When the program ends, tasks must not outlive what is destroyed then, such as oneTBB itself, which would abort. Once
+// they have ended, whoever submits another one does it.
+std::atomic<bool> isEnding = false;
+void AwaitTasksWhenTheProgramEnds() {
+    static const pid_t owner = getpid();  // a forked child doesn't have the threads
+    [[maybe_unused]] static const int isRegistered = std::atexit([] {
+        isEnding = true;
+        if (getpid() == owner) DrainGlobalTasks();
+    });
 }
 
 bool IsLimited(int resource) {
@@ -186,17 +159,24 @@ void SubmitGlobalTask(const std::function<void()>& task) {
             HandleException();
         }
     };
+    AwaitTasksWhenTheProgramEnds();
+    if (isEnding) {
+        reporting();
+        return;
+    }
     if (GetThreadCount() == 1) {
         ThePassingThread().Submit(reporting);
         return;
     }
     ReserveWorkers();
-    TheGlobalTasks().Submit(reporting);
+    GlobalTasks& tasks = TheGlobalTasks();
+    tasks.arena.enqueue(tasks.group.defer(reporting));
 }
 
 void DrainGlobalTasks() {
     ThePassingThread().Wait();
-    TheGlobalTasks().Wait();
+    GlobalTasks& tasks = TheGlobalTasks();
+    tasks.arena.execute([&tasks] { tasks.group.wait(); });
 }
 
 }  // namespace kyl::Multithread::TBBHelper

@@ -14,15 +14,10 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <memory>
 #include <stdexcept>
 #include <thread>
 
 #include "kyl/testing/HandledExceptions.h"
-
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
-#endif
 
 namespace kyl::Multithread {
 namespace {
@@ -96,41 +91,26 @@ TEST(Thread, GlobalTasksOutliveTheLoopThatSubmitsThem) {
 }
 
 // As when the last octree is released while the program ends.
-TEST(Thread, TheProgramAwaitsGlobalTasksBesideASingleThread) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto endAtOnce = [] {
-        const tbb::global_control one(tbb::global_control::max_allowed_parallelism, 1);
-        TBBHelper::SubmitGlobalTask([] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            std::fputs("released", stderr);
-        });
-        std::exit(0);
-    };
-    EXPECT_EXIT(endAtOnce(), testing::ExitedWithCode(0), "released");
+struct SubmitsWhenDestroyed {
+    ~SubmitsWhenDestroyed() {
+        TBBHelper::SubmitGlobalTask([] { std::fputs(", and the last one", stderr); });
+    }
+};
+[[noreturn]] void EndDuringATask(std::size_t threads) {
+    static const SubmitsWhenDestroyed last;
+    const tbb::global_control allowed(tbb::global_control::max_allowed_parallelism, threads);
+    TBBHelper::SubmitGlobalTask([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::fputs("released", stderr);
+    });
+    std::exit(0);
 }
 
-#ifdef __SANITIZE_ADDRESS__
-// In a new process, which ends with 0 when the leak checker is content, as if the program ended in the middle of a
-// task.
-[[noreturn]] void LookForLeaksDuringATask() {
-    const tbb::global_control two(tbb::global_control::max_allowed_parallelism, 2);
-    std::atomic<bool> runs = false, isChecked = false;
-    for (int i = 0; i < 20; ++i)
-        TBBHelper::SubmitGlobalTask([&, held = std::make_shared<int>()] {
-            runs = true;
-            while (!isChecked) std::this_thread::yield();
-        });
-    while (!runs) std::this_thread::yield();
-    const int leaks = __lsan_do_recoverable_leak_check();
-    isChecked = true;
-    _exit(leaks);
-}
-
-TEST(Thread, WhatTasksHoldWhenTheProgramEndsIsNoLeak) {
+TEST(Thread, TheProgramAwaitsGlobalTasks) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(LookForLeaksDuringATask(), testing::ExitedWithCode(0), "");
+    for (const std::size_t threads : {1, 4})
+        EXPECT_EXIT(EndDuringATask(threads), testing::ExitedWithCode(0), "released, and the last one");
 }
-#endif
 
 #ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
 // In a new process, with room for that much more: 0 when workers ran, 1 for a lack of memory.

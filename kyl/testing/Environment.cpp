@@ -1,9 +1,6 @@
 // The main function of every test program.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
-#include "kyl/platform/Thread.h"
 #include "kyl/testing/DebugTools.h"
 
 // A request for more memory than there is gives null, as without the address and the thread checker. This one also
@@ -12,8 +9,6 @@ extern "C" const char* __asan_default_options() { return "allocator_may_return_n
 extern "C" const char* __tsan_default_options() { return "allocator_may_return_null=1 history_size=7"; }
 
 int main(int argc, char** argv) {
-    // What tasks still hold would count as a leak. Clouds that tests keep in static variables go before it is called.
-    std::atexit(kyl::Multithread::TBBHelper::DrainGlobalTasks);
     testing::InitGoogleTest(&argc, argv);
     kyl::Testing::DebugToolsOn::Prepare();
     return RUN_ALL_TESTS();
