@@ -403,7 +403,7 @@ const Triangle& BelowCorner(Triangle& belowCenter, const Foot& ofVertex, const G
 }
 
 void CarryTextureCoordinates(Triangle& below, const std::vector<Foot>& feet, const SeamTable* seams, Triangle& t) {
-    if (!TextureCoordinatesOf(below) || HasSamePlace(below, t)) return;
+    if (!TextureCoordinatesOf(below)) return;
     ExtraData::TriangleUVCoords& coordinates = *TextureCoordinatesOf(t);
     const std::uint32_t piece = seams ? seams->PieceOf(below) : SeamTable::NoPiece;
     for (unsigned short k = 0; k < 3; ++k) {
@@ -538,9 +538,10 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
     ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
         Triangle* const old = below[t->TableIndex];
         if (!old) return;
+        CarryToTriangle(*old, terms, *t);
+        if (HasSamePlace(*old, *t)) return;  // as most have that a Boolean leaves
         if (hasColors && terms.IsColored(*old))
             colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
-        CarryToTriangle(*old, terms, *t);
         CarryTextureCoordinates(*old, feet, seams, *t);
     });
     if (hasColors) KeepContrast(colors, vertices, target);
