@@ -35,6 +35,14 @@ constexpr double LyingCosine = -0.9;  // 26 degrees from lying on its neighbour
 int CountNeighbors(const Triangle& t) { return 3 - int(std::ranges::count(t.Neighbor, nullptr)); }
 
 bool IsFolded(const Triangle& t) {
+    // Most face the way of the triangle that is the reference below. Another corner may have thousands around it.
+    constexpr double Rounding = 1e-9;
+    const Triangle* last = nullptr;
+    const auto state = WalkFan(&t, t.Vertex[2], [&](const Triangle& other, int) { last = &other; });
+    if (state != Data::Primitive::TriangleFanCursor::State::Broken && last != &t &&
+        Dot(last->GetNormal(1), t.GetNormal(1)) > FoldCosine + Rounding)
+        return false;
+
     std::vector<const Triangle*> around;
     for (int corner = 0; corner < 3; ++corner) {
         t.TriangleAroundVertex(t.Vertex[corner], around);
