@@ -7,7 +7,8 @@
 // Unlike FillHole, it needs no new vertices, and its triangles cross neither each other nor the mesh. It joins an
 // island to the border around it, too. In return, a hole for which it finds no such faces stays open. A triangle beside
 // a hole that can't be a face of the tetrahedra may be replaced. The work grows with the holes, not with the mesh, once
-// that has its search octree; it gets one here.
+// that has its search octree; it gets one here. Where thousands of slivers around one vertex touch the holes, each may
+// take milliseconds instead of some 30 microseconds: there, FillHole is quicker.
 //
 // Weld the mesh first: the two sides of an unwelded seam are holes in one place, and neither is filled. Where
 // holes touch each other, gaps may stay between the patches, which a second call often closes.

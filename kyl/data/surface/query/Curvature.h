@@ -3,7 +3,9 @@
 //     TableClusterOf<float> mean(mesh.Vertices.size());
 //     if (CurvatureGetMean(mesh, &mean) == CurvatureResult::Done) Use(mean[v->TableIndex]);
 //
-// GPolyhedron::CurvatureGetTable answers several requests from one estimate, which takes the most time.
+// GPolyhedron::CurvatureGetTable answers several requests from one estimate, which takes the most time. Next to a
+// vertex with thousands of neighbours, a vertex is compared with up to 250 of these, not with some 20, and takes twenty
+// times as long.
 //
 // Curvatures are positive where the surface bends away from its normal: 1 / r on a ball. They are 0 below the absolute
 // accuracy, and at vertices with fewer than three neighbours.
