@@ -196,8 +196,8 @@ Mesh PartOf(const Mesh& mesh, const std::vector<bool>& isTaken, bool isWanted) {
 // One copy of each piece that is there several times, apart from all the rest; all of these are turned, or none.
 std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
     const MeshCore& core = mesh.Convert();
+    if (core.GetNumberOfPieces(/*recount=*/false) < 2 || HasUnusedVertex(core)) return {};
     const std::vector<Piece> pieces = PiecesOf(core);
-    if (pieces.size() < 2 || HasUnusedVertex(core)) return {};
     Indices order(pieces.size());
     std::iota(order.begin(), order.end(), 0u);
     const auto keyOf = [&pieces](unsigned i) {
