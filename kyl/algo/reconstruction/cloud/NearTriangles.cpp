@@ -174,14 +174,16 @@ struct NearTriangles::Probe {
     bool IsBeside(const Extent& extent) const {
         return std::ranges::any_of(Planes, [&](const Plane& plane) {
             const GVector3& n = plane.Outwards;
-            const auto isBeyond = [&](const GBBox& box) {
-                const GVector3 half = box.GetHalfExtents();
+            const auto isOwn = [&](const MeshVertex* v) { return v && (v == plane.Start || v == plane.End); };
+            const auto isBeyond = [&](const Extent::Part& part) {
+                const GVector3 half = part.Box.GetHalfExtents();
                 const double reach = std::abs(n.x) * half.x + std::abs(n.y) * half.y + std::abs(n.z) * half.z;
-                return !box.IsValid() || plane.HeightOf(box.GetCenter()) - reach > plane.Margin;
+                return !part.Box.IsValid() || isOwn(part.Only) ||
+                       plane.HeightOf(part.Box.GetCenter()) - reach > plane.Margin;
             };
             if (!std::ranges::all_of(extent.Others, isBeyond)) return false;
             return std::ranges::all_of(extent.Common, [&](const MeshVertex* v) {
-                return !v || v == plane.Start || v == plane.End || plane.HeightOf(v->Position) > plane.Margin;
+                return !v || isOwn(v) || plane.HeightOf(v->Position) > plane.Margin;
             });
         });
     }
@@ -200,30 +202,33 @@ void NearTriangles::Extent::Add(const Extent& other) {
     };
     for (const MeshVertex*& v : Common) {
         if (!v || isAmong(other.Common, v)) continue;
-        AddCorners(GBBox(v->Position, v->Position));
+        AddPart({{v->Position, v->Position}, v});
         v = nullptr;
     }
     for (const MeshVertex* const v : other.Common)
-        if (v && !isAmong(Common, v)) AddCorners(GBBox(v->Position, v->Position));
-    for (const GBBox& box : other.Others) AddCorners(box);
+        if (v && !isAmong(Common, v)) AddPart({{v->Position, v->Position}, v});
+    for (const Part& part : other.Others) AddPart(part);
     Box.Update(other.Box);
 }
 
-// Of the boxes there would be, the two unite that make the smallest one.
-void NearTriangles::Extent::AddCorners(const GBBox& box) {
-    if (!box.IsValid()) return;
-    if (const auto free = std::ranges::find_if_not(Others, &GBBox::IsValid); free != Others.end()) {
-        *free = box;
+// Of the parts there would be, the two unite that make the smallest one.
+void NearTriangles::Extent::AddPart(const Part& part) {
+    if (!part.Box.IsValid()) return;
+    for (Part& own : Others) {
+        if (part.Only && own.Only == part.Only) return;
+        if (own.Box.IsValid()) continue;
+        own = part;
         return;
     }
     auto& [first, second] = Others;
-    const auto sizeWith = [](const GBBox& a, const GBBox& b) { return (a + b).GetDiagonal().SquareLength(); };
-    const double ofFirst = sizeWith(first, box), ofSecond = sizeWith(second, box);
-    if (sizeWith(first, second) < std::min(ofFirst, ofSecond)) {
-        first.Update(second);
-        second = box;
+    const auto sizeOf = [](const Part& a, const Part& b) { return (a.Box + b.Box).GetDiagonal().SquareLength(); };
+    const double withFirst = sizeOf(first, part), withSecond = sizeOf(second, part);
+    if (sizeOf(first, second) < std::min(withFirst, withSecond)) {
+        first = {first.Box + second.Box};
+        second = part;
     } else {
-        (ofFirst < ofSecond ? first : second).Update(box);
+        Part& nearest = withFirst < withSecond ? first : second;
+        nearest = {nearest.Box + part.Box};
     }
 }
 

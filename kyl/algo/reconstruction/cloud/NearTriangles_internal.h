@@ -46,13 +46,18 @@ private:
         Extent() = default;
         explicit Extent(const Triangle& t);
         void Add(const Extent& other);
-        void AddCorners(const Data::Primitive::GBBox& box);
+
+        struct Part {
+            Data::Primitive::GBBox Box;
+            const MeshVertex* Only = nullptr;  // all that is in it
+        };
+        void AddPart(const Part& part);
 
         Data::Primitive::GBBox Box;
         std::array<const MeshVertex*, 3> Common{};  // null where there are fewer
-        // Each around some of the other corners. Slivers side by side have one around either end, or the box around
-        // them would be mostly empty.
-        std::array<Data::Primitive::GBBox, 2> Others;
+        // Around the other corners. Slivers side by side have one at either end, or the box around them would be mostly
+        // empty.
+        std::array<Part, 2> Others;
     };
     struct Probe;
     template <class Function>
