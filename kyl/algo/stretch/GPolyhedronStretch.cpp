@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cassert>
+#include <unordered_map>
 #include <utility>
 #include <variant>
 
@@ -15,6 +16,7 @@
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/attribute/CornerNormals_internal.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -276,8 +278,10 @@ void ReplaceVertex(const std::vector<Triangle*>& fan, MeshVertex* v, MeshVertex*
     if (!by->TriUsing) by->TriUsing = fan.front();
 }
 
-// Gives the patch vertices of its own: one for each fan of triangles.
-void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
+// Gives the patch vertices of its own: one for each fan of triangles. Returns those of the mesh that have lost their
+// TriUsing.
+std::vector<MeshVertex*> CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
+    std::vector<MeshVertex*> former;
     for (Triangle* const t : own.Triangles) {
         for (MeshVertex* const v : std::to_array(t->Vertex)) {
             if (!mesh.Vertices.IsPresent(v)) continue;
@@ -285,8 +289,27 @@ void CopyVertices(const GPolyhedron& mesh, GPolyhedron& own) {
             copy->CopyFrom(*v, MeshVertex::CopyPart::Attributes | MeshVertex::CopyPart::ExtraData);
             own.Vertices.RecordNewElm(copy);
             ReplaceVertex(CollectVertexFan(*t, v), v, copy);
+            former.push_back(v);
         }
     }
+    std::erase_if(former, [](const MeshVertex* v) { return v->TriUsing != nullptr; });
+    return former;
+}
+
+// Gives them the first triangle that uses them. It mostly lies around the patch: there may be thousands of these.
+void LinkToOuterTriangles(GPolyhedron& mesh, const std::vector<MeshVertex*>& vertices, const std::vector<Seam>& seams) {
+    std::unordered_map<MeshVertex*, Triangle*> first;
+    for (const Seam& seam : seams) {
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex* const v = seam.outer->Vertex[k];
+            if (v->TriUsing || (seam.outer->Neighbor[k] && seam.outer->Neighbor[PreviousCorner(k)])) continue;
+            Triangle*& known = first.emplace(v, seam.outer).first->second;
+            for (Triangle* const t : CollectVertexFan(*seam.outer, v))
+                if (t->TableIndex < known->TableIndex) known = t;
+        }
+    }
+    for (const auto& [v, t] : first) v->TriUsing = t;
+    if (std::ranges::any_of(vertices, [](const MeshVertex* v) { return !v->TriUsing; })) mesh.UpdateTriUsing();
 }
 
 class SeamSearch {
@@ -398,11 +421,10 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search, char*,
                  Thermometer* progress, const PatchTest& fits) try {
     TrackedMesh tracked(mesh, search);
-    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
+    Surface::Details::UpdateCornerNormals(patch);
     GPolyhedron own;
     const std::vector<Seam> seams = TakeOut(tracked, patch, own);
-    CopyVertices(mesh, own);
-    mesh.UpdateTriUsing();
+    LinkToOuterTriangles(mesh, CopyVertices(mesh, own), seams);
     assert(IsSoundOrTellsWhy(own) && IsSoundOrTellsWhy(mesh));
 
     int result = StretchPatchResult::Done;

@@ -268,6 +268,16 @@ TEST(FillHole3D, LongHolesFindWhatIsInTheWayBySearch) {
     }
 }
 
+// As a scan has them. The patch is refined, since the rim isn't level.
+TEST(FillHole3D, KeepsTheNormalsOfVerticesFarFromTheHole) {
+    Vase vase(Star(60, 1, 0.5, 3.0));
+    MeshVertex& foot = vase.Mesh.GetVertex(60);
+    foot.SetCompressedNormal(GVector3::XDir, MeshVertex::NormalKind::Measured);
+    EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+    EXPECT_EQ(foot.GetCompressedNormalType(), int(MeshVertex::NormalKind::Measured));
+    EXPECT_NEAR((foot.GetCompressedNormal() - GVector3::XDir).Length(), 0.0, 0.01);
+}
+
 // Nearly all corners of the rim are too blunt to be acceptable.
 TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
     Points rim;

@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <numbers>
+#include <unordered_set>
 #include <vector>
 
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/attribute/CornerNormals_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -48,6 +51,20 @@ double AngleAt(const Triangle& t, int corner) {
 // For vertices whose triangles have no area, or face each other.
 const GVector3 AnyNormal = GVector3(-2.0, 1.0, 1.0) / (std::numbers::sqrt2 * std::numbers::sqrt3);
 constexpr double RoundingError = 1e-12;  // of a sum of unit normals that cancel out
+
+template <class TrianglesAround>
+void SetMeanNormal(MeshVertex& v, const TrianglesAround& around, const std::vector<bool>& isTurned) {
+    GVector3 sum;
+    for (Triangle* const t : around) {
+        const int corner = t->FindVertexIndex(&v);
+        if (corner < 0) continue;
+        const bool countsReversed = !isTurned.empty() && isTurned[t->TableIndex];
+        sum += (countsReversed ? -1.0 : 1.0) * AngleAt(*t, corner) * t->GetNormal(1);
+    }
+    const double length = sum.Length();
+    v.SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, NormalKind::FromTriangles);
+    v.HolderCount = 0;  // algorithms that count there start anew
+}
 
 }  // namespace
 
@@ -96,19 +113,25 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
     const std::vector<bool> isTurned = Data::Surface::FindTurnedTriangles(triangles);  // as in many files
     const Data::Surface::TrianglesOfVertices around(triangles, vertices);
     ParallelForEach(Indices(vertices), [&](std::size_t i) {
-        MeshVertex* const v = vertices[i];
-        if (!v || !isDue(*v)) return;
-        GVector3 sum;
-        for (const Triangle* const t : around[i]) {
-            const int corner = t->FindVertexIndex(v);
-            if (corner < 0) continue;
-            const bool countsReversed = !isTurned.empty() && isTurned[t->TableIndex];
-            sum += (countsReversed ? -1.0 : 1.0) * AngleAt(*t, corner) * t->GetNormal(1);
-        }
-        const double length = sum.Length();
-        v->SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, NormalKind::FromTriangles);
-        v->HolderCount = 0;  // algorithms that count there start anew
+        if (MeshVertex* const v = vertices[i]; v && isDue(*v)) SetMeanNormal(*v, around[i], isTurned);
     });
 }
 
 }  // namespace kyl::Algo::PolyhedronToolbox
+
+namespace kyl::Data::Surface::Details {
+
+void UpdateCornerNormals(const std::vector<Triangle*>& triangles) {
+    std::unordered_set<const MeshVertex*> isMet;
+    for (Triangle* const t : triangles) {
+        for (MeshVertex* const v : t->Vertex) {
+            if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact || !isMet.insert(v).second) continue;
+            std::vector<Triangle*> around;
+            Primitive::WalkFan(t, v, [&around](Triangle& each, int) { around.push_back(&each); });
+            std::ranges::sort(around, {}, &Triangle::TableIndex);
+            Algo::PolyhedronToolbox::SetMeanNormal(*v, around, {});
+        }
+    }
+}
+
+}  // namespace kyl::Data::Surface::Details

@@ -1,0 +1,14 @@
+// PolyhedronToolbox computes the normals of a whole mesh. This is for a few of its triangles. (PolyhedronToolbox.cpp)
+#pragma once
+
+#include <vector>
+
+#include "kyl/Fwd.h"
+
+namespace kyl::Data::Surface::Details {
+
+// Gives the corners of some triangles their normals, but for exact ones. The triangles around them mustn't be turned
+// against each other.
+void UpdateCornerNormals(const std::vector<Triangle*>& triangles);
+
+}  // namespace kyl::Data::Surface::Details
