@@ -22,6 +22,9 @@
 // - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single
 //   line whose own ends do is closed, unless the mesh has a hole there.
 //
+// The mesh gets a vertex on each edge that the cut crosses, and the time grows with these vertices: where thousands of
+// slivers meet in a vertex, a border across them takes many times as long as on even triangles.
+//
 // New parts continue the textures, colours and extra data of the cut mesh. Vertices in one place are welded, what isn't
 // manifold is repaired, and everything is selected afterwards.
 //

@@ -12,6 +12,9 @@
 // A cut splits triangles, and only vertices very near a line give way: what stays keeps its shape, textures and
 // colours. Contours must not cross themselves.
 //
+// A line gets a point on each edge that it crosses, and the time grows with these points. Where thousands of slivers
+// meet in a vertex, a line across them makes thousands of triangles more.
+//
 // A line is passed over, and is missing from the output, when its projection misses the mesh; so is a boundary all
 // around it. Exclusions and boundaries are meant for open surfaces: a closed piece of the mesh that no line cuts is
 // dropped.

@@ -55,5 +55,17 @@ TEST(SplitAtPoints, LongLinesCutFewTrianglesOrThousands) {
     }
 }
 
+// A search octree lists only one of them.
+TEST(FindVerticesAt, TellsVerticesWithinTheAccuracyApart) {
+    constexpr double Beside = 4e-6;  // less than the accuracy
+    const GPolyhedron mesh = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {Beside, 0, 0}, {1, 0, 1}, {0, 1, 1}},
+                                                {{0, 1, 2}, {3, 4, 5}});
+    const std::vector<MeshVertex*> found = FindVerticesAt({{Beside, 0, 0}, {0, 0, 0}, {0.5, 0, 0}}, mesh);
+    ASSERT_TRUE(found[0] && found[1]);
+    EXPECT_EQ(found[0]->Position, GPointDouble(Beside, 0, 0));
+    EXPECT_EQ(found[1]->Position, GPointDouble(0, 0, 0));
+    EXPECT_EQ(found[2], nullptr);
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
