@@ -151,6 +151,15 @@ void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmCo
     }
 }
 
+// The same where it isn't known which vertices of a mesh a new one will stand for.
+void LevelGrain(MeshCore& mesh) {
+    const VertexColors colors(mesh);
+    if (colors.IsEmpty() || colors.GetType() == MeshCore::FloatValue) return;
+    const CalmColors calm = WithoutGrain(mesh, colors);
+    for (MeshVertex* const v : mesh.Vertices)
+        if (calm.Scatter[v->TableIndex] > 0.0f) v->Colour.SetRGB(colors.From(calm.Colors[v->TableIndex]).GetColorRef());
+}
+
 // ---- Triangles that cross
 
 // Pairs of triangles that cross or lie on each other, and didn't in the former mesh.
@@ -208,7 +217,7 @@ public:
             ThrowIfStopped(&m_Step);
             if (harmful.empty()) break;
             if (std::exchange(mayBeDoubled, false))
-                if (const auto copies = MeshHealing::Details::SplitCopies(m_Oriented)) return ReduceAlike(*copies);
+                if (auto copies = MeshHealing::Details::SplitCopies(m_Oriented)) return ReduceAlike(*copies);
             if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
             if (partedCount > 0) {
                 if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
@@ -244,7 +253,7 @@ private:
         return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
     }
 
-    Result<Mesh, ExitCode> ReduceAlike(const MeshHealing::Details::MeshCopies& copies) {
+    Result<Mesh, ExitCode> ReduceAlike(MeshHealing::Details::MeshCopies& copies) {
         const auto halfOf = [](std::optional<std::uint64_t> count) {
             return count ? std::optional(*count / 2) : count;
         };
@@ -258,6 +267,7 @@ private:
                                       .ProgressBar = &m_Step};
         const auto [light, code] = Reduction(input).Run();
         if (code != ExitCode::Success) return {{}, code};
+        LevelGrain(copies.Second.Convert());
         return {MeshHealing::Details::JoinCopies(light, copies), code};
     }
 

@@ -191,15 +191,21 @@ TEST(ReduceMesh, BordersOfColorsStaySharpInGrain) {
 TEST(ReduceMesh, GrainLeavesNoBlotches) {
     constexpr double Level = 120.0, Deviation = 25.0;
     const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
-    Mesh mesh = Shapes::Together(Shapes::Sheet(60, 60), landmark);
-    mesh.Convert().SetType(MeshCore::RgbColor);
-    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Level), 0, 0);
-    Testing::AddGrain(mesh, Deviation);
-    const Mesh light = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 16}).Output;
-    double squares = 0.0;
-    for (const MeshVertex* const v : light.GetVertices())
-        squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
-    EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.6 * Deviation);
+    const GPolyhedron hills = Shapes::Together(
+        Shapes::Sheet(60, 60, [](double x, double y) { return 3 * std::sin(x / 5) * std::cos(y / 6); }), landmark);
+    for (const bool isStoredTwice : {false, true}) {
+        Mesh mesh = isStoredTwice ? Shapes::Together(hills, hills) : GPolyhedron(hills);
+        mesh.Convert().SetType(MeshCore::RgbColor);
+        for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Level), 0, 0);
+        Testing::AddGrain(mesh, Deviation);
+        const Mesh light =
+            ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 16}).Output;
+        ASSERT_LT(light.GetTriangleCount(), mesh.GetTriangleCount() / 10);
+        double squares = 0.0;
+        for (const MeshVertex* const v : light.GetVertices())
+            squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
+        EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.5 * Deviation) << isStoredTwice;
+    }
 }
 
 TEST(ReduceMesh, SeamsKeepTheirCourseAlsoWhereTheyLieClose) {
