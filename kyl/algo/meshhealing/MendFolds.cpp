@@ -560,7 +560,7 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending) {
             if (!mendBy(Edits::Final, DeepestDent) && mending == Mending::Lenient) mendBy(Edits::Opening, MostMoved);
         }
     }
-    if (FindFoldedPairs(mended.Convert()).size() == count) return false;
+    if (FindFoldedPairs(mended.Convert()).size() >= count) return false;
     mesh = mended;
     return true;
 }
