@@ -354,6 +354,8 @@ MeshVertex* ContourInserter::Step(MeshVertex& v, bool hasVertexAtEnd) {
         const std::optional<SegmentView> view =
             normal ? SegmentView::Along(*normal, v.Position, m_Segment.Q) : std::nullopt;
         if (!view) continue;
+        // Seen from its end, as along the normal of a needle, a segment is as short as what counts as one place.
+        if (!m_Direction && view->Length <= s_AbsoluteAccuracy) continue;
 
         if (MeshVertex* const w = RingVertexOnTheWay(star, *view)) {
             if (m_Segment.VertexPassMode == VertexPass::Never) return nullptr;

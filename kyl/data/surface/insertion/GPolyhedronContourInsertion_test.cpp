@@ -280,6 +280,47 @@ TEST(ContourInsertion, AnEdgeBetweenNeedlesIsCollapsed) {
     }
 }
 
+// The points of a line are joined to the triangles on its left or on its right at random, and needles fill what is
+// between. Two marks around a needle would be a zone, and all else would go.
+TEST(MeshContour, ALineAlongNeedlesEnclosesNone) {
+    constexpr unsigned Last = 12, Left = 13, Right = 14;
+    std::vector<GPointDouble> points;
+    for (unsigned i = 0; i <= Last; ++i)
+        points.push_back(GPointDouble(14.4, 59.3, -0.7) + GVector3(47, 88, -2) * (i * 3.5e-5));
+    const Multiline line(points);
+    points.insert(points.end(), {{0, 84, 0}, {22, 45, -1}});
+    for (unsigned seed = 50; seed < 100; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        std::vector<unsigned> sides[2] = {{0}, {0}};
+        for (unsigned i = 1; i < Last; ++i) sides[random.Index(2)].push_back(i);
+        std::vector<Shapes::Corners> triangles;
+        for (auto& side : sides) {
+            side.push_back(Last);
+            for (std::size_t i = 1; i < side.size(); ++i)
+                triangles.push_back(&side == sides ? Shapes::Corners{Left, side[i - 1], side[i]}
+                                                   : Shapes::Corners{Right, side[i], side[i - 1]});
+        }
+        std::vector<unsigned> between = sides[1];
+        between.insert(between.end(), sides[0].rbegin() + 1, sides[0].rend() - 1);
+        const auto fill = [&](const auto& self, std::size_t from, std::size_t to) {
+            if (to < from + 2) return;
+            const std::size_t tip = from + 1 + random.Index(to - from - 1);
+            triangles.push_back({between[from], between[tip], between[to]});
+            self(self, from, tip);
+            self(self, tip, to);
+        };
+        fill(fill, 0, between.size() - 1);
+
+        Mesh mesh(std::make_unique<GPolyhedron>(Shapes::FromArrays(points, triangles)));
+        const std::vector<Mesh> whole =
+            GPolyhedron::MeshContour({}, NoDirection, mesh, {line}, 0.0, EdgeSplit::Close, GPolyhedron::MeshContourTrim,
+                                     nullptr, VertexPass::Close, 0.0);
+        ASSERT_EQ(whole.size(), 1u);
+        EXPECT_GE(whole[0].GetTriangleCount(), triangles.size());
+    }
+}
+
 TEST(MeshContour, AMeshIsDividedAndKeepsItsLargestZone) {
     const Multiline inner = Polylines::Circle(1.3, 9, {4.1, 4.7, 0}), cut{{8.5, -1, 0}, {8.5, 4.3, 0}, {8.5, 11, 0}};
     for (const GVector3& direction : {Up, -Up, NoDirection}) {
