@@ -331,7 +331,7 @@ private:
             std::tuple rank(folded, false, edit.Volume);
             if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
                 (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth) ||
-                ((edit.Lost || !CompletesFaces(edit, around)) && LeavesGap(edit)))
+                ((MayTakeFin(edit) || !CompletesFaces(edit, around)) && LeavesGap(edit)))
                 return;
             const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
             if (isCrossing && (m_Mending == Mending::Strict || (best && rank >= least))) return;
@@ -355,6 +355,9 @@ private:
         constexpr double MostLeft = 0.9;
         return m_Allowed == Edits::Any && folded <= MostLeft * SumFolded(CornersOf(edit.Removed), around);
     }
+
+    // A file's fins may be many, as the leaves of a tree are. Traces of a cut aren't missed.
+    bool MayTakeFin(const Edit& edit) const { return edit.Lost && m_Mending == Mending::Lenient; }
 
     // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when a flip has
     // given the quadrangle there its right diagonal. So does a surface when a collapse has taken a fin away.
