@@ -27,6 +27,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/Prefetch_internal.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -51,15 +52,6 @@ bool IsOnSharpEdge(const MeshVertex* v) {
 
 // Collapses jump all over the mesh, and each follows some hundred pointers to memory that is in no cache. One by one,
 // that is most of the time. So they are asked for ahead, level by level, and all of a level are under way together.
-// Inlined by force: the compiler drops a call of a function that does nothing else.
-template <class T>
-[[gnu::always_inline]] inline void Prefetch(const T* object) {
-    constexpr std::uintptr_t CacheLine = 64;  // bytes
-    if (!object) return;                      // harmless, but it would cost a search of the page tables each time
-    const auto address = reinterpret_cast<std::uintptr_t>(object);
-    for (std::uintptr_t line = address & ~(CacheLine - 1); line < address + sizeof(T); line += CacheLine)
-        __builtin_prefetch(reinterpret_cast<const void*>(line));
-}
 
 // Without a look at it, which would wait: the record is the datum that was added last.
 template <class Record, class Element>

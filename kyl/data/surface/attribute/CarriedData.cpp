@@ -27,6 +27,7 @@
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/Prefetch_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 #include "kyl/texture/KylTexture.h"
 
@@ -40,6 +41,7 @@ using Multithread::Indices;
 using Multithread::TBBHelper::BreakableParallelForRange;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
+using Multithread::TBBHelper::ParallelForRange;
 using Primitive::ColorValue;
 using Primitive::TriangleSearchOctree;
 
@@ -47,8 +49,8 @@ namespace {
 
 constexpr std::size_t SearchesPerChunk = 64;  // of a parallel loop
 
-GPointDouble CenterOf(const Triangle& t) {
-    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+GPointDouble CenterOf(const Triangle* t) {
+    return t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
 }
 
 // What lies under a place: a triangle, and the weights of its corners there, which are negative beyond an edge.
@@ -64,38 +66,50 @@ struct PlaceBelow {
 
 // From a triangle straight towards what lies under a place, over one edge after the other. The way ends at a border, at
 // a closed edge, and where the surface bends so that the place lies beside both triangles.
+class StraightWalk {
+public:
+    StraightWalk() = default;
+    explicit StraightWalk(Triangle& start) : m_Place{&start, {}} {}
+
+    const PlaceBelow& GetPlace() const { return m_Place; }  // its weights are known when the walk is over
+
+    template <class WeightsIn, class IsClosed>
+    bool GoOn(const WeightsIn& weightsIn, const IsClosed& isClosed) {  // false at the end
+        constexpr int MostSteps = 100;                                 // around the tip of a cone there may be no end
+        m_Place.Weights = weightsIn(*m_Place.On);
+        if (m_Place.IsInside() || m_Steps++ == MostSteps) return false;
+        const auto least = std::ranges::min_element(m_Place.Weights);
+        const int edge = Primitive::NextCorner(int(least - m_Place.Weights.begin()));
+        Triangle* const next = m_Place.On->Neighbor[edge];
+        if (!next || next == m_Former || isClosed(*m_Place.On, edge)) return false;
+        m_Former = std::exchange(m_Place.On, next);
+        return true;
+    }
+
+private:
+    PlaceBelow m_Place = {};
+    const Triangle* m_Former = nullptr;
+    int m_Steps = 0;
+};
+
 template <class WeightsIn, class IsClosed>
 PlaceBelow WalkStraight(Triangle& start, const WeightsIn& weightsIn, const IsClosed& isClosed) {
-    constexpr int MostSteps = 100;  // around the tip of a cone there may be no end
-    PlaceBelow place{&start, weightsIn(start)};
-    const Triangle* former = nullptr;
-    for (int steps = 0; steps < MostSteps && !place.IsInside(); ++steps) {
-        const auto least = std::ranges::min_element(place.Weights);
-        const int edge = Primitive::NextCorner(int(least - place.Weights.begin()));
-        Triangle* const next = place.On->Neighbor[edge];
-        if (!next || next == former || isClosed(*place.On, edge)) break;
-        former = std::exchange(place.On, next);
-        place.Weights = weightsIn(*next);
+    StraightWalk walk(start);
+    while (walk.GoOn(weightsIn, isClosed)) {
     }
-    return place;
+    return walk.GetPlace();
 }
 
-// The triangle that a place lies low over, if the straight way leads there, with the square of the height. Mostly it
-// does, and takes a small part of the time of a search for what is nearest.
-template <class IsClosed>
-std::optional<PlaceBelow> FindLowOver(const GPointDouble& p, Triangle& start, const IsClosed& isClosed,
-                                      double& square) {
+// Where a straight way has led: if the place lies low over the triangle there, the square of the height. Mostly it
+// does, and that takes a small part of the time of a search for what is nearest.
+std::optional<double> SquareIfLow(const GPointDouble& p, const PlaceBelow& place) {
     constexpr double Low = 0.1;  // in edges: so near to a valley, either side will do
-    const PlaceBelow place = WalkStraight(
-        start, [&p](const Triangle& t) { return WeightsAt(t, p); }, isClosed);
     if (!place.IsInside()) return std::nullopt;
     const GVector3 normal = std::as_const(*place.On).GetNormal(0), way = p - place.On->Corner(0);
     const double along = Dot(way, normal), area = normal.SquareLength();
     if (!(along * along <= Low * Low * area * (place.On->Corner(1) - place.On->Corner(0)).SquareLength()))
         return std::nullopt;
-    if (!(area > 0.0)) return std::nullopt;
-    square = along * along / area;
-    return place;
+    return area > 0.0 ? std::optional(along * along / area) : std::nullopt;
 }
 
 constexpr auto IsNeverClosed = [](const Triangle&, int) { return false; };
@@ -109,14 +123,76 @@ double SquareHeight(const Triangle& t) {  // the least one
     return longest > 0.0 ? t.GetNormal(0).SquareLength() / longest : 0.0;
 }
 
-// The triangle under the centre of another one. The walk there ends as soon as it is near enough, since most of the
-// time would go into making sure that no neighbour is nearer.
-Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
-    if (const auto place = FindLowOver(CenterOf(t), *start, IsNeverClosed, square)) return place->On;
+// Calls body(element, place) for each, with the place to which a straight way leads: from near(element), a triangle of
+// the old surface, towards what lies under placeOf(element). Elements with nothing near are left out.
+//
+// Most of the time would go into waiting for the memory of one triangle after the other. So some elements are on their
+// way side by side, and all that they need next is fetched at once.
+template <class Element, class Near, class PlaceOf, class Body>
+void ForEachOver(const std::vector<Element>& elements, const Near& near, const PlaceOf& placeOf, const Body& body) {
+    struct OnItsWay {
+        const Element* Of;
+        GPointDouble To;
+        StraightWalk Walk;
+        const Triangle& At() const { return *Walk.GetPlace().On; }
+        bool GoOn() {
+            return Walk.GoOn([this](const Triangle& t) { return WeightsAt(t, To); }, IsNeverClosed);
+        }
+    };
+    constexpr std::size_t SideBySide = 16;
+    const auto walkTogether = [&](std::span<const Element> some) {
+        std::array<OnItsWay, SideBySide> all;
+        std::array<OnItsWay*, SideBySide> going;
+        std::size_t count = 0;
+        for (const Element& e : some) {
+            Triangle* const start = near(e);
+            if (!start) continue;
+            all[count] = {&e, placeOf(e), StraightWalk(*start)};
+            going[count] = &all[count];
+            ++count;
+        }
+        const std::span known(all.data(), count);
+        while (count > 0) {
+            const std::span left(going.data(), count);
+            for (const OnItsWay* const each : left) Prefetch(&each->At());
+            for (const OnItsWay* const each : left)
+                for (const MeshVertex* const v : each->At().Vertex) Prefetch(v);
+            count = 0;
+            for (OnItsWay* const each : left)
+                if (each->GoOn()) going[count++] = each;
+        }
+        for (const OnItsWay& each : known) {
+            Prefetch(each.At().ExtraData.GetFirst());
+            for (const MeshVertex* const v : each.At().Vertex) Prefetch(v->ExtraData.GetFirst());
+        }
+        for (const OnItsWay& each : known) body(*each.Of, each.Walk.GetPlace());
+    };
+    ParallelForRange(MakeBlockedRange(elements, SearchesPerChunk), [&](const auto& chunk) {
+        for (std::span<const Element> left(chunk.begin(), chunk.end()); !left.empty();) {
+            const std::size_t count = std::min(SideBySide, left.size());
+            walkTogether(left.first(count));
+            left = left.subspan(count);
+        }
+    });
+}
+
+// The triangle under the centre of another one, where a straight way has led there. Any further walk ends as soon as it
+// is near enough, since most of the time would go into making sure that no neighbour is nearer.
+Triangle* FindUnder(const Triangle& t, Triangle* start, const PlaceBelow& straight, double& square) {
+    const GPointDouble center = CenterOf(&t);
+    if (const auto low = SquareIfLow(center, straight)) {
+        square = *low;
+        return straight.On;
+    }
     // Of the smaller one: beside a large triangle, a small or slender one may lie wholly behind a seam, and yet be
     // near.
     const double height = std::min(SquareHeight(*start), SquareHeight(t));
-    return ClosestTriangleWalkInRegion(CenterOf(t), start, GoodEnough * GoodEnough * height, nullptr, square);
+    return ClosestTriangleWalkInRegion(center, start, GoodEnough * GoodEnough * height, nullptr, square);
+}
+
+Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
+    const auto weightsIn = [center = CenterOf(&t)](const Triangle& old) { return WeightsAt(old, center); };
+    return FindUnder(t, start, WalkStraight(*start, weightsIn, IsNeverClosed), square);
 }
 
 template <class Table, class Test>
@@ -369,22 +445,23 @@ std::optional<Point2D> TextureIfAny(const Triangle& t, const std::array<double, 
     return TextureNear(t, weights);
 }
 
-Foot CarryToVertex(Triangle& near, const CommonTerms& terms, const SeamTable* seams, MeshVertex& v) {
+Foot CarryToVertex(Triangle& near, PlaceBelow place, const CommonTerms& terms, const SeamTable* seams, MeshVertex& v) {
     Foot foot;
-    std::optional<PlaceBelow> place = FindLowOver(v.Position, near, IsNeverClosed, foot.Square);
-    if (!place) {
+    if (const auto low = SquareIfLow(v.Position, place)) {
+        foot.Square = *low;
+    } else {
         Triangle* const nearest = ClosestTriangleWalkInRegion(v.Position, &near, 0.0, nullptr, foot.Square);
         if (!nearest) foot.Square = 0.0;
         Triangle& below = nearest ? *nearest : near;
         place = {&below, WeightsAt(below, v.Position)};
     }
-    foot.Below = place->On;
-    if (const auto texture = TextureIfAny(*place->On, place->Weights)) {
-        if (seams) foot.Piece = seams->PieceOf(*place->On);
+    foot.Below = place.On;
+    if (const auto texture = TextureIfAny(*place.On, place.Weights)) {
+        if (seams) foot.Piece = seams->PieceOf(*place.On);
         foot.HasTexture = true;
         foot.Texture = *texture;
     }
-    terms.CarryToVertex(*place->On, place->Weights, v);
+    terms.CarryToVertex(*place.On, place.Weights, v);
     return foot;
 }
 
@@ -396,8 +473,10 @@ const Triangle& BelowCorner(Triangle& belowCenter, const Foot& ofVertex, const G
     if (ofVertex.Below && ofVertex.Piece == piece && piece != SeamTable::NoPiece) return *ofVertex.Below;
     for (int k = 0; k < 3 && ofVertex.Below; ++k)
         if (belowCenter.Neighbor[k] == ofVertex.Below && !IsBarrier(belowCenter, k)) return *ofVertex.Below;
+    const auto weightsIn = [&corner](const Triangle& t) { return WeightsAt(t, corner); };
+    const PlaceBelow place = WalkStraight(belowCenter, weightsIn, IsBarrier);
+    if (SquareIfLow(corner, place)) return *place.On;
     double square = 0.0;
-    if (const auto place = FindLowOver(corner, belowCenter, IsBarrier, square)) return *place->On;
     const Triangle* const found = ClosestTriangleWalkInRegion(corner, &belowCenter, ofVertex.Square, IsBarrier, square);
     return found ? *found : belowCenter;
 }
@@ -529,9 +608,12 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
            const std::vector<Triangle*>& triangles, const std::vector<MeshVertex*>& vertices,
            const GPolyhedron& target) {
     std::vector<Foot> feet(target.Vertices.size());
-    ParallelForEach(MakeBlockedRange(vertices, SearchesPerChunk), [&](MeshVertex* v) {
-        Triangle* const near = v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
-        if (near) feet[v->TableIndex] = CarryToVertex(*near, terms, seams, *v);
+    const auto nearVertex = [&below](const MeshVertex* v) {
+        return v->TriUsing ? below[v->TriUsing->TableIndex] : nullptr;
+    };
+    const auto placeOf = [](const MeshVertex* v) { return v->Position; };
+    ForEachOver(vertices, nearVertex, placeOf, [&](MeshVertex* v, const PlaceBelow& place) {
+        feet[v->TableIndex] = CarryToVertex(*nearVertex(v), place, terms, seams, *v);
     });
     const bool hasColors = target.GetType() == GPolyhedron::RgbColor;
     std::vector<ColorBelow> colors(hasColors ? target.Triangles.size() : 0);
@@ -541,7 +623,7 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
         CarryToTriangle(*old, terms, *t);
         if (HasSamePlace(*old, *t)) return;  // as most have that a Boolean leaves
         if (hasColors && terms.IsColored(*old))
-            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
+            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(t)));
         CarryTextureCoordinates(*old, feet, seams, *t);
     });
     if (hasColors) KeepContrast(colors, vertices, target);
@@ -577,13 +659,13 @@ public:
     explicit OldSurface(const GPolyhedron& mesh) : m_Mesh(mesh), m_All(mesh) {}
 
     // The triangle under the centre of a new one, by a walk from one that lies near. Null when it ends elsewhere.
-    static Triangle* WalkBelow(const Triangle& t, Triangle* near) {
+    static Triangle* WalkBelow(const Triangle& t, Triangle* near, const PlaceBelow& straight) {
         constexpr double Near = 0.5, Alike = 0.3;  // in sizes; a cosine
         const GVector3 normal = t.GetNormal(1);
         const double size = t.LongestEdge();
         double square = 0.0;
-        Triangle* const found = WalkUnder(t, near, square);
-        const bool isBelow = found && square <= Near * Near * size * size && !IsBeside(CenterOf(t), *found, square) &&
+        Triangle* const found = FindUnder(t, near, straight, square);
+        const bool isBelow = found && square <= Near * Near * size * size && !IsBeside(CenterOf(&t), *found, square) &&
                              (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0);
         return isBelow ? found : nullptr;
     }
@@ -591,7 +673,7 @@ public:
     // The same among all triangles: the nearest; but one that faces the same way, if there is any within the new
     // triangle's size. For the sides of a thin wall may lie as near.
     Triangle* SearchBelow(const Triangle& t) {
-        const GPointDouble centre = CenterOf(t);
+        const GPointDouble centre = CenterOf(&t);
         const GVector3 normal = t.GetNormal(1);
         double square = 0.0;
         Triangle* const nearest = Search(centre, NoLimit, nullptr, square);
@@ -648,10 +730,12 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
     };
     OldSurface surface(source);
     const bool isHardlyNew = below.size() == source.Triangles.size();  // where many were split, it would be in vain
-    ParallelForEach(MakeBlockedRange(touched, SearchesPerChunk), [&](const Triangle* t) {
+    if (!isStartKnown && !isHardlyNew)
+        for (const Triangle* const t : touched) below[t->TableIndex] = nullptr;
+    const auto start = [&below](const Triangle* t) { return below[t->TableIndex]; };
+    ForEachOver(touched, start, CenterOf, [&](const Triangle* t, const PlaceBelow& place) {
         Triangle*& found = below[t->TableIndex];
-        const bool isNear = found && (isStartKnown || (isHardlyNew && HaveCommonEdge(*found, *t)));
-        found = isNear ? OldSurface::WalkBelow(*t, found) : nullptr;
+        found = isStartKnown || HaveCommonEdge(*found, *t) ? OldSurface::WalkBelow(*t, found, place) : nullptr;
     });
     std::vector<bool> isReached(below.size(), true);
     for (const Triangle* const t : touched) isReached[t->TableIndex] = below[t->TableIndex] != nullptr;
@@ -664,9 +748,10 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
         while (!next.empty()) {
             ring.swap(next);
             next.clear();
-            ParallelForEach(MakeBlockedRange(ring, SearchesPerChunk), [&below](const Step& step) {
-                Triangle* const near = step.From ? below[step.From->TableIndex] : nullptr;
-                below[step.To->TableIndex] = near ? OldSurface::WalkBelow(*step.To, near) : nullptr;
+            const auto near = [&below](const Step& step) { return step.From ? below[step.From->TableIndex] : nullptr; };
+            const auto placeOf = [](const Step& step) { return CenterOf(step.To); };
+            ForEachOver(ring, near, placeOf, [&](const Step& step, const PlaceBelow& place) {
+                below[step.To->TableIndex] = OldSurface::WalkBelow(*step.To, near(step), place);
             });
             for (const auto& [t, from] : ring) {
                 if (!below[t->TableIndex]) below[t->TableIndex] = surface.SearchBelow(*t);
@@ -816,7 +901,7 @@ private:
     void Read(Triangle& t) {
         if (std::ranges::none_of(t.Vertex, [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
             return;
-        const PlaceBelow center = m_Former.Find(CenterOf(t), t, Way::Any);
+        const PlaceBelow center = m_Former.Find(CenterOf(&t), t, Way::Any);
         Triangle& below = *center.On;
         if (!m_Colors.empty()) m_Colors[t.TableIndex] = ColorBelow(t, below, center.Weights);
         if (m_Triangles.empty()) return;
