@@ -601,31 +601,40 @@ void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
     if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
 }
 
-enum class First { Fill, Cut };
+void Cut(Mesh& mesh, Defects& defects, double tolerance) {
+    const auto cut = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
+    if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", cut, mesh, defects);
+}
 
-// Solids can be united once their holes are closed. Sheets often can't: some get sound only when they are cut before.
-void FillAndCut(Mesh& mesh, Defects& defects, First first) {
-    const auto cut = [&](double tolerance) {
-        const auto part = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
-        if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", part, mesh, defects);
-    };
-    const bool wasFlat = defects.Flat > 0;
-    if (wasFlat) Tidy(mesh, defects, 1e-6);  // before they are cut, and make more
-    if (first == First::Cut) cut(1e-6);
-    const Mesh tidied = mesh;
+void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
+    const Mesh former = mesh;
     const std::size_t open = defects.Open;
     for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
         const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
         if (defects.Open > 0) Try("Filling", fill, mesh, defects);
     }
     if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
-    cut(1e-6);
-    if (!wasFlat || !mesh.IsShallowCopy(tidied)) Tidy(mesh, defects, 1e-6);
+    Cut(mesh, defects, 1e-6);
+    if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
     if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
-        cut(1e-7);
+        Cut(mesh, defects, 1e-7);
         Tidy(mesh, defects, 1e-6);
     }
     if (defects.Flat > 0) Tidy(mesh, defects, 1e-5);  // long needles
+}
+
+// Solids can be united once their holes are closed. Sheets often can't: some get sound only when they are cut before.
+void RepairTheRest(Mesh& mesh, Defects& defects) {
+    const bool mayCutFirst = defects.Crossing > 0 && defects.Open > 0, wasFlat = defects.Flat > 0;
+    if (wasFlat) Tidy(mesh, defects, 1e-6);  // before they are cut, and make more
+    const Mesh tidied = mesh;
+    auto [other, left] = std::pair(mesh, defects);
+    FillAndCut(mesh, defects, wasFlat);
+    if (!mayCutFirst || defects.CountTwisted() == 0) return;
+    Cut(other, left, 1e-6);
+    if (other.IsShallowCopy(tidied)) return;  // all would come out the same
+    FillAndCut(other, left, wasFlat);
+    if (defects.IsWorseThan(left)) std::tie(mesh, defects) = std::pair(other, left);
 }
 
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
@@ -690,13 +699,7 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
-    const auto healed = std::pair(mesh, defects);
-    FillAndCut(mesh, defects, First::Fill);
-    if (defects.CountTwisted() > 0 && healed.second.Crossing > 0 && healed.second.Open > 0) {
-        auto [other, left] = healed;
-        FillAndCut(other, left, First::Cut);
-        if (defects.IsWorseThan(left)) std::tie(mesh, defects) = std::pair(other, left);
-    }
+    RepairTheRest(mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
     if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
