@@ -398,8 +398,9 @@ struct Face {
     std::vector<Face*> partners = {};
     std::optional<Data::Surface::Details::BoxTree> partnerTree = {};  // of their indices, where there are many
     std::vector<const Face*> overlapping = {};                        // those of the partners that lie on it
-    // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none.
-    std::unordered_map<const MeshVertex*, MeshVertex*> places = {};
+    // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none. Nothing
+    // while it waits for its place.
+    std::unordered_map<const MeshVertex*, std::optional<MeshVertex*>> places = {};
     std::vector<MeshVertex*> inner = {};
     std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts = {};
     bool isSettled = false;
@@ -538,16 +539,21 @@ private:
         if (!clipped) return;
         MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle);
         MeshVertex* const b = m_Vertices.FindOrAdd(clipped->End(), *face.triangle);
-        m_Offers.insert(m_Offers.end(), {{&face, a}, {&face, b}});
+        for (MeshVertex* const v : {a, b}) Offer(face, v);
         if (a != b) face.cuts.emplace_back(a, b);
     }
 
     // ---- Vertices find their places
 
+    // Once: of a thousand triangles that lie on each other, each offers it to all others.
+    void Offer(Face& face, MeshVertex* v) {
+        if (face.places.try_emplace(v).second) m_Offers.emplace_back(&face, v);
+    }
+
     void OfferToPartners(Face& face, MeshVertex* v) {
         const GBBox place(v->Position, v->Position);
         const auto offerTo = [&](Face* partner) {
-            if (partner->box.Contains(place) && !partner->places.contains(v)) m_Offers.emplace_back(partner, v);
+            if (partner->box.Contains(place)) Offer(*partner, v);
         };
         constexpr std::size_t Many = 100;  // as where a town stands on one large triangle
         if (face.partners.size() < Many) {
@@ -568,18 +574,20 @@ private:
     void PlaceOffered() {
         for (; !m_Offers.empty(); m_Offers.pop_front()) {
             const auto [face, v] = m_Offers.front();
-            const auto [place, isNew] = face->places.try_emplace(v, nullptr);
-            if (!isNew || face->triangle->GetArea() < m_Tol * m_Tol) continue;
+            std::optional<MeshVertex*>& place = face->places[v];
+            if (place) continue;  // it was found on an edge meanwhile
+            place = nullptr;
+            if (face->triangle->GetArea() < m_Tol * m_Tol) continue;
             const Triangle& t = *face->triangle;
             const int corner = t.FindVertexIndex(v);
             const int location = corner >= 0 ? Location::FirstCorner + corner
                                              : face->plane.LocatePoint(t, v->Position, Plane::SnapSlack);
             if (location == Location::Nowhere) continue;
             face->isSettled = false;
-            place->second = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
+            place = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
             if (location == Location::Inside) face->inner.push_back(v);
             if (IsEdge(location)) AddToEdge(t.Vertex[location], t.Vertex[NextCorner(location)], v);
-            OfferToPartners(*face, place->second);
+            OfferToPartners(*face, *place);
         }
     }
 
@@ -609,7 +617,7 @@ private:
         for (MeshVertex* const v : face->inner) sketch.AddInner(v);
         const auto placeOf = [face](MeshVertex* v) {
             const auto found = face->places.find(v);
-            return found == face->places.end() ? v : found->second;  // a corner that was never offered
+            return found == face->places.end() ? v : found->second.value_or(nullptr);  // a corner may be unknown
         };
         for (const auto& [a, b] : face->cuts) sketch.AddCut(placeOf(a), placeOf(b));
         return sketch;
@@ -624,7 +632,7 @@ private:
             const GPointDouble &a = sketch.VertexAt(sketch.GetCuts()[i].first)->Position,
                                &b = sketch.VertexAt(sketch.GetCuts()[i].second)->Position;
             MeshVertex* const v = m_Vertices.FindOrAdd(a + where * (b - a), *face.triangle);
-            m_Offers.emplace_back(&face, v);
+            Offer(face, v);
             crossings[i].push_back(v);
             crossings[j].push_back(v);
         });
