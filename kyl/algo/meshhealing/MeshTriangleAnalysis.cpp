@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
+#include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -103,22 +103,19 @@ std::uint32_t NumberPieces(const Mesh& mesh, const Records& records) {
     return count;
 }
 
-// False when the search fails.
-bool LabelParts(const Mesh& mesh, const Records& records, Thermometer* progress) {
+void LabelParts(const Mesh& mesh, const Records& records, Thermometer* progress) {
     const std::uint32_t count = NumberPieces(mesh, records);
-    if (count == 1) return true;
-    const auto [found, code] = ComputeSelfIntersections::Compute({.Mesh = &mesh, .TheThermometer = progress});
-    if (code == ComputeSelfIntersections::ExitCode::Error) return false;
-
+    if (count == 1) return;
+    using namespace SelfIntersection;
+    const auto partOf = [&](const Triangle& t) { return records[t.TableIndex]->PartId; };
+    std::vector<IntersectionTriTri> found;
+    IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType::All, mesh, found, ContactTolerance, progress,
+                                         [&](const Triangle& a, const Triangle& b) { return partOf(a) != partOf(b); });
     DisjointSets parts(count);
-    for (const TriangleIntersection& crossing : found.Intersections) {
-        const auto [a, b] = crossing.Triangles;
-        parts.unite_lock_free(records[a->TableIndex]->PartId, records[b->TableIndex]->PartId);
-    }
+    for (const IntersectionTriTri& pair : found) parts.unite_lock_free(partOf(*pair.First), partOf(*pair.Second));
     std::vector<std::uint32_t> smallest(count);  // by root
     for (std::uint32_t piece = count; piece-- > 0;) smallest[parts.find(piece)] = piece;
     for (Record* const record : records) record->PartId = smallest[parts.find(record->PartId)];
-    return true;
 }
 
 ExitCode Run(const MeshTriangleAnalysis::Input& iParam, Mesh& mesh) {
@@ -132,7 +129,8 @@ ExitCode Run(const MeshTriangleAnalysis::Input& iParam, Mesh& mesh) {
     const EdgeTable edges(mesh);
     MarkNonManifold(mesh, edges, records);
     if (iParam.Analyses & Analysis::AllChunks) LabelChunks(edges, records, iParam.Analyses & Analysis::MergedChunks);
-    return !withParts || LabelParts(mesh, records, progress.Next()) ? ExitCode::Success : ExitCode::Error;
+    if (withParts) LabelParts(mesh, records, progress.Next());
+    return ExitCode::Success;
 }
 
 }  // namespace

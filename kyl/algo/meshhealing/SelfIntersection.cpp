@@ -131,13 +131,14 @@ void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector
                       std::back_inserter(out));
 }
 
-std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
-                                                  std::vector<IntersectionTriTri>& out, double tol,
-                                                  Thermometer* progress) {
+std::int16_t IntersectionTriTri::GetIntersections(
+    ComputeIntersectionTriTriType type, const Mesh& mesh, std::vector<IntersectionTriTri>& out, double tol,
+    Thermometer* progress, const std::function<bool(const Triangle&, const Triangle&)>& isWanted) {
     if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
     constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
     const auto isNear = [&](const Triangle& a, const Triangle& b) {
-        return !AreFarApart(a, b, Safety * tol) && !OnlyShareCorner(a, b, Safety * tol);
+        return (!isWanted || isWanted(a, b)) && !AreFarApart(a, b, Safety * tol) &&
+               !OnlyShareCorner(a, b, Safety * tol);
     };
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);

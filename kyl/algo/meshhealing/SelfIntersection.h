@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "kyl/algo/meshhealing/TriangleContact.h"
@@ -29,8 +30,10 @@ struct IntersectionTriTri : PotentialIntersection {
                                           Thermometer* progress, double tol = 1e-6);
 
     // Appends those that touch in a way that is asked for, and gives a SearchResult. The mesh has no octree afterwards.
+    // With isWanted, only pairs of which it holds; several threads call it.
     static std::int16_t GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
-                                         std::vector<IntersectionTriTri>& out, double tol, Thermometer* progress);
+                                         std::vector<IntersectionTriTri>& out, double tol, Thermometer* progress,
+                                         const std::function<bool(const Triangle&, const Triangle&)>& isWanted = {});
 };
 
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection
