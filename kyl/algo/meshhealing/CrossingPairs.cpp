@@ -15,10 +15,16 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress) {
+using Data::Surface::MeshEdit;
+using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::IsSurelyClear;
+using Data::Surface::Details::TriangleWithNormal;
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+
+namespace {
+
+Pairs FindPairs(const MeshCore& mesh, Thermometer* progress) {
     using Crossing = Data::Surface::iS3_IntersectionTriTri;
-    const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);  // it may be that of other places
-    if (Data::Surface::Details::IsSurelyClear(mesh, progress)) return {};
     Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
     std::vector<Crossing> found;
     Crossing::GetIntersections(mesh, isCrossing, found, progress);
@@ -27,44 +33,77 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore&
     return pairs;
 }
 
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
-                                                                           Thermometer* progress) {
+void KeepDeepPairs(const MeshCore& mesh, double depth, Pairs& pairs) {
     const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
-    auto pairs = FindCrossingPairs(mesh, progress);
-    std::erase_if(pairs, [&](const auto& pair) {
-        return !Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
-    });
-    return pairs;
+    std::erase_if(
+        pairs, [&](const auto& pair) { return !DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth); });
 }
 
-bool IsTangle(const MeshCore& mesh) {
-    constexpr double MostMeetings = 3e7;  // of two cuts in one triangle; each may make a vertex
-    constexpr std::uint32_t Samples = 500;
-    const std::uint32_t count = mesh.Triangles.size();
-    if (double(count) * count * count < MostMeetings) return false;
+// Calls visit(count) for some of the triangles, evenly spread, with the number of those that each crosses by more
+// than depthFor(box); until that returns false.
+template <class DepthFor, class Visit>
+void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& depthFor, const Visit& visit) {
     const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     const auto boxAround = [&](std::uint32_t i) {
         Data::Primitive::GBBox box;
         for (const GPointDouble& p : cornersOf(i)) box.Update(p);
         return box;
     };
-    std::vector<std::uint32_t> indices(count);
+    std::vector<std::uint32_t> indices(mesh.Triangles.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::BoxTree tree(indices, boxAround);
+    for (std::uint32_t i = 0; i < indices.size(); i += step) {
+        const TriangleWithNormal own(cornersOf(i));
+        const Data::Primitive::GBBox box = boxAround(i);
+        const double depth = depthFor(box);
+        std::size_t count = 0;
+        tree.ForEachMeeting(box, [&](std::uint32_t other) {
+            count += DoCrossDeeply(own, TriangleWithNormal(cornersOf(other)), depth);
+        });
+        if (!visit(count)) return;
+    }
+}
+
+}  // namespace
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress) {
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);  // it may be that of other places
+    return IsSurelyClear(mesh, progress) ? Pairs() : FindPairs(mesh, progress);
+}
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
+                                                                           Thermometer* progress) {
+    Pairs pairs = FindCrossingPairs(mesh, progress);
+    KeepDeepPairs(mesh, depth, pairs);
+    return pairs;
+}
+
+bool HasDeepCrossing(MeshCore& mesh, double depth) {
+    constexpr std::uint32_t Samples = 500;  // mostly tell, where there are many
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    if (IsSurelyClear(mesh, nullptr)) return false;
+    bool isFound = false;
+    SampleCrossings(
+        mesh, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; },
+        [&](std::size_t count) { return !(isFound = count > 0); });
+    if (isFound) return true;
+    Pairs pairs = FindPairs(mesh, nullptr);
+    KeepDeepPairs(mesh, depth, pairs);
+    return !pairs.empty();
+}
+
+bool IsTangle(const MeshCore& mesh) {
+    constexpr double MostMeetings = 3e6;  // of two cuts in one triangle; each may make a vertex
+    constexpr std::uint32_t Samples = 500;
+    const std::uint32_t count = mesh.Triangles.size();
+    if (double(count) * count * count < MostMeetings) return false;
     const std::uint32_t step = std::max(1u, count / Samples);
     std::vector<double> meetings;
-    for (std::uint32_t i = 0; i < count; i += step) {
-        const Data::Surface::Details::TriangleWithNormal own(cornersOf(i));
-        const Data::Primitive::GBBox box = boxAround(i);
-        constexpr double Rounding = 1e-6;
-        const double depth = Rounding * box.GetMaxDimension();
-        double cuts = 0.0;
-        tree.ForEachMeeting(box, [&](std::uint32_t other) {
-            cuts += Data::Surface::Details::DoCrossDeeply(
-                own, Data::Surface::Details::TriangleWithNormal(cornersOf(other)), depth);
-        });
-        meetings.push_back(0.5 * cuts * cuts * step);
-    }
+    const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
+    SampleCrossings(mesh, step, depthFor, [&](std::size_t cuts) {
+        meetings.push_back(0.5 * double(cuts) * double(cuts) * step);
+        return true;
+    });
     // Few triangles may be far larger than the others, as the ground under a town. The cuts there are many, but short.
     constexpr std::size_t FewOf = 50;
     std::ranges::sort(meetings);

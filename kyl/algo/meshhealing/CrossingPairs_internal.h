@@ -18,6 +18,9 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore&
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
                                                                            Thermometer* progress);
 
+// Whether there are any of these: soon known where the mesh crosses itself in many places, or nowhere.
+bool HasDeepCrossing(MeshCore& mesh, double depth);
+
 // Whether so many triangles cross each other that to cut them all would take minutes, and more memory than there is:
 // no surface could be found among the pieces. Looks at a sample, in a small part of the time of a search.
 bool IsTangle(const MeshCore& mesh);

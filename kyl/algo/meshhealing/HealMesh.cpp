@@ -351,9 +351,7 @@ Mesh WithAllLinks(const Mesh& mesh) {
 }
 
 // By more than rounding explains.
-bool DoesCrossItself(GPolyhedron& mesh, double tolerance) {
-    return !Details::FindDeepCrossingPairs(mesh, tolerance, nullptr).empty();
-}
+bool DoesCrossItself(GPolyhedron& mesh, double tolerance) { return Details::HasDeepCrossing(mesh, tolerance); }
 
 struct SolidsAndSheets {
     std::vector<std::unique_ptr<GPolyhedron>> Solids, Sheets;
