@@ -24,35 +24,37 @@ constexpr float NormalStep = 1.0f / 127, HeightStep = 2.0f / 255;  // so that ea
 
 double SumOfSizes(const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); }
 
-// Between which heights a triangle's part in the cell lies.
-std::pair<double, double> Heights(const Triangle& t, const GVector3& normal, const Cell<3>& cell) {
+// Widens a range of heights by those of a triangle's part in the cell.
+void WidenBy(const Triangle& t, const GVector3& normal, const Cell<3>& cell, double& low, double& high) {
     const double scale = 0.5 / cell.Quarter;
     const GVector3 a = t.Corner(0) - cell.Centre, b = t.Corner(1) - cell.Centre, c = t.Corner(2) - cell.Centre;
     const auto ofCorners = [&](const GVector3& n) {
         const double p = Dot(n, a), q = Dot(n, b), r = Dot(n, c);
         return std::pair(std::min(std::min(p, q), r) * scale, std::max(std::max(p, q), r) * scale);
     };
-    const auto [low, high] = ofCorners(normal);
-    if (a.SquareLength() + b.SquareLength() + c.SquareLength() < 400 * cell.Quarter * cell.Quarter) return {low, high};
+    auto [least, most] = ofCorners(normal);
 
     // The corners of a large triangle are too far to say much. Along its own normal it has one height, and the rest of
     // the slab's normal adds no more to that than at a corner of the cell.
-    const GVector3 own = Cross(b - a, c - a), along = Dot(own, normal) / own.SquareLength() * own;
-    const double rest = SumOfSizes(normal - along);
-    if (!std::isfinite(rest)) return {low, high};
-    const auto [least, most] = ofCorners(along);
-    return {std::max(low, least - rest), std::min(high, most + rest)};
+    if (!(a.SquareLength() + b.SquareLength() + c.SquareLength() < 400 * cell.Quarter * cell.Quarter)) {
+        if (least >= low && most <= high) return;
+        const GVector3 own = Cross(b - a, c - a), along = Dot(own, normal) / own.SquareLength() * own;
+        const double rest = SumOfSizes(normal - along);
+        if (std::isfinite(rest)) {
+            const auto [lowest, highest] = ofCorners(along);
+            least = std::max(least, lowest - rest);
+            most = std::min(most, highest + rest);
+        }
+    }
+    low = std::min(low, least);
+    high = std::max(high, most);
 }
 
 void Widen(std::uint32_t& code, std::span<const Triangle* const> triangles, const Cell<3>& cell) {
     const double x = std::int8_t(code >> 24) * NormalStep, y = std::int8_t(code >> 16) * NormalStep;
     const GVector3 normal(x, y, 1.0 - std::abs(x) - std::abs(y));
     double low = 1.0, high = -1.0;
-    for (const Triangle* const t : triangles) {
-        const auto [least, most] = Heights(*t, normal, cell);
-        low = std::min(low, least);
-        high = std::max(high, most);
-    }
+    for (const Triangle* const t : triangles) WidenBy(*t, normal, cell, low, high);
     const auto steps = [](double empty, std::uint8_t most) {
         return std::min(std::uint32_t(std::max(0.0, empty - 1e-6) / HeightStep), std::uint32_t(most));
     };

@@ -10,6 +10,7 @@
 #include <limits>
 #include <span>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -177,8 +178,9 @@ private:
         const std::size_t count = work.triangles.size() - first;
         const bool areFew = count <= 4 * TriangleTree::MostTriangles;
         TakenPlaces places;
+        const MeshVertex* hub = nullptr;  // where thousands meet in a vertex, it comes again and again
         const auto isNew = [&](const MeshVertex& v) {
-            if (!areFew) return places.Take(v);
+            if (!areFew) return std::exchange(hub, &v) != &v && places.Take(v);
             return std::none_of(work.vertices.begin(), work.vertices.end(),
                                 [&v](const MeshVertex* other) { return other == &v || *other == v; });
         };

@@ -47,13 +47,30 @@ VoxOctree3D& ChildNode(VoxOctree3D*& slot) {
 
 constexpr unsigned UpperChildren[3] = {0xF0, 0xCC, 0xAA};  // those in the upper half of their cell, by axis
 
+// The children on both sides of the places where an edge goes over from one half of the cell to the other.
+unsigned FindCrossed(const GVector3& a, const GVector3& b, double quarter, double reach) {
+    const double rounding = 1e-12 * reach;  // so near to a border, a place tells nothing
+    unsigned crossed = 0;
+#pragma GCC unroll 3
+    for (int side = 0; side < 3; ++side) {
+        if (!(a[side] * b[side] < 0.0)) continue;
+        const int i = (side + 1) % 3, j = (side + 2) % 3;
+        const double share = a[side] / (a[side] - b[side]);
+        const double p = a[i] + share * (b[i] - a[i]), q = a[j] + share * (b[j] - a[j]);
+        const auto [nearest, farthest] = std::minmax({std::abs(p), std::abs(q)});
+        if (!(nearest > rounding && farthest < 2 * quarter - rounding)) continue;
+        crossed |= (p > 0.0 ? UpperChildren[i] : ~UpperChildren[i]) & (q > 0.0 ? UpperChildren[j] : ~UpperChildren[j]);
+    }
+    return crossed;
+}
+
 // The separating axis test for a triangle and all children of a cell at once. The corners are measured from the cell's
 // centre, "quarter" is half a child's side. On every axis, children that face each other across the centre lie at the
-// same distance from it, on either side.
+// same distance from it, on either side. The test ends early when all children that are left are known to be touched.
 //
 // Rounding grows with the sum of an axis's coordinates, or of those that it was computed from.
 unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, double quarter, double margin,
-                       double reach) {
+                       double reach, unsigned known) {
     using Partition::Simd::Double2;
     using Mask2 = decltype(Double2{} > Double2{});
     const double halfSide = quarter + margin, rounding = 4e-15 * reach;
@@ -78,10 +95,12 @@ unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, 
         separated |= pick(areBeyond(place, low, high, limit), 1u << child, 1u << (7 - child));
     }
 
-    // The axes across an edge and a side of the cell. Both ends of the edge lie at the same place there.
+    // The axes across an edge and a side of the cell. Both ends of the edge lie at the same place there. First come
+    // those that part the slivers of a level fan.
     const GVector3* const corners[3] = {&a, &b, &c};
 #pragma GCC unroll 3
-    for (int side = 0; side < 3; ++side) {
+    for (int side = 2; side >= 0; --side) {
+        if ((~(separated | known) & 0xFF) == 0) break;
         const int i = (side + 1) % 3, j = (side + 2) % 3;
         Mask2 alike = {}, unlike = {};  // children in the same half by both other axes, or not
 #pragma GCC unroll 3
@@ -164,7 +183,13 @@ unsigned TriangleTree::TouchedChildren(const Triangle& t, const Box& cell, doubl
         reach = std::max(reach, farthest);
     }
     if ((children & ~withCorner) == 0) return children;
-    return children & ~FindSeparated(a, b, c, cell.Quarter, margin, reach + cell.Quarter);
+    unsigned known = 0;
+    if (reach > 8 * cell.Quarter) {  // a sliver mostly passes through just the children that its long edges do
+        const GVector3& far = (a - b).SquareLength() > (c - b).SquareLength() ? a : c;
+        known = withCorner | FindCrossed(b, far, cell.Quarter, reach) | ~children;
+        if ((~known & 0xFF) == 0) return children;
+    }
+    return children & ~FindSeparated(a, b, c, cell.Quarter, margin, reach + cell.Quarter, known);
 }
 
 void TriangleTree::Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const {
