@@ -253,6 +253,20 @@ double ShareOnBorder(const Lines& lines, const Mesh& mesh) {
     return all > 0.0 ? represented / all : 0.0;
 }
 
+// Whether all segments are free edges, but for those whose ends have become one vertex. That lies within the accuracy
+// of the place at which the mesh was cut for a point, and this within the accuracy of the point.
+bool AreAllOnBorder(const Lines& lines, const Mesh& mesh) {
+    const double reach = 2.0 * Math::Utility::s_AbsoluteAccuracy;
+    return std::ranges::all_of(lines, [&](const Multiline& line) {
+        if (line.IsEmpty()) return true;
+        unsigned found = MeshToolbox::CountRepresentedSegmentsInMesh(line, mesh, /*borderOnly=*/true, reach);
+        for (unsigned i = 1; i < line.GetPointCount(); ++i)
+            found += (line[i] - line[i - 1]).Length() < reach &&
+                     !MeshToolbox::IsSegmentRepresentedInMesh({line[i - 1], line[i]}, mesh, true, reach);
+        return found == line.GetPointCount() - 1;
+    });
+}
+
 // A gap in a contour's chain leaves both sides in one piece, and so none of it on a border. A contour may be gone
 // altogether, with what another one removed; but some must be left.
 bool HasParted(Mesh& cut, const ConstraintsGroup& group) {
@@ -284,7 +298,7 @@ Mesh BetterCut(const Mesh& mesh, const GVector3& direction, const ConstraintsGro
     const Mesh alongSurface = CutMeshAlongLines(mesh, GVector3::NullVector, group, input, progress.Next());
     const double without =
         !alongSurface.IsEmpty() && isChanged(alongSurface) ? ShareOnBorder(lines, alongSurface) : 0.0;
-    if (without == 1.0) return alongSurface;  // it would win a tie
+    if (without == 1.0 || (without > 0.0 && AreAllOnBorder(lines, alongSurface))) return alongSurface;  // wins a tie
 
     const Mesh alongDirection = CutMeshAlongLines(mesh, direction, group, input, progress.Next());
     if (alongDirection.IsEmpty()) return alongSurface;

@@ -187,12 +187,16 @@ void PointSplitter::PutBack(Triangle* t, std::uint32_t whole) {
 GPointDouble PointSplitter::SplitAt(Triangle* t, const GPointDouble& p) {
     const std::optional<EdgePoint> onEdge = OnOutline(*t, p);
     Triangle* const across = onEdge ? t->Neighbor[onEdge->Edge] : nullptr;
+    const GPointDouble place = onEdge ? onEdge->Position : p;
+    const auto isNear = [&](const GPointDouble& corner) {
+        return std::min((corner - p).SquareLength(), (corner - place).SquareLength()) < s_AbsoluteAccuracySquare;
+    };
     for (const Triangle* const each : {t, across})
         for (int k = 0; each && k < 3; ++k)
-            if ((each->Corner(k) - p).SquareLength() < s_AbsoluteAccuracySquare) return each->Corner(k);
+            if (isNear(each->Corner(k))) return each->Corner(k);
     if (across && !HasSoundLink(*t, onEdge->Edge)) return p;
 
-    auto* const v = new MeshVertex(onEdge ? onEdge->Position : p);
+    auto* const v = new MeshVertex(place);
     m_Mesh.mesh.Vertices.RecordNewElm(v);
     const std::uint32_t whole = Know(t).Whole, wholeAcross = across ? Know(across).Whole : 0;
     TakeOut(t);

@@ -28,6 +28,12 @@ TEST(SplitAtPoints, PointsMoveOntoTheirVertices) {
         EXPECT_TRUE(std::ranges::any_of(mesh.GetVertices(), [&](const auto* v) { return v->Position == p; })) << p.x;
     EXPECT_EQ(lines[0][0], lines[1][0]);
     EXPECT_EQ(lines[1][1], GPointDouble(2, 2, 0));
+
+    Mesh corner = Shapes::Sheet(1, 1);
+    lines = {{{1 - 9.7e-6, 3.5e-6, 0}}};  // only its place on the edge is as near
+    SplitAtPoints(corner, lines);
+    EXPECT_EQ(corner.GetVertexCount(), 4u);
+    EXPECT_EQ((lines[0][0] - GPointDouble(1, 0, 0)).Length(), 0.0);
 }
 
 // Into the two triangles of a sheet, and across the slivers of a fan.
