@@ -230,6 +230,7 @@ std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace&
                                  const ConstrainMesh::Input& input) {
     const WorkingFrame frame(mesh, place);
     DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
+    CloseSeams(mesh);
     Lines all;
     for (ConstraintsGroup* const group : groups.InOrder()) {
         if (group->Lines.empty()) continue;
@@ -256,14 +257,17 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
     for (const ConstrainMesh::Constraint& constraint : iParam.Constraints)
         if (const ExitCode code = groups.Add(constraint, place); code != ExitCode::Success) return {{}, code};
 
-    const Mesh before = mesh.Clone();
+    Mesh before = mesh.Clone();
     ConstrainMesh::Input input = iParam;
     for (const bool isLastTry : {false, true}) {
         Groups work = groups;
         std::optional<Lines> projected = ApplyGroups(mesh, work, place, input);
         const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
         const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before, input.ProgressBar);
-        if (isSound && !crosses) return {{std::move(*projected)}, ExitCode::Success};
+        if (isSound && !crosses) {
+            if (projected->empty()) Restore(mesh, before);
+            return {{std::move(*projected)}, ExitCode::Success};
+        }
         Mesh copy = before.Clone();
         Restore(mesh, copy);
         if (!crosses || input.Direction || isLastTry) break;

@@ -10,7 +10,7 @@
 // Each line is projected onto the mesh, and becomes a chain of its edges. Breaklines come first, then the boundary, the
 // exclusions that are cut, and those that are fitted. Where fitted lines cross, the earlier one decides the height.
 // A cut splits triangles, and only vertices very near a line give way: what stays keeps its shape, textures and
-// colours. Contours must not cross themselves.
+// colours. Contours must not cross themselves. Vertices in one place are welded, so that seams are no gaps.
 //
 // A line gets a point on each edge that it crosses, and the time grows with these points. Where thousands of slivers
 // meet in a vertex, a line across them makes thousands of triangles more.

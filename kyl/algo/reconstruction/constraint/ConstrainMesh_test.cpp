@@ -112,6 +112,25 @@ TEST(ConstrainMesh, CutsLeaveTheAreaThatTheContoursAllow) {
     }
 }
 
+// As files without common vertices give it.
+TEST(ConstrainMesh, CutsTrianglesThatArentLinked) {
+    const auto [points, triangles] =
+        Shapes::ToArrays(Shapes::Sheet(10, 10, [](double x, double) { return x * x / 9; }));
+    Shapes::Arrays loose;
+    for (const Shapes::Corners& corners : triangles) {
+        const auto first = unsigned(loose.points.size());
+        for (const unsigned corner : corners) loose.points.push_back(points[corner]);
+        loose.triangles.push_back({first, first + 1, first + 2});
+    }
+    Mesh mesh = Shapes::FromArrays(loose.points, loose.triangles);
+    const auto before = CornersOf(mesh);
+    EXPECT_EQ(Constrain(mesh, {{Rectangle(2, 2, {14, 4, 1}), Cut, Exclusion}}), Code::Success);  // beside the mesh
+    EXPECT_EQ(CornersOf(mesh), before);
+    EXPECT_EQ(Constrain(mesh, {{Rectangle(3, 4, {3.3, 2.6, 1}), Cut, Exclusion}}), Code::Success);
+    EXPECT_NEAR(AreaFromAbove(mesh), 100 - 12, 1e-3);
+    EXPECT_EQ(EulerNumber(mesh), 0);
+}
+
 TEST(ConstrainMesh, LinesWithinOneTriangleCount) {
     const Multiline square = Rectangle(0.2, 0.2, {0.6, 0.1, 0}), line{{0.6, 0.1, 0}, {0.9, 0.2, 0}};
     for (const double height : {0.0, 1.0}) {  // in the surface, and above it
