@@ -126,7 +126,10 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (mesh) Mesh(*mesh).CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     VoxBaseSegment3D grid(iParam.Multilines, 1);
     advance(1);
-    IntersectNetworkSegments(grid, iParam.AccuracyIntersection, mesh);
+    {
+        Thermometer crossing(3.0 / 8, iParam.ProgressBar);
+        IntersectNetworkSegments(grid, iParam.AccuracyIntersection, mesh, &crossing);
+    }
     advance(3);
 
     const std::vector<KylSeg3D*> segments = grid.GetLinkedSegments();

@@ -238,6 +238,15 @@ TEST(ExtractNetworkFromMultilines, LinesOnTheTwoSidesOfAThinWallDontCross) {
     EXPECT_EQ(NetworkOf({lines, Shapes::Sheet(5, 5), 0.1}).Loops.size(), 10u);
 }
 
+TEST(ExtractNetworkFromMultilines, HeedsAStopWhileLinesAreCut) {
+    const HandledExceptions handled;
+    StoppingGauge gauge(0.3);
+    const auto [network, code] =
+        ExtractNetworkFromMultilines::Compute({.Multilines = Lattice(50), .ProgressBar = &gauge});
+    EXPECT_EQ(code, ExceptionRaised);
+    EXPECT_LT(gauge.GetPosition(), 0.35);
+}
+
 TEST(ExtractNetworkFromMultilines, HardInput) {
     for (const auto& [name, line] : HardInput::Lines()) {
         SCOPED_TRACE(name);

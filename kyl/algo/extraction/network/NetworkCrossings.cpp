@@ -16,11 +16,14 @@
 #include "kyl/algo/intersection/SegmentContacts.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/selection/segment/SelPrcSegSegInt_3D.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {
 
@@ -191,10 +194,14 @@ void SplitSegmentsAtCrossing(VoxBaseSegment3D& grid, KylSeg3D* a, KylSeg3D* b, c
     }
 }
 
-int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh* mesh) {
+int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh* mesh, Thermometer* gauge) {
     const double tolerance = Intersection::AdaptAccuracy(accuracy, grid.Side);
     Intersection::RemovedSegments removed{false, {}};
-    if (!Intersection::RemoveDuplicateSegments(grid, removed, nullptr)) throw Exception::Geometric();
+    ProgressStages stages(gauge, {2, 3});
+    if (!Intersection::RemoveDuplicateSegments(grid, removed, stages.Next())) {
+        ThrowIfStopped(gauge);  // else it is a failure
+        throw Exception::Geometric();
+    }
 
     const std::vector<KylSeg3D*> segments = grid.GetLinkedSegments();
     std::vector<GVector3> directions;
@@ -211,7 +218,9 @@ int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh
         if (SharedEnd(*a, *b)) crossed.insert(pair);
     };
     SelectedList found;
+    General::ThermProgress progress(stages.Next(), double(segments.size()));
     for (KylSeg3D* segment : segments) {
+        progress.Progress(1.0, ProgressMode::Increment);
         if (std::get<1>(removed).contains(segment) || !segment->P0.IsValid() || !segment->P1.IsValid()) continue;
         std::vector<KylSeg3D*> pieces;
         for (KylSeg3D* piece = segment; piece && piece->Index == segment->Index; piece = piece->Next)

@@ -47,7 +47,7 @@ inline GPointDouble PlaceOf(const NetworkNode& node) { return node.FirstSegment-
 
 // Makes segments that meet within the accuracy share a point, and links them there. Returns how many there are then.
 // Each piece is left with the Dir of the given segment that it comes from, so the grid is no longer fit for searches.
-int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh* mesh);
+int IntersectNetworkSegments(VoxBaseSegment3D& grid, double accuracy, const Mesh* mesh, Thermometer* gauge);
 // The same for one pair, however far apart they pass. A segment that is cut keeps its first part. Nothing happens when
 // they are parallel without a common end, when their lines cross beyond one of them, or when the mesh disagrees.
 void SplitSegmentsAtCrossing(VoxBaseSegment3D& grid, KylSeg3D* a, KylSeg3D* b, const Mesh* mesh);
