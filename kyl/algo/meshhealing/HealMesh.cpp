@@ -420,7 +420,9 @@ struct Union {
 std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!DoPiecesMeet(mesh, reach) || Details::IsTwoSided(mesh)) return {};  // one side must go first
+    ThrowIfStopped(progress);
     auto [solids, sheets, areTurned] = TakeApart(mesh);
+    ThrowIfStopped(progress);
     if (solids.empty()) return {};
     Thermometer onlyForStop(0.0, progress);
     const std::size_t solidCount = solids.size();

@@ -114,8 +114,9 @@ struct LostVolume {
 // The two sides of a thin plate may come to lie on each other, though neither goes far. So a solid that has lost much
 // of its volume is held to a part of its thickness. Where that doesn't help, it stays whole; and before the last round,
 // so do those that have lost nearly as much: of a thousand plates, others would be flattened each time.
-LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round,
-                          std::size_t mostRounds) {
+LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round, std::size_t mostRounds,
+                          Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
     constexpr double LeastLeft = 2.0 / 3.0, HardlyMore = 0.8, OfThickness = 0.25;
     constexpr std::size_t Patient = 3;  // rounds
     const std::vector<Solid> solids = FindSolids(former);
@@ -146,8 +147,9 @@ LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, st
         }
         const auto [part, code] = MeshToolbox::GetSubMesh::Compute({whole, triangles, /*KeepTextures=*/false});
         if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("A solid can't be copied");
-        for (const GPointDouble& p : HarmJudge(part.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh))
+        for (const GPointDouble& p : HarmJudge(part.ExtractedMesh.Convert(), reach).FindLostPlaces(mesh, &onlyForStop))
             found.Places.push_back(Widened({p, p}, reach));
+        ThrowIfStopped(progress);
     }
     return found;
 }
@@ -223,8 +225,10 @@ private:
         std::vector<std::uint32_t> indices(places.size());
         std::iota(indices.begin(), indices.end(), 0u);
         const BoxTree tree(indices, [&](std::uint32_t i) { return places[i]; });
-        for (const Triangle* const t : m_Former.Triangles)
+        for (const Triangle* const t : m_Former.Triangles) {
+            ThrowIfStopped(m_Rules.ProgressBar);
             tree.ForEachMeeting(BoxAround(*t), [&](std::uint32_t i) { visit(*t, i); });
+        }
     }
 
     const GPolyhedron& m_Former;
@@ -358,11 +362,12 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
     // What lies beside such a part may cross its former surface. So it is tried until nothing is wrong any longer.
     const auto putAllBack = [&](const GPolyhedron& mesh, std::vector<std::uint32_t> twisted, std::size_t round) {
         constexpr int MostTries = 5;
+        Thermometer onlyForStop(0.0, rules.ProgressBar);
         constexpr double Shares[] = {0.0, 0.025, 0.1, 0.3, 1.0};  // each further round is worth more
         const double mostShare = Shares[std::min(round, std::size(Shares) - 1)];
         for (int i = 0; i < MostTries && !twisted.empty(); ++i) {
             if (!putBack(twisted, mostShare)) return false;
-            twisted = findTwisted(mesh, nullptr);
+            twisted = findTwisted(mesh, &onlyForStop);
             ThrowIfStopped(rules.ProgressBar);
         }
         return twisted.empty();
@@ -376,7 +381,7 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         FoundHarm found = findHarm(*mesh, round == 0, gauge.StartJudging());
         LostVolume lost;
         if (rules.KeepsVolume && (found.Places.empty() || round > 0)) {
-            lost = FindLostVolume(former, *mesh, round, mostRounds);
+            lost = FindLostVolume(former, *mesh, round, mostRounds, rules.ProgressBar);
             found.Places.insert(found.Places.end(), lost.Places.begin(), lost.Places.end());
         }
         if (found.Places.empty() && lost.ToStay.empty()) return RedoResult::Harmless;

@@ -356,11 +356,12 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
 }
 
 // Where only a flat pocket hangs on an edge, mending folds will take it off.
-bool HasJoinedSheets(const Mesh& mesh, const Mesh& former) {
+bool HasJoinedSheets(const Mesh& mesh, const Mesh& former, Thermometer* progress) {
     const FaultyEdges before(former);
     if (!FaultyEdges(mesh).IsLessManifoldThan(before)) return false;
     Mesh mended = mesh;
-    return !MendFolds(mended, nullptr) || FaultyEdges(mended).IsLessManifoldThan(before);
+    Thermometer onlyForStop(0.0, progress);
+    return !MendFolds(mended, &onlyForStop) || FaultyEdges(mended).IsLessManifoldThan(before);
 }
 
 Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
@@ -371,7 +372,8 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
     if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
 
     std::optional<Mesh> mesh = Clean(iParam, tolerance, Welding::AllOver);
-    if (mesh && HasJoinedSheets(*mesh, *iParam.Mesh))
+    const bool isStopped = iParam.ProgressBar && iParam.ProgressBar->IsStopRequested();  // between two passes
+    if (mesh && !isStopped && HasJoinedSheets(*mesh, *iParam.Mesh, iParam.ProgressBar))
         if (std::optional<Mesh> apart = Clean(iParam, tolerance, Welding::AlongEdges)) mesh = apart;
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
     SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point

@@ -22,6 +22,7 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -190,7 +191,7 @@ void Conform(GPolyhedron& mesh, const std::vector<Multiline>& guides) {
 }
 
 // The moved vertices are known by their places: conforming may have deleted some.
-void SmoothFlanks(Mesh& mesh, const Moves& moves) {
+void SmoothFlanks(Mesh& mesh, const Moves& moves, Thermometer* progress) {
     std::set<GVector3> targets;
     for (const auto& move : moves) targets.emplace(move.Target);
     std::vector<MeshVertex*> selected;
@@ -198,7 +199,7 @@ void SmoothFlanks(Mesh& mesh, const Moves& moves) {
         if (v->GetAttribSelect()) selected.push_back(v);
         v->SetAttribSelect(targets.contains(GVector3(v->Position)));
     }
-    MeshSmoothing::Compute({.Intensity = 5, .NeighborLevel = 2}, {mesh});
+    MeshSmoothing::Compute({.Intensity = 5, .NeighborLevel = 2, .Thermo = progress}, {mesh});
     for (MeshVertex* const v : selected) v->SetAttribSelect(1);
 }
 
@@ -226,13 +227,16 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     RemoveBorderSlivers(mesh, lifts, SliverHeight * band->Step);
     Apply(mesh, lifts);
 
-    progress.Next();
+    Thermometer* const finishing = progress.Next();
     RemoveCapsOnRidge(mesh, lifts);
     MarkRidge(mesh, *guides, lifts);
     for (Triangle* const t : mesh.Triangles) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
     FlipAround(mesh, lifts);
+    ThrowIfStopped(finishing);
     Conform(mesh, *guides);
-    SmoothFlanks(handle, moves);
+    ThrowIfStopped(finishing);
+    SmoothFlanks(handle, moves, finishing);
+    ThrowIfStopped(finishing);
     return ExitCode::Success;
 }
 

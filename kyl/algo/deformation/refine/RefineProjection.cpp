@@ -66,7 +66,7 @@ const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVecto
 // sorting. Each gets what targetOf made of the point and its triangle in parallel, unless that is null.
 template <class TargetOf, class Visit>
 void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool testsDirection,
-                const TargetOf& targetOf, const Visit& visit) {
+                const TargetOf& targetOf, const Visit& visit, Thermometer* onlyForStop) {
     namespace Component = Data::Cloud::Component;
     struct Found {
         std::invoke_result_t<TargetOf, const Triangle&, const GPointDouble&, int> Target = {};
@@ -75,20 +75,23 @@ void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool 
     std::vector<Found> found(last - first);
     const Data::Cloud::CloudRange points(*in.Cloud, first, last, Component::Coordinate(),
                                          Component::CloudScanningInfo());
-    TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points), [&](const auto& chunk) {
-        const auto end = chunk.end();
-        for (auto at = chunk.begin(); at != end; ++at) {
-            auto&& [p, scan] = *at;
-            GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
-            int where = Location::Inside;
-            const Triangle* const t = FindTriangle(in, p, testsDirection ? &direction : nullptr, where);
-            if (!t) continue;
-            const auto& cursor = at.GetCursor();
-            found[at.GetPointIndex() - first] = {
-                targetOf(*t, p, where),
-                {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
-        }
-    });
+    TBBHelper::ParallelForRange(
+        TBBHelper::MakeBlockedRange(points),
+        [&](const auto& chunk) {
+            const auto end = chunk.end();
+            for (auto at = chunk.begin(); at != end; ++at) {
+                auto&& [p, scan] = *at;
+                GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
+                int where = Location::Inside;
+                const Triangle* const t = FindTriangle(in, p, testsDirection ? &direction : nullptr, where);
+                if (!t) continue;
+                const auto& cursor = at.GetCursor();
+                found[at.GetPointIndex() - first] = {
+                    targetOf(*t, p, where),
+                    {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
+            }
+        },
+        onlyForStop);
     for (const Found& f : found)
         if (f.Target) visit(*f.Target, f.Point);
 }
@@ -99,9 +102,10 @@ void VisitPoints(const Projection& in, std::size_t begin, std::size_t end, Therm
     const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
     end = std::min<std::size_t>(end, in.Cloud->GetNumber());
     General::ThermProgress steps(progress, double(end - std::min(begin, end)));
+    Thermometer onlyForStop(0.0, progress);
     for (std::size_t first = begin; first < end; first += BatchSize) {
         const std::size_t last = std::min(first + BatchSize, end);
-        VisitBatch(in, first, last, testsDirection, targetOf, visit);
+        VisitBatch(in, first, last, testsDirection, targetOf, visit, &onlyForStop);
         steps.Progress(double(last - begin), ProgressMode::Position);
     }
 }

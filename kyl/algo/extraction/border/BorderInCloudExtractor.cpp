@@ -19,6 +19,7 @@
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/CompressedVector32Bits.h"
 #include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
@@ -145,7 +146,7 @@ Extractor::BorderInCloudExtractor(const GCloud& cloud, const CloudBorderOptions&
 Extractor::~BorderInCloudExtractor() = default;
 
 void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDistanceUnit, Thermometer* progress) {
-    ProgressStages stages(progress, {0.25, 0.75});
+    ProgressStages stages(progress, {0.1, 0.15, 0.75});
     stages.Next();
     m_WorkingCloud = const_cast<GCloud*>(&cloud);  // it gets normals, unless a copy takes its place
     m_PointCount = cloud.GetNumber();
@@ -168,7 +169,9 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
         m_WorkingCloud->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
     }
     m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
-    if (m_PointCount > 0) EstimateNormals(*m_WorkingCloud);
+    Thermometer* const estimating = stages.Next();
+    if (m_PointCount > 0) EstimateNormals(*m_WorkingCloud, m_ScaledCopy ? estimating : nullptr);
+    ThrowIfStopped(progress);
     if (!Data::Cloud::KnowsScanner(*m_WorkingCloud)) OrientNormals(*m_WorkingCloud, m_KDTree);
     m_HoleThreshold = 10.0 * m_MeanDistance;
     ThinOutFor(LeastRadius * m_MeanDistance);

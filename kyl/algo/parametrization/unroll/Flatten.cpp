@@ -22,6 +22,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
@@ -260,7 +261,7 @@ void MakeTexturesStatic(GPolyhedron& mesh) {
 }
 
 // On the outer side of a bend of the axis, many points have the same foot; and so do those of a lid.
-void RepairFolds(GPolyhedron& mesh) {
+void RepairFolds(GPolyhedron& mesh, Thermometer* progress) {
     using Algo::Fusion::RemoveDuplicatedVertex;
     mesh.FlatTriangleRepair(0.0, false);
     TurnSliversUpright(mesh);
@@ -269,7 +270,10 @@ void RepairFolds(GPolyhedron& mesh) {
     RemoveDuplicatedVertex::InOut welded{handle};
     RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, welded);
     mesh.BadLinkRepair(true);
-    if (CheckManifold(mesh) == GPolyhedron::ManifoldResult::Manifold) return;
+    ThrowIfStopped(progress);
+    const short found = mesh.ManifoldCheck(/*checkOnly=*/true, nullptr, progress, /*oldMethod=*/false);
+    ThrowIfStopped(progress);
+    if (found == GPolyhedron::ManifoldResult::Manifold) return;
     int repairs = 0;
     RepairManifold(mesh, Data::Surface::ManifoldMethod::Usual, &repairs);
     mesh.GetNumberOfPieces(true);
@@ -283,7 +287,7 @@ GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axi
                                   const GVector3& seamDirection, bool keepDeviation, Thermometer* progress) try {
     if (radius == 0.0 || !CanUnrollAround(axis, seamDirection)) return nullptr;
     DebugTool::Dump().Mesh("BeforeUnroll", mesh);
-    ProgressStages stages(progress, {1, 1});
+    ProgressStages stages(progress, {1, 1, 1});
 
     // Around the origin, with the seam towards -z.
     GPointDouble low, high;
@@ -314,7 +318,7 @@ GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axi
     if (float min = 0.0f, max = 0.0f; mesh.GetGradientRange(min, max) == 0) flat->SetGradientRange(min, max);
     MakeTexturesStatic(*flat);
     DebugTool::Dump().Mesh("OpenTexture", *flat);
-    RepairFolds(*flat);
+    RepairFolds(*flat, stages.Next());
     DebugTool::Dump().Mesh("FinalPoly", *flat);
     return flat.release();
 } catch (...) {

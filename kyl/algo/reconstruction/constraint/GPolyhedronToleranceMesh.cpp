@@ -19,6 +19,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/insertion/FillContourHoles_internal.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
@@ -239,9 +240,9 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
             insert(linePoints[i], ofLines);
         }
         if (!linePoints.empty())
-            mesh.FillContourHoles_Private(contours, nullptr, &insertions.GetSearch(), edgeSplitMode,
-                                          options & ToleranceVertexPassMask,
-                                          zoneMode == ContourZone::Number ? short(ContourZone::None) : zoneMode);
+            Details::FillContourHoles(mesh, contours, nullptr, &insertions.GetSearch(), edgeSplitMode,
+                                      options & ToleranceVertexPassMask,
+                                      zoneMode == ContourZone::Number ? short(ContourZone::None) : zoneMode, progress);
         while (next < cloudPoints.size()) insert(cloudPoints[next++], ofCloud);
     }
 

@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleSearch.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/insertion/FillContourHoles_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/KylGeom.h"
@@ -132,8 +133,8 @@ void MeshPointsAlongDirection(const std::optional<Cloud::PointCloud>& cloud, con
     if (!linePoints.empty()) {
         Line::GMultiLine::MultiLineTable contours;
         for (const Line::Multiline& line : *lines) contours.Add(new Line::GMultiLine(line.Convert()));
-        polyhedron.FillContourHoles_Private(contours, &view, nullptr, contourOptionA, contourOptionB,
-                                            mode == AlongDirection::NumberZones ? short(0) : mode);
+        Details::FillContourHoles(polyhedron, contours, &view, nullptr, contourOptionA, contourOptionB,
+                                  mode == AlongDirection::NumberZones ? short(0) : mode, progress);
     }
     if (cloudCount > 0) InsertCloud(cloud->Convert(), tolerance, flags, triangulation);
     if (mode == AlongDirection::NumberZones) polyhedron.MarkContourTriangles_Private(GPolyhedron::ZoneMarking::Number);

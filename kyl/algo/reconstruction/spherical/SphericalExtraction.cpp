@@ -13,6 +13,7 @@
 #include "kyl/data/surface/volume/KylContTriExtList.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/math/Matrix3x3.h"
@@ -217,6 +218,7 @@ std::unique_ptr<GPolyhedron> ExtractMesh(const GPolyhedron& mesh, const GPointDo
     Collection::TableSimpleOf<const Triangle> kept;
     for (const iS3_AlphaShapeTri& record : records)
         if (!record.Rejected) kept.Add(record.Triangle);
+    ThrowIfStopped(gauge);
     std::unique_ptr<GPolyhedron> copy = mesh.GetSubPolyUncompacted(kept, false);
     if (!copy) throw Exception::E_Exception("The triangles could not be copied.");
     Filler filler(*copy, center);

@@ -20,6 +20,7 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/CoarseToFine_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Progress.h"
@@ -139,6 +140,7 @@ public:
         Thermometer* const meshing = progress.Next();
         if (!m_SphereMesh) m_SphereMesh = MeshAllDirections(m_Cloud, m_Settings, meshing);
 
+        ThrowIfStopped(gauge);
         Thermometer* const extraction = progress.Next();
         const bool keepsAll = alpha == 0.0 && !(maxLength > 0.0) && minComponentSize == 0;
         if (!keepsAll || lengthRange) MeasureTriangles();

@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Data::Cloud::Fit {
 
@@ -293,9 +294,11 @@ private:
 };
 
 // Within its plane. The unknowns: moves along and across, the turn, half the length, and half the width.
-double Settle(GeneralSlotData& shape, OutlineKind kind, const Forced& forced, const Points& points) {
+double Settle(GeneralSlotData& shape, OutlineKind kind, const Forced& forced, const Points& points,
+              const Thermometer* onlyForStop) {
     using Equations = Algo::Approximation::NormalEquations<5>;
     const auto linearise = [&](const GeneralSlotData& at) {
+        ThrowIfStopped(onlyForStop);
         const Outline outline(kind, at);
         return SumOver<Equations>(points, [&](Equations& equations, const GPointDouble& p) {
             const auto [q, outwards, past, square, isOnEnd] = outline.Meet(p);
@@ -346,8 +349,8 @@ void Race(std::vector<Candidate>& candidates, Thermometer* progress) {
 
 // Among few points, the spread tells little of the direction, and alignments are soon caught with a point on the wrong
 // side. But some side runs through two of the points: so starts along all pairs are judged, and the best ones settled.
-void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, const Forced& forced,
-                   const Points& points) {
+void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, const Forced& forced, const Points& points,
+                   const Thermometer* onlyForStop) {
     constexpr std::size_t PairedPoints = 12, SettledStarts = 8;  // 66 pairs, and the best of their starts
     constexpr double ClearlyLess = 0.99;  // else the earlier start counts, whatever rounding says
     const Sample sample(points, PairedPoints);
@@ -370,7 +373,7 @@ void TryAlongPairs(GeneralSlotData& best, double squares, OutlineKind kind, cons
     const GPointDouble onPlane = best.center;
     for (auto& [error, shape] : starts) {
         shape.center = onPlane + PartAcross(shape.center - onPlane, shape.axis);
-        error = Settle(shape, kind, forced, points);
+        error = Settle(shape, kind, forced, points, onlyForStop);
         if (error < ClearlyLess * squares) squares = error, best = shape;
     }
 }
@@ -395,12 +398,13 @@ int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoi
     }
     Race(candidates, progress);
     for (Candidate& candidate : candidates)
-        candidate.Rms = std::sqrt(Settle(candidate.Shape, kind, forced, aligned.Get()) / double(aligned.Get().size()));
+        candidate.Rms =
+            std::sqrt(Settle(candidate.Shape, kind, forced, aligned.Get(), progress) / double(aligned.Get().size()));
     GeneralSlotData best = Leader(candidates).Shape;
-    if (aligned.Get().size() < points.size()) Settle(best, kind, forced, points);
+    if (aligned.Get().size() < points.size()) Settle(best, kind, forced, points, progress);
     if (const double rms = Leader(candidates).Rms;
         points.size() <= FewPoints && !forced.Direction && rms >= s_AbsoluteAccuracy)
-        TryAlongPairs(best, rms * rms * double(points.size()), kind, forced, points);
+        TryAlongPairs(best, rms * rms * double(points.size()), kind, forced, points, progress);
 
     if (!(best.length > 0.0 && best.width > 0.0) || !Cross(best.axis, best.direction).IsValid()) return 1;
     if (HasNoEnd(best, forced, cloud)) return 1;

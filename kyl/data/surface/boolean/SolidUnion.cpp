@@ -544,6 +544,7 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
     result.IsHeldOnce = IsHeldOnce(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted, trace) &&
                         IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, trace);
     if (result.IsHeldOnce) {
+        ThrowIfStopped(progress);
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
                           Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
                           HasCarriedData(a) || HasCarriedData(b));

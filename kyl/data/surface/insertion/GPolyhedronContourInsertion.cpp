@@ -27,11 +27,13 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
+#include "kyl/data/surface/insertion/FillContourHoles_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/RemainingPoints.h"
@@ -499,25 +501,25 @@ void FloodZone(const ContourTrace& trace) {
 
 }  // namespace
 
-void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* direction, TriangleSearch* search,
-                                           short edgeSplitMode, short vertexPassMode, short zoneMode) {
-    const ScopeBase carried = KeepCarriedData(*this);
-    UpdateTriUsing(DeleteUnused);
-    for (Triangle* const t : Triangles) t->Scratch = nullptr;
+void Details::FillContourHoles(GPolyhedron& mesh, Contours& contours, GVector3* direction, TriangleSearch* search,
+                               short edgeSplitMode, short vertexPassMode, short zoneMode, Thermometer* onlyForStop) {
+    const ScopeBase carried = KeepCarriedData(mesh);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    for (Triangle* const t : mesh.Triangles) t->Scratch = nullptr;
     const bool areClosed = std::ranges::all_of(contours, &Line::GMultiLine::IsClosed);
-    const bool findsBySight = edgeSplitMode == EdgeSplit::Always && vertexPassMode == VertexPass::Any;
+    const bool findsBySight = edgeSplitMode == GPolyhedron::EdgeSplit::Always && vertexPassMode == VertexPass::Any;
     // The gap that a refused vertex leaves would be closed along edges in the end, and farther from the contour.
-    if (areClosed && zoneMode != ContourZone::Inside && vertexPassMode == VertexPass::Close)
+    if (areClosed && zoneMode != GPolyhedron::ContourZone::Inside && vertexPassMode == VertexPass::Close)
         vertexPassMode = VertexPass::Any;
 
     std::vector<ContourTrace> traces(contours.size());
     {
-        const MeshEdit edit(*this, Collection::Span<Triangle* const>());
-        ContourInserter inserter(*this, contours, direction, search, edgeSplitMode, vertexPassMode, findsBySight);
+        const MeshEdit edit(mesh, Collection::Span<Triangle* const>());
+        ContourInserter inserter(mesh, contours, direction, search, edgeSplitMode, vertexPassMode, findsBySight);
         for (std::size_t i = 0, first = 0; i < traces.size(); first += contours[i++]->GetPointCount()) {
             traces[i].IsClosed = contours[i]->IsClosed();
             const bool isWhole = inserter.Insert(first, contours[i]->GetPointCount(), traces[i]);
-            if (!isWhole || !traces[i].IsClosed || zoneMode != ContourZone::Inside) continue;
+            if (!isWhole || !traces[i].IsClosed || zoneMode != GPolyhedron::ContourZone::Inside) continue;
             inserter.Update(traces[i]);
             FloodZone(traces[i]);
         }
@@ -527,16 +529,24 @@ void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* directi
                 return FindTriangleWithEdge(e.first, e.second) || FindTriangleWithEdge(e.second, e.first);
             });
         }));
-        if (inserter.HasCut()) UpdateCompressedNormal(NormalUpdate::Triangles);
+        if (inserter.HasCut()) mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
     }
+    ThrowIfStopped(onlyForStop);
     if (areClosed) {
-        Mesh handle(this, Conversion::DontTakeOwnership());
+        Mesh handle(&mesh, Conversion::DontTakeOwnership());
         MarkExactly(handle, traces);
     }
-    if (zoneMode < ContourZone::Trim) return;
-    const int marking = zoneMode - ContourZone::Trim;
-    MarkContourTriangles_Private(marking == ZoneMarking::Trim && contours.size() == 1 ? ZoneMarking::KeepLargest
-                                                                                      : marking);
+    if (zoneMode < GPolyhedron::ContourZone::Trim) return;
+    ThrowIfStopped(onlyForStop);
+    const int marking = zoneMode - GPolyhedron::ContourZone::Trim;
+    mesh.MarkContourTriangles_Private(marking == GPolyhedron::ZoneMarking::Trim && contours.size() == 1
+                                          ? GPolyhedron::ZoneMarking::KeepLargest
+                                          : marking);
+}
+
+void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* direction, TriangleSearch* search,
+                                           short edgeSplitMode, short vertexPassMode, short zoneMode) {
+    FillContourHoles(*this, contours, direction, search, edgeSplitMode, vertexPassMode, zoneMode, nullptr);
 }
 
 }  // namespace kyl::Data::Surface
