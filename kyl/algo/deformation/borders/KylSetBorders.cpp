@@ -16,6 +16,7 @@
 #include <numeric>
 
 #include "kyl/algo/deformation/borders/KylSetBorders_internal.h"
+#include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -113,7 +114,11 @@ KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstru
       m_ReconstructionDist(reconstructionDistance),
       m_HalfReconstructionDist(reconstructionDistance * 0.5),
       m_FifthReconstructionDist(reconstructionDistance / 5.0) {
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(*mesh);  // files may have triangles turned over
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(*mesh);  // files may have triangles turned over, or not linked
+    {
+        const Data::Surface::Details::EnlargedScope enlarged(m_Mesh, m_Enlargement);
+        Reconstruction::CloseSeams(m_Mesh);
+    }
     InitDumpFolder();
     if (m_DumpPrefix.IsEmpty()) return;
     IO::FileContainer file(m_DumpPrefix / "CleaningDist.txt", IO::EFileOpenMode::TextWrite);

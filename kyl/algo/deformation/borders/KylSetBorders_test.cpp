@@ -93,6 +93,9 @@ void ExpectOneFlatSheet(const Mesh& mesh, int eulerNumber) {
 
 TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
     const GPointDouble a{-2, -2, 0}, b{2, -2, 0}, c{2, 2, 0}, d{-2, 2, 0}, tip{2, 0, 0};
+    const auto half = [](double side) {
+        return Ragged([side](double x, double y) { return std::hypot(x, y) < 2.0 && side * x > 0.0; });
+    };
     const auto holed = [](double x, double y) { return std::hypot(x, y) > 1.0; };
     const auto ring = [](double x, double y) { return std::abs(std::hypot(x, y) - 1.6) < 0.4; };
     const auto inOval = [](double x, double y) {
@@ -108,6 +111,11 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
         int eulerNumber;
     } cases[] = {
         {"a disc", Disc(), {Circle(2.0)}, 4 * Pi, 1},
+        {"halves that aren't linked",
+         Shapes::Together(half(1.0).Convert(), half(-1.0).Convert()),
+         {Circle(2.0)},
+         4 * Pi,
+         1},
         {"a hole", Ragged(holed), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
         {"a new hole", Ragged([](double, double) { return true; }), {Circle(1.0)}, 4.8 * 4.8 - Pi, 0},
         {"an outline within the rim",

@@ -12,6 +12,7 @@
 #include <cmath>
 
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
+#include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"

@@ -58,10 +58,6 @@ bool MeshInside(const Lines& contours, const GVector3& direction, Mesh& inside);
 
 // ---- ConstraintCut.cpp
 
-// Welds the vertices of free edges that lie on each other, unless more than two triangles would meet in an edge. A line
-// across a seam would else get its vertex on one side only.
-void CloseSeams(Mesh& mesh);
-
 // Projects the lines of the group, and cuts the mesh along them. Gives the projected lines; nothing when contours
 // don't part the mesh, or leave none of it.
 std::optional<Lines> ApplyConstraints(Mesh& mesh, ConstraintsGroup& group, const ConstrainMesh::Input& input,

@@ -8,20 +8,17 @@
 #include <cassert>
 #include <cmath>
 #include <string>
-#include <utility>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
-#include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
+#include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
 #include "kyl/algo/toolbox/mesh/RepresentedSegments.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/ResampleMultiline.h"
-#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
-#include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
@@ -197,18 +194,6 @@ void DropPieces(std::vector<Mesh>& pieces, const Lines& lines, const Constraints
     pieces = std::move(kept);
 }
 
-// ---- Seams
-
-// Triangles that face opposite ways stay apart, as they were before the cut.
-void Stitch(Mesh& mesh, Thermometer* progress) {
-    FuseParallelMeshingMeshesInternal::StitchBorderEdges(mesh, progress);
-    for (Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (const int back = Data::Surface::EdgeBack(*t, k);
-                back >= 0 && t->Neighbor[k]->Vertex[back] == t->Vertex[k])
-                Data::Surface::CutLink(*t, k);
-}
-
 // ---- Cutting
 
 // A new mesh, which is empty when nothing is left. With the null vector the lines are followed along the surface.
@@ -240,7 +225,7 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     Mesh merged;
     merged.AddMesh(std::move(pieces), /*orient=*/false, nullptr);
     ThrowIfStopped(gauge);
-    Stitch(merged, progress.Next());
+    LinkSeams(merged, progress.Next());
     assert(!Data::Surface::HasLinkRunningOneWay(merged.Convert()));
     Dump().Mesh("ConstrainMesh_ConstrainMesh_MergedMesh", merged);
     return merged;
@@ -317,27 +302,7 @@ Mesh BetterCut(const Mesh& mesh, const GVector3& direction, const ConstraintsGro
     return with > without ? alongDirection : alongSurface;
 }
 
-bool HasSeams(const Mesh& mesh) {
-    std::vector<MeshVertex*> onBorder;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (!t->Neighbor[k]) onBorder.push_back(t->Vertex[k]);
-    std::ranges::sort(onBorder, Fusion::CompareVrtxCoordinates);
-    return std::ranges::adjacent_find(onBorder, [](const MeshVertex* a, const MeshVertex* b) {
-               return a != b && a->Position == b->Position;
-           }) != onBorder.end();
-}
-
 }  // namespace
-
-void CloseSeams(Mesh& mesh) {
-    if (!HasSeams(mesh)) return;
-    Mesh welded;
-    welded.AddMesh(std::as_const(mesh), /*orient=*/false, nullptr);
-    Stitch(welded, nullptr);
-    const auto countDoubled = [](const Mesh& each) { return Data::Surface::EdgeCounts(each.Convert()).Doubled; };
-    if (countDoubled(welded) <= countDoubled(mesh)) GPolyhedron::Swap(mesh.Convert(), welded.Convert());
-}
 
 std::optional<Lines> ApplyConstraints(Mesh& mesh, ConstraintsGroup& group, const ConstrainMesh::Input& input,
                                       Thermometer* gauge) {
