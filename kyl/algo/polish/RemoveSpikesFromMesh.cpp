@@ -30,6 +30,7 @@ constexpr double FreeToMove = -1.0;  // as a displacement so far: neither 0 nor 
 // Where that would tear the surface, as at an edge with four triangles, each fan gets a vertex of its own instead.
 void RemoveStrayFans(Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
+    if (Data::Surface::Details::HasOnlyWholeFans(mesh)) return;
     const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh, /*withOptimStruct=*/false);
     mesh.RemoveNonManifoldFans();

@@ -1,11 +1,14 @@
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 
+#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <vector>
 
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -45,6 +48,17 @@ DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges) {
                 fans.unite_lock_free(cornerOf(sides[0], isLow), cornerOf(side, isLow));
     });
     return fans;
+}
+
+bool HasOnlyWholeFans(const MeshCore& mesh) {
+    using namespace Multithread::TBBHelper;
+    const auto addCorners = [](const auto& vertices, std::size_t count) {
+        for (const MeshVertex* const v : vertices)
+            Primitive::WalkFan(v->TriUsing, v, [&count](const Triangle&, int corner) { count += corner >= 0; });
+        return count;
+    };
+    return ParallelReduce(MakeBlockedRange(mesh.Vertices), std::size_t(0), addCorners, std::plus<std::size_t>()) ==
+           3 * std::size_t{mesh.Triangles.size()};
 }
 
 std::uint32_t SeparateFans(MeshCore& mesh, FanOf kind) {

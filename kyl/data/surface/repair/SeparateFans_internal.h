@@ -20,6 +20,9 @@ enum class FanOf {
 Collection::DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges);
 Collection::DisjointSets FindLinkedFans(const MeshCore& mesh);  // by its links
 
+// Whether at each vertex, all triangles are linked to one fan. A look that costs little: most meshes have no others.
+bool HasOnlyWholeFans(const MeshCore& mesh);
+
 // Gives each fan a vertex of its own, in the same place and with the same attributes; the first one keeps the old. No
 // triangle goes. Returns the number of new vertices, which come last in the table. All corners must be vertices of the
 // mesh, and the caller sees to its octree.
