@@ -21,6 +21,17 @@ void CopyStoredData(const PrimitiveExtraData& from, PrimitiveExtraData& to) {
     }
 }
 
+void MoveStoredData(PrimitiveExtraData& from, PrimitiveExtraData& to) {
+    for (const MeshExtraDataBase* datum = from.GetFirst(); datum;) {
+        const int id = datum->GetPID();
+        datum = PrimitiveExtraData::GetNext(*datum);
+        const auto policy = Details::GetMeshExtraDataPolicy(id);
+        if (!policy || !policy->IsSerializable()) continue;
+        to.DeleteExtraData(id);
+        to.AddExtraData(*from.DetachExtraData(id).release());
+    }
+}
+
 void DeleteStoredData(PrimitiveExtraData& data) {
     for (const MeshExtraDataBase* datum = data.GetFirst(); datum;) {
         const int id = datum->GetPID();

@@ -36,6 +36,7 @@ namespace kyl::Data::Surface {
 using ExtraData::CopyStoredData;
 using ExtraData::DeleteStoredData;
 using ExtraData::HasStoredData;
+using ExtraData::MoveStoredData;
 using Math::Algebra::Point2D;
 using Multithread::Indices;
 using Multithread::TBBHelper::BreakableParallelForRange;
@@ -976,6 +977,35 @@ void Unload(GPolyhedron& mesh) {
     });
 }
 
+// What the triangles of a mesh have, taken out while the mesh is copied: copying a million records, only to delete the
+// others, takes longer than the rest. The mesh gets them back, unless its copy does.
+class DataOnTheMove {
+public:
+    explicit DataOnTheMove(GPolyhedron& mesh) : m_From(mesh), m_Stored(mesh.Triangles.size()) {
+        ForEachTriangle(mesh, [](Triangle& t, auto& stored) { MoveStoredData(t.ExtraData, stored); });
+    }
+    DataOnTheMove(const DataOnTheMove&) = delete;
+    ~DataOnTheMove() {
+        if (!m_Stored.empty()) GiveTo(m_From);
+    }
+
+    void GiveTo(GPolyhedron& mesh) {
+        ForEachTriangle(mesh, [](Triangle& t, auto& stored) { MoveStoredData(stored, t.ExtraData); });
+        m_Stored.clear();
+    }
+
+private:
+    template <class Visit>
+    void ForEachTriangle(GPolyhedron& mesh, const Visit& visit) {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {  // no stop may end it half-way
+            ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](Triangle* t) { visit(*t, m_Stored[t->TableIndex]); });
+        });
+    }
+
+    GPolyhedron& m_From;
+    std::vector<ExtraData::PrimitiveExtraData> m_Stored;  // by the triangles' indices
+};
+
 // To triangles that are where they were.
 void GiveBack(const Collection::TableIndexOf<Triangle>& former, const Collection::TableIndexOf<Triangle>& now) {
     ParallelForEach(Indices<std::uint32_t>(0, std::min(former.size(), now.size())), [&](std::uint32_t i) {
@@ -1038,14 +1068,20 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
     }
     const bool isSetAside = during == DuringWork::SetAside && !HasSeams(mesh);
     const bool isRaised = during == DuringWork::Raised;
-    kept.Add([&mesh, isSetAside, isRaised, before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false)] {
+    std::optional<DataOnTheMove> data;
+    if (isSetAside) data.emplace(mesh);
+    const auto before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false);
+    kept.Add([&mesh, isSetAside, isRaised, before] {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
             if (isSetAside) GiveBack(before->Triangles, mesh.Triangles);
             CarryOver(*before, mesh);
             if (isRaised) CarryUpwards(*before, mesh);
         });
     });
-    if (isSetAside) Unload(mesh);
+    if (isSetAside) {
+        data->GiveTo(*before);
+        Unload(mesh);
+    }
     return kept;
 }
 
