@@ -13,12 +13,12 @@
 #include <vector>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -83,7 +83,7 @@ void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
     std::vector<Triangle*> tooLong;
     std::ranges::copy_if(mesh.Triangles, std::back_inserter(tooLong),
                          [&](const Triangle* t) { return t->LongestEdge() > iParam.SizeMax; });
-    Polish::RemoveCaps(mesh, tooLong, iParam.SplitFree);
+    Data::Surface::Details::RemoveCaps(mesh, tooLong, iParam.SplitFree);
 }
 
 // Splits the longest edge that can be. Gives the lowest index at which that leaves work for the next pass.
@@ -96,7 +96,7 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
     for (short edge; (edge = splitter.GetEdgeToInvestigate(lengths)) >= 0; lengths[edge] = 0.0) {
         made.clear();
         if (!splitter.SplitTriangleEdge(&t, edge)) continue;
-        Polish::RemoveCaps(mesh, made, splitFree);
+        Data::Surface::Details::RemoveCaps(mesh, made, splitFree);
         std::uint32_t lowest = NoTableIndex;
         for (Triangle* const each : made) {
             lowest = std::min(lowest, each->TableIndex);

@@ -8,7 +8,6 @@
 #include <iterator>
 #include <set>
 
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/SharpEdgeBand_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
@@ -21,6 +20,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -168,7 +168,7 @@ void RemoveCapsOnRidge(GPolyhedron& mesh, const Moves& lifts) {
     std::ranges::copy_if(around, std::back_inserter(unselected), [](const Triangle* t) { return !t->IsSelected(); });
     for (Triangle* const t : unselected) t->Flags |= Triangle::SelectedFlag;
     const MeshEdit edit(mesh);
-    RemoveCaps(mesh, around, /*deleteOnFreeEdges=*/false);
+    Data::Surface::Details::RemoveCaps(mesh, around, /*deleteOnFreeEdges=*/false);
     for (Triangle* const t : unselected) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
     mesh.UpdateTriUsing();
 }

@@ -13,7 +13,6 @@
 #include <cmath>
 #include <optional>
 
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -21,6 +20,7 @@
 #include "kyl/data/surface/insertion/FindRegion_internal.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/Cells.h"
@@ -32,6 +32,8 @@ namespace kyl::Algo::Polish {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::Details::FlatHeight;
+using Data::Surface::Details::RelativeHeight;
 using Partition::Segment::Segment3D;
 
 namespace {

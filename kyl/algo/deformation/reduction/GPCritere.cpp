@@ -10,12 +10,12 @@
 #include <numbers>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Angles.h"
@@ -169,7 +169,7 @@ void MeasureHeight(const MeshVertex& v, GPCritereData& record) {
 }
 
 bool HasFlat(const std::vector<Triangle*>& triangles) {
-    return std::ranges::any_of(triangles, [](const Triangle* t) { return Algo::Polish::IsFlat(*t, FlatHeight); });
+    return std::ranges::any_of(triangles, [](const Triangle* t) { return Details::IsFlat(*t, FlatHeight); });
 }
 
 // Whether each of the new triangles faces about the way of one that it replaces.

@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <optional>
 
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/CubicEdge.h"
 
 namespace kyl::Algo::Polish {
 
 using Data::Primitive::NextCorner;
+using Data::Surface::Details::IsFlat;
+using Data::Surface::Details::RelativeHeight;
 using State = iS3_ReorgInfoTri::RefinementState;
 
 namespace {

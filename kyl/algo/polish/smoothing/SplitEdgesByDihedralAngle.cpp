@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/polish/FlatTriangles_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -14,6 +14,7 @@ namespace kyl::Algo::Polish {
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::EdgeBack;
+using Data::Surface::Details::IsFlat;
 
 namespace {
 

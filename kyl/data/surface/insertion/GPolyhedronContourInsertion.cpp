@@ -32,6 +32,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/GSolidAngle.h"
@@ -434,12 +435,29 @@ MeshVertex* ContourInserter::Cut(const Strip& strip) {
     return end;
 }
 
+// Needles along a line keep its points apart: they join the triangles on both sides by turns. Outside the list, nothing
+// may change.
+void RemoveCapsWithin(GPolyhedron& mesh, std::vector<Triangle*> triangles) {
+    const std::unordered_set<const Triangle*> inside(triangles.begin(), triangles.end());
+    std::vector<Triangle*> deselected;
+    for (const Triangle* const t : triangles) {
+        for (Triangle* const n : t->Neighbor) {
+            if (!n || !n->IsSelected() || inside.contains(n)) continue;
+            n->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+            deselected.push_back(n);
+        }
+    }
+    RemoveCaps(mesh, triangles, /*deleteOnFreeEdges=*/false);
+    for (Triangle* const n : deselected) n->Flags |= Triangle::SelectedFlag;
+}
+
 void ContourInserter::ReorganiseAround(const MeshVertex& v) {
     if (!v.TriUsing) return;
     std::vector<Triangle*> around = CollectTriangleNeighborhood(v.TriUsing, ReorganisedSteps);
     std::erase_if(around, [](const Triangle* t) { return t->Flags & Triangle::InternalFlag; });
     if (m_Search)
         for (Triangle* const t : around) m_Search->RemoveTriangle(t);
+    RemoveCapsWithin(m_Mesh, around);
     Algo::Polish::Reorganise2(m_Mesh, {around.data(), around.size()}, /*maximumPasses=*/4, /*neighbourLevel=*/4,
                               /*minimumAngle=*/0.01);
     for (Triangle* const t : around) {

@@ -282,14 +282,15 @@ TEST(ContourInsertion, AnEdgeBetweenNeedlesIsCollapsed) {
 
 // The points of a line are joined to the triangles on its left or on its right at random, and needles fill what is
 // between. Two marks around a needle would be a zone, and all else would go.
-TEST(MeshContour, ALineAlongNeedlesEnclosesNone) {
-    constexpr unsigned Last = 12, Left = 13, Right = 14;
+TEST(MeshContour, ALineAlongNeedlesBecomesEdgesAndEnclosesNone) {
+    constexpr unsigned Last = 12, Left = 13, Right = 14, Trials = 50;
     std::vector<GPointDouble> points;
     for (unsigned i = 0; i <= Last; ++i)
         points.push_back(GPointDouble(14.4, 59.3, -0.7) + GVector3(47, 88, -2) * (i * 3.5e-5));
     const Multiline line(points);
     points.insert(points.end(), {{0, 84, 0}, {22, 45, -1}});
-    for (unsigned seed = 50; seed < 100; ++seed) {
+    double marked = 0.0;
+    for (unsigned seed = 50; seed < 50 + Trials; ++seed) {
         SCOPED_TRACE(seed);
         Random random(seed);
         std::vector<unsigned> sides[2] = {{0}, {0}};
@@ -318,7 +319,9 @@ TEST(MeshContour, ALineAlongNeedlesEnclosesNone) {
                                      nullptr, VertexPass::Close, 0.0);
         ASSERT_EQ(whole.size(), 1u);
         EXPECT_GE(whole[0].GetTriangleCount(), triangles.size());
+        marked += MarkedLength(mesh.Convert());
     }
+    EXPECT_GT(marked, 0.99 * Trials * line.GetLength());
 }
 
 TEST(MeshContour, AMeshIsDividedAndKeepsItsLargestZone) {

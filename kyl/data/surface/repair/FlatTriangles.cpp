@@ -1,7 +1,7 @@
 // Flipping the long edge of a cap splits the triangle behind it at the cap's corner. Caps that lie on one another go
 // from the outside in, as each flip gives the next one a sound neighbour. Each step lessens the number of flat
 // triangles, or shortens an edge between two of them, so the work ends.
-#include "kyl/algo/polish/FlatTriangles_internal.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,11 +10,10 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
-namespace kyl::Algo::Polish {
+namespace kyl::Data::Surface::Details {
 
-using Data::Primitive::NextCorner;
-using Data::Primitive::PreviousCorner;
-using Data::Surface::EdgeBack;
+using Primitive::NextCorner;
+using Primitive::PreviousCorner;
 
 double RelativeHeight(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
     const double longest = std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
@@ -44,7 +43,7 @@ bool AreJoined(const Triangle& t, const MeshVertex* corner, const MeshVertex* ot
     bool areJoined = false;
     const auto state =
         WalkFan(&t, corner, [&](const Triangle& each, int) { areJoined |= each.FindVertexIndex(other) >= 0; });
-    return areJoined || state == Data::Primitive::TriangleFanCursor::State::Broken;
+    return areJoined || state == Primitive::TriangleFanCursor::State::Broken;
 }
 
 // The marks of the two edges beside the base: the marked line that ran along the base runs along these now.
@@ -99,7 +98,7 @@ void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool delet
             for (const int k : {NextCorner(base), PreviousCorner(base)}) {
                 Triangle* const n = cap->Neighbor[k];
                 cap->Vertex[k]->TriUsing = cap->Vertex[NextCorner(k)]->TriUsing = n;
-                Data::Surface::CutLink(*cap, k);
+                CutLink(*cap, k);
                 lookAt(n);
             }
             mesh.RemoveTriFromTable(gone.emplace_back(cap));
@@ -110,4 +109,4 @@ void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool delet
     for (const Triangle* const t : gone) delete t;
 }
 
-}  // namespace kyl::Algo::Polish
+}  // namespace kyl::Data::Surface::Details

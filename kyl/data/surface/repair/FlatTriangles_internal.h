@@ -7,7 +7,7 @@
 
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::Polish {
+namespace kyl::Data::Surface::Details {
 
 // Up to this relative height a triangle has no area. Rounding lifts a point 1e-9 off its line in map coordinates, which
 // is this much of an edge of a millimetre.
@@ -22,4 +22,4 @@ bool IsFlat(const Triangle& t, double flatHeight = FlatHeight);  // also with a 
 // allowed. Triangles that have changed are appended to the list, and deleted ones leave it.
 void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges);
 
-}  // namespace kyl::Algo::Polish
+}  // namespace kyl::Data::Surface::Details
