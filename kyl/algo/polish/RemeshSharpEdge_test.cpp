@@ -7,6 +7,7 @@
 
 #include "kyl/algo/polish/SharpEdgeBand_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -110,6 +111,22 @@ TEST(RemeshSharpEdge, EvenValuesAndTexturesGoOnIntoTheEdge) {
         EXPECT_LT(worstValue, 0.5);    // 1.5 with what lies under the edge
         EXPECT_LT(worstTexture, 0.2);  // 0.4
     }
+}
+
+TEST(RemeshSharpEdge, SeamsOfATextureDontKeepTheEdgeRound) {
+    const std::vector<Multiline> lines{{{0, 0, 0}, {0, 8, 0}}};
+    Mesh plain = RoundedAngle(30, 30, 0.3), cut = plain.Clone();
+    for (Triangle* const t : cut.GetTriangles()) {
+        const GVector3 sum = GVector3(t->Corner(0)) + GVector3(t->Corner(1)) + GVector3(t->Corner(2));
+        auto* const coordinates = new TriangleUVCoords;
+        for (unsigned short k = 0; k < 3; ++k)
+            coordinates->SetCoords(k, {t->Corner(k).x - t->Corner(k).z + (sum.x > sum.z ? 20 : 0), t->Corner(k).y});
+        t->ExtraData.AddExtraData(*coordinates);
+    }
+    for (Mesh* const mesh : {&plain, &cut})
+        ASSERT_EQ(RemeshSharpEdge::Compute({lines, {-1.5, 4, 0}}, {*mesh}), ExitCode::Success);
+    EXPECT_EQ(VerticesOf(cut), VerticesOf(plain));
+    EXPECT_TRUE(Data::Surface::HasSeams(cut.Convert()));
 }
 
 TEST(RemeshSharpEdge, ClosedGuidesGiveARoundedBoxItsRims) {

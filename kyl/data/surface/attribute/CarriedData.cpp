@@ -1066,8 +1066,8 @@ ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
         });
         return kept;
     }
-    const bool isSetAside = during == DuringWork::SetAside && !HasSeams(mesh);
     const bool isRaised = during == DuringWork::Raised;
+    const bool isSetAside = isRaised || (during == DuringWork::SetAside && !HasSeams(mesh));
     std::optional<DataOnTheMove> data;
     if (isSetAside) data.emplace(mesh);
     const auto before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false);

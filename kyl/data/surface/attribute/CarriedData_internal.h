@@ -36,7 +36,8 @@ std::shared_ptr<const SeamTable> FindSeams(const GPolyhedron& mesh);
 // find what lies under them next to where they were. No triangle may then come, go or get another corner.
 //
 // Work that raises the surface on purpose, as where it makes a rounded edge sharp again, has what is carried go on by
-// its slope: the new place of a vertex counts, and not its foot.
+// its slope: the new place of a vertex counts, and not its foot. Seams of a texture would hold vertices back there, so
+// it is set aside in any case.
 enum class DuringWork { Carried, SetAside, OnlyMoved, Raised };
 ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during = DuringWork::Carried);
 // For such work on a copy, which CarryOver then loads: its triangles have nothing, unless a texture is cut.
