@@ -56,7 +56,7 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     RemoveStrayFans(mesh);
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     const GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),
         .Propagation = int(iParam.PropagationLevel.value_or(0)),
