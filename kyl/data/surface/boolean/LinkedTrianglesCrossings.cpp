@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdint>
@@ -12,7 +13,17 @@
 
 namespace kyl::Data::Surface::Details {
 
-std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin,
+namespace {
+
+GBBox BoxAround(const std::array<GPointDouble, 3>& triangle) {
+    GBBox box;
+    for (const GPointDouble& p : triangle) box.Update(p);
+    return box;
+}
+
+}  // namespace
+
+std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin, std::size_t most,
                                             Thermometer* gauge) const {
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
     const auto cornersOf = [&](std::uint32_t t) {
@@ -28,17 +39,20 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
     std::vector<TriangleWithNormal> chosen;
     std::vector<std::uint32_t> indices;
     chosen.reserve(atPlaces.size());
+    GBBox aroundChosen;
     for (const std::uint32_t t : atPlaces) {
         indices.push_back(std::uint32_t(chosen.size()));
         chosen.emplace_back(cornersOf(t));
+        aroundChosen += BoxAround(chosen.back().Corners);
     }
     const SliverTree tree(
         indices, [&](std::uint32_t i) { return chosen[i].Corners; }, 0.0);
-    return Multithread::TBBHelper::ParallelReduce(
+    const std::size_t all = Multithread::TBBHelper::ParallelReduce(
         Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {
             for (const std::uint32_t t : chunk) {
-                if (Corners[3 * t] == Nowhere) continue;
+                if (found >= most) break;
+                if (Corners[3 * t] == Nowhere || !BoxAround(cornersOf(t)).Intersects(aroundChosen, false)) continue;
                 const TriangleWithNormal own(cornersOf(t));
                 const auto mayCross = [&](const GBBox& box) { return ReachesThroughPlane(box, own); };
                 tree.ForEachNear(own.Corners, mayCross, [&](std::uint32_t i) {
@@ -49,6 +63,7 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
             return found;
         },
         std::plus(), gauge);
+    return std::min(all, most);
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -39,9 +39,10 @@ struct LinkedTriangles {
     // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay.
     void RemoveIdlePoints(double accuracy, double flatness);
 
-    // How many pairs of triangles pass through each other by more than the margin. One of each pair has a corner at one
-    // of the places.
-    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin, Thermometer* gauge) const;
+    // How many pairs of triangles pass through each other by more than the margin; it stops at "most". One of each pair
+    // has a corner at one of the places.
+    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin, std::size_t most,
+                               Thermometer* gauge) const;
 };
 
 }  // namespace kyl::Data::Surface::Details

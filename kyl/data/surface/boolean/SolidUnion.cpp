@@ -47,6 +47,7 @@ struct Wish {
     bool OnlyOfA = false;
     bool InPieces = true;    // else in one mesh
     bool KeepInner = false;  // solids within the other one that don't touch it
+    bool MayCross = true;    // what crosses itself isn't wanted else
     int MostAttempts = 10;   // the first ones mostly do best
 };
 
@@ -93,8 +94,8 @@ public:
     }
 
     // Cleans up along the cut. Returns how many pairs of triangles pass through each other there by more than the
-    // margin. Heeds a stop, but leaves the gauge.
-    std::size_t TidyUp(double margin, Thermometer* gauge) {
+    // margin, but no more than "most". Heeds a stop, but leaves the gauge.
+    std::size_t TidyUp(double margin, std::size_t most, Thermometer* gauge) {
         Thermometer onlyForStop(0.0, gauge);
         m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
@@ -105,7 +106,7 @@ public:
         const LinkedTriangles withIdlePoints = std::move(m_Result);
         std::size_t fewest = std::numeric_limits<std::size_t>::max();
         const auto keepIfBetter = [&](LinkedTriangles&& tried) {
-            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin, &onlyForStop);
+            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin, most, &onlyForStop);
             if (count < fewest) m_Result = std::move(tried);
             fewest = std::min(fewest, count);
         };
@@ -550,9 +551,10 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
                           HasCarriedData(a) || HasCarriedData(b));
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
-        result.Crossings = assembly.TidyUp(leastTrace, tidying);
+        constexpr std::size_t All = std::numeric_limits<std::size_t>::max();
+        result.Crossings = assembly.TidyUp(leastTrace, wish.MayCross ? All : 1, tidying);
         ThrowIfStopped(stages.Next());
-        result.Pieces = assembly.BuildMeshes(wish);
+        if (result.Crossings == 0 || wish.MayCross) result.Pieces = assembly.BuildMeshes(wish);
     }
     return result;
 }
@@ -612,8 +614,9 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, bool keepInner,
 // Null where it isn't possible.
 std::unique_ptr<GPolyhedron> UniteInHaste(const GPolyhedron& a, const GPolyhedron& b, bool mayCross,
                                           Thermometer* progress) try {
-    Attempt united = UniteSomehow(a, b, {.InPieces = false, .KeepInner = true, .MostAttempts = 2}, progress);
-    if (united.Pieces.empty() || (united.Crossings > 0 && !mayCross)) return nullptr;
+    const Wish wish{.InPieces = false, .KeepInner = true, .MayCross = mayCross, .MostAttempts = 2};
+    Attempt united = UniteSomehow(a, b, wish, progress);
+    if (united.Pieces.empty()) return nullptr;
     return std::move(united.Pieces[0]);
 } catch (const Exception::TopologyError&) {
     return nullptr;
