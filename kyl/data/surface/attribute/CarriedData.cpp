@@ -791,11 +791,12 @@ public:
 
     // What lies under a place near a triangle.
     PlaceBelow Find(const GPointDouble& p, Triangle& start, Way way) const {
+        std::array<GPointDouble, 3> corners;  // of the triangle where the way ends
         const PlaceBelow found = WalkStraight(
-            start, [&](const Triangle& t) { return WeightsIn(t, p); },
+            start, [&](const Triangle& t) { return WeightsAt(corners = CornersOf(t), p); },
             [way](const Triangle& t, int edge) { return way == Way::WithoutSeams && IsBarrier(t, edge); });
         constexpr double High = 0.2;  // in edges
-        const auto [a, b, c] = CornersOf(*found.On);
+        const auto& [a, b, c] = corners;
         const GVector3 normal = Cross(b - a, c - a);
         const double along = Dot(p - a, normal), most = High * High * (b - a).SquareLength() * normal.SquareLength();
         const bool isLow = along * along <= most && most > 0.0;
