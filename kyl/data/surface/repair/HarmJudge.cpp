@@ -383,35 +383,41 @@ struct Probe {
 // Each triangle is probed at its centre, and larger ones at more places, as if the mesh had twice as many in all.
 class Probes {
 public:
-    // One that spans a notch may lie on the surface but for its longest edge. So new ones are probed there, too.
-    enum class LongestEdges : bool { No, Yes };
+    enum class For {
+        Places,
+        // One that spans a notch may lie on the surface but for its longest edge. So new ones are probed there, too.
+        NewTriangles,
+        // At a thousand places or more, also near the edges: walls of a few triangles may only lose a strip.
+        Areas
+    };
     static constexpr double AllowanceOfEdges = 2.0;  // the centre is about half as far away as such an edge
 
-    Probes(const MeshShape& shape, LongestEdges longestEdges)
-        : m_Shape(shape), m_WithLongestEdges(longestEdges == LongestEdges::Yes) {
+    Probes(const MeshShape& shape, For purpose) : m_Shape(shape), m_Purpose(purpose) {
         double area = 0.0;
         for (std::uint32_t t = 0; t < shape.Corners.size(); ++t) area += AreaOf(CornersOf(shape, t));
-        m_PerPlace = area / (100.0 + double(shape.Corners.size()));
+        const double least = purpose == For::Areas ? 1000.0 : 0.0;
+        m_PerPlace = area / std::max(least, 100.0 + double(shape.Corners.size()));
     }
 
     // Calls visit(probe), until that returns false.
     template <class Visit>
     void ForEach(std::uint32_t triangle, const Visit& visit) const {
-        constexpr double MostInOne = 1000.0;    // places in a triangle
-        constexpr double NearerToCenter = 0.2;  // a place at an edge says nothing: the triangle beyond it is near
+        constexpr double MostInOne = 1000.0;  // places in a triangle
         const Corners t = CornersOf(m_Shape, triangle);
         const double area = AreaOf(t);
         if (!(area > 0.0)) return;
         const int count = 1 + int(std::min(MostInOne, area / m_PerPlace));
+        // Of few places, one at an edge says nothing: the triangle beyond it is near.
+        const double nearerToCenter = m_Purpose == For::Areas ? std::min(0.2, 1.0 / count) : 0.2;
         for (int k = 0; k < count; ++k) {
             // Steps by the plastic number's powers spread points evenly, however many there are.
             double whole, b = std::modf(1.0 / 3.0 + k * 0.7548776662466927, &whole);
             double c = std::modf(1.0 / 3.0 + k * 0.5698402909980532, &whole);
             if (b + c > 1.0) b = 1.0 - b, c = 1.0 - c;
-            b += NearerToCenter * (1.0 / 3.0 - b), c += NearerToCenter * (1.0 / 3.0 - c);
+            b += nearerToCenter * (1.0 / 3.0 - b), c += nearerToCenter * (1.0 / 3.0 - c);
             if (!visit(Probe{t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count})) return;
         }
-        if (m_WithLongestEdges) visit(Probe{MiddleOfLongestEdge(t), 0.0, AllowanceOfEdges});
+        if (m_Purpose == For::NewTriangles) visit(Probe{MiddleOfLongestEdge(t), 0.0, AllowanceOfEdges});
     }
 
 private:
@@ -422,15 +428,14 @@ private:
     }
 
     const MeshShape& m_Shape;
-    bool m_WithLongestEdges;
+    For m_Purpose;
     double m_PerPlace;
 };
 
 std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles, const Surface& other, double reach,
-                          Thermometer* progress = nullptr,
-                          Probes::LongestEdges longestEdges = Probes::LongestEdges::No) {
+                          Probes::For purpose, Thermometer* progress = nullptr) {
     if (triangles.empty()) return {};
-    const Probes probes(shape, longestEdges);
+    const Probes probes(shape, purpose);
     // Operations that move vertices keep their triangles in order, so most are near the one with the same number.
     std::vector<char> isDoubtful(triangles.size());
     ParallelForEach(Indices(triangles), [&](std::size_t i) {
@@ -465,11 +470,11 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
 }
 
 // Where the former mesh is farther than the reach from the new one.
-std::vector<Gap> FindLost(const MeshShape& before, const MeshShape& after, double reach,
+std::vector<Gap> FindLost(const MeshShape& before, const MeshShape& after, double reach, Probes::For purpose,
                           Thermometer* progress = nullptr) {
     const TriangleList gone = FindOthers(SortByPlaces(before, after), SortByPlaces(after, before));
     if (gone.empty()) return {};
-    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach, progress);
+    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach, purpose, progress);
 }
 
 double SumAreas(const std::vector<Gap>& gaps) {
@@ -482,7 +487,7 @@ std::vector<Gap> FindVisible(const std::vector<Gap>& gaps, const MeshShape& shap
     if (gaps.empty()) return {};
     const Surface after(shape, Everything);
     after.GetTree();
-    constexpr std::size_t MostAsked = 500;  // about
+    constexpr std::size_t MostAsked = 1000;  // about
     const std::size_t stride = gaps.size() / MostAsked + 1;
     std::vector<Gap> visible((gaps.size() + stride - 1) / stride);
     ParallelForEach(Indices<std::size_t>(0, visible.size(), 1), [&](std::size_t i) {
@@ -630,18 +635,19 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh, Thermom
     const double reach = std::max(m_Reach, GetTolerance());
     const Surface former(m_Before, Widened(BoxAround(after, added), Probes::AllowanceOfEdges * reach));
     TriangleList found;
-    for (const Gap& gap : FindGaps(after, added, former, reach, progress, Probes::LongestEdges::Yes))
+    for (const Gap& gap : FindGaps(after, added, former, reach, Probes::For::NewTriangles, progress))
         if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
     return found;
 }
 
 double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
-    return SumAreas(FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance())));
+    return SumAreas(FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance()), Probes::For::Areas));
 }
 
 std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, Thermometer* progress) const {
     std::vector<GPointDouble> places;
-    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance()), progress))
+    const double reach = std::max(m_Reach, GetTolerance());
+    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), reach, Probes::For::Places, progress))
         places.push_back(gap.Place);
     return places;
 }
@@ -649,7 +655,8 @@ std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, The
 std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     std::vector<Loss> losses;
-    for (const Gap& gap : FindVisible(FindLost(m_Before, after, std::max(m_Reach, GetTolerance())), after))
+    const double reach = std::max(m_Reach, GetTolerance());
+    for (const Gap& gap : FindVisible(FindLost(m_Before, after, reach, Probes::For::Areas), after))
         losses.push_back({gap.Triangle, gap.Area});
     return losses;
 }
@@ -691,8 +698,8 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
     harm.Crossings = twists.size() - harm.Folds;
     harm.Triangles = harm.Twisted = TrianglesOf(twists);
 
-    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach),
-                           more = FindGaps(after, comparison.Added, comparison.Former, reach);
+    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach, Probes::For::Areas),
+                           more = FindGaps(after, comparison.Added, comparison.Former, reach, Probes::For::Areas);
     harm.LostArea = SumAreas(lost);
     harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after));
     harm.AddedArea = SumAreas(more);

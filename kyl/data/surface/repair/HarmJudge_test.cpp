@@ -47,6 +47,8 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         return Shapes::Together(Shapes::Box({1, 1, 1}, cells), Shapes::Box({1, 1, 1}, cells, {0.3, 0.4, 0.45}));
     };
     const auto boxInBox = Shapes::Together(Shapes::Cube(3), Shapes::Cube(1, {1, 1, 1}));
+    const auto lower =
+        Shapes::Mapped(Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(p.x, 0.95 * p.y, 0); });
     // A sheet beside another one, with vertices of its own, and turned onto it.
     const auto touching = Shapes::Together(Shapes::Sheet(1, 1), Shapes::Moved(Shapes::Sheet(1, 1), {1, 0, 0}));
     const auto closed = Shapes::Together(
@@ -69,6 +71,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         {"a hole", Shapes::Sheet(8, 8), SheetWithHole(3), {.Open = 4.0, .Lost = 1.0}},
         {"a filled hole", SheetWithHole(3), Shapes::Sheet(8, 8), {}},
         {"a hole for another", SheetWithHole(3), SheetWithHole(5), {.Lost = 1.0}},
+        {"a strip of a wall", Shapes::Sheet(1, 1), lower, {.Lost = 0.04}},
         {"a face through the one behind it", Shapes::GriddedCube(4), dented(1.2), {.Crosses = true, .Lost = 0.1875}},
         {"crossing as before, in smaller triangles", crossing(1), crossing(4), {}},
         {"a fold", Shapes::Sheet(4, 1), flapped, {.Folds = true, .Lost = 1.0}},
