@@ -83,13 +83,15 @@ std::vector<Piece> FindPieces(const Mesh& mesh) {
         if (isNew) pieces.emplace_back();
         pieces[known->second].Add(*t);
     }
+    std::vector<std::pair<std::uint32_t, int>> directions;  // at an edge, by root
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        for (const EdgeTable::Side& side : sides) {
-            const std::uint32_t own = sets.find(side.Owner);
+        directions.clear();
+        for (const EdgeTable::Side& side : sides) directions.emplace_back(sets.find(side.Owner), side.Rises ? 1 : -1);
+        std::ranges::sort(directions);
+        for (auto first = directions.begin(), last = first; first != directions.end(); first = last) {
             int balance = 0;
-            for (const EdgeTable::Side& other : sides)
-                if (sets.find(other.Owner) == own) balance += other.Rises ? 1 : -1;
-            if (balance != 0) pieces[pieceOf.at(own)].IsClosed = false;
+            for (; last != directions.end() && last->first == first->first; ++last) balance += last->second;
+            if (balance != 0) pieces[pieceOf.at(first->first)].IsClosed = false;
         }
     });
     return pieces;
