@@ -4,6 +4,8 @@
 // Wanted lengths and sharp edges are found once, on the mesh as it comes, and then travel with the vertices.
 #include "kyl/algo/deformation/remesh/Remesh.h"
 
+#include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <numbers>
@@ -15,9 +17,11 @@
 #include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
@@ -106,8 +110,11 @@ struct Hold {
     };
 };
 
+using VertexPairs = std::vector<std::array<std::uint32_t, 2>>;  // by their indices, sorted
+
 struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
+    const VertexPairs& Bends;              // flat edges where a texture or colours bend: they stay like other bends
     bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
 };
 
@@ -161,11 +168,65 @@ std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
     return isTangled;
 }
 
+bool IsFlat(const Triangle& t, const Triangle& neighbor) {
+    constexpr double FlatAngle = 0.1;  // degrees: rounded coordinates bend flat faces by less
+    static const double s_FlatCosine = std::cos(FlatAngle * Degree);
+    return Dot(t.GetNormal(1), neighbor.GetNormal(1)) > s_FlatCosine;
+}
+
+std::array<std::uint32_t, 2> PairOf(const MeshVertex* a, const MeshVertex* b) {
+    return {std::min(a->TableIndex, b->TableIndex), std::max(a->TableIndex, b->TableIndex)};
+}
+
+// Whether a texture or colours bend at the edge between two triangles, so that other triangles would distort them.
+bool BendsPicture(const Triangle& t, int edge, const Data::Surface::VertexColors& colors) {
+    constexpr double Slightly = 0.02;  // of an edge in the image, or of the range of colours
+    const Triangle& n = *t.Neighbor[edge];
+    const auto tip = std::ranges::find_if(n.Vertex, [&t](const MeshVertex* v) { return t.FindVertexIndex(v) < 0; }) -
+                     std::begin(n.Vertex);
+    if (tip == 3) return false;  // both have the same corners
+    const std::array<double, 3> weights = Data::Surface::WeightsAt(t, n.Corner(int(tip)));
+    if (!colors.IsEmpty()) {
+        auto difference = colors.Of(n.Vertex[tip]->Colour);
+        for (std::size_t k = 0; k < 3; ++k)
+            for (std::size_t part = 0; part < difference.size(); ++part)
+                difference[part] -= float(weights[k]) * colors.Of(t.Vertex[k]->Colour)[part];
+        if (std::ranges::any_of(difference, [](float part) { return std::abs(part) > Slightly; })) return true;
+    }
+    const auto* const here = Data::Surface::TextureCoordinatesOf(t);
+    const auto* const there = Data::Surface::TextureCoordinatesOf(n);
+    if (!here || !there) return false;
+    auto shift = there->GetCoords(std::uint16_t(tip)) - here->GetCoords(0);
+    for (std::uint16_t k = 1; k < 3; ++k) shift = shift - weights[k] * (here->GetCoords(k) - here->GetCoords(0));
+    return shift.Length() > Slightly * (here->GetCoords(1) - here->GetCoords(0)).Length();
+}
+
+// The edges in flat faces where that is so.
+VertexPairs FindBendsOfPicture(const Mesh& handle) {
+    const GPolyhedron& mesh = handle.Convert();
+    if (!Data::Surface::HasCarriedData(mesh)) return {};
+    const Data::Surface::VertexColors colors(mesh);
+    std::vector<std::uint8_t> bends(mesh.Triangles.size());  // a bit for each edge
+    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (n && n->TableIndex > t->TableIndex && IsFlat(*t, *n) && BendsPicture(*t, k, colors))
+                bends[t->TableIndex] |= std::uint8_t(1 << k);
+        }
+    });
+    VertexPairs found;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3 && bends[t->TableIndex]; ++k)
+            if (bends[t->TableIndex] & 1 << k)
+                found.push_back(PairOf(t->Vertex[k], t->Vertex[Data::Primitive::NextCorner(k)]));
+    std::ranges::sort(found);
+    return found;
+}
+
 void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, TangledVertices& tangled, Thermometer* gauge) {
     assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
-    constexpr double FlatAngle = 0.1;  // degrees: rounded coordinates bend flat faces by less
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
-    const double cosine = std::cos(angleInDegrees * Degree), flatCosine = std::cos(FlatAngle * Degree);
+    const double cosine = std::cos(angleInDegrees * Degree);
     const auto holdOf = [&](const MeshVertex* v) {
         return kept.Holds.empty() ? std::uint8_t(Hold::Nothing) : kept.Holds[v->TableIndex];
     };
@@ -182,7 +243,10 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Tangled
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
             const double bend = Dot(normal, n->GetNormal(1));
             const bool isSharp = hasSharp && bend < cosine && !isTangled(a) && !isTangled(b);
-            const bool isHeld = std::min(holdOf(a), holdOf(b)) >= (bend > flatCosine ? Hold::Edges : Hold::Surface);
+            const std::uint8_t hold = std::min(holdOf(a), holdOf(b));
+            const bool isHeld =
+                hold >= Hold::Edges ||
+                (hold >= Hold::Surface && (!IsFlat(*t, *n) || std::ranges::binary_search(kept.Bends, PairOf(a, b))));
             if (!isSharp && !isHeld && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
@@ -397,6 +461,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         return code == ExitCode::Success;
     };
     if (!iParam.UseSelection && MeshHealing::Details::ChangePiecesAlike(mesh, remeshFirst)) return code;
+    const VertexPairs bends = FindBendsOfPicture(mesh);
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     Mesh original = mesh.Clone();
@@ -415,7 +480,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.SharpEdgeAngle = areMostHeld ? AngleOfRims : NoAngle;
         }
         if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
-        const Kept kept{harmCounts, /*MayBeLast=*/!isFirst || isStep};
+        const Kept kept{harmCounts, bends, /*MayBeLast=*/!isFirst || isStep};
         code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
     };
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,

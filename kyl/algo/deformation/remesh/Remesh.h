@@ -15,9 +15,10 @@
 // they are split, these are more pairs of smaller ones.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
-// seams, the mesh gets hardly coarser. Colours and values lie on the vertices, and blur where they change from one to
-// the next: new edges half as long as the old ones show most of such patterns, and edges a third as long nearly all. A
-// search octree is made anew at the end.
+// seams, the mesh gets hardly coarser. Where the surface keeps its shape, so does a texture that bends in a flat face.
+// Colours and values lie on the vertices, and blur where they change from one to the next: new edges half as long as
+// the old ones show most of such patterns, and edges a third as long nearly all. A search octree is made anew at the
+// end.
 #pragma once
 
 #include <cstdint>

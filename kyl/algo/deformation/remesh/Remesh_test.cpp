@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <optional>
+
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -199,6 +203,44 @@ TEST(Remesh, PartsThatAreStoredSeveralTimesBecomeAsEven) {
                mesh = Remeshed(Shapes::Together(Shapes::Together(pair, turned), ball), input);
     EXPECT_NEAR(mesh.GetTriangleCount(), two.GetTriangleCount() + 2 * one.GetTriangleCount(), 20);
     EXPECT_NEAR(mesh.ComputeVolume(), two.ComputeVolume(), 1e-9);
+}
+
+// Of the triangle that lies there.
+std::optional<double> RedAt(const Mesh& mesh, const GPointDouble& p) {
+    constexpr double Rounding = 1e-6;
+    for (const Triangle* const t : mesh.Convert().Triangles) {
+        const auto weights = Data::Surface::WeightsAt(*t, p);
+        if (std::ranges::min(weights) < -Rounding || std::abs(Dot(p - t->Corner(0), t->GetNormal(1))) > Rounding)
+            continue;
+        double sum = 0.0;
+        for (int k = 0; k < 3; ++k) {
+            std::uint8_t red = 0, green = 0, blue = 0;
+            t->Vertex[k]->Colour.GetRGB(red, green, blue);
+            sum += weights[k] * red;
+        }
+        return sum;
+    }
+    return {};
+}
+
+TEST(Remesh, ColorsInFlatFacesAreNotDistortedWhereTheSurfaceKeepsItsShape) {
+    Mesh post = Shapes::Cylinder(1, 100, 24, 1);
+    post.Convert().SetType(GPolyhedron::RgbColor);
+    for (MeshVertex* const v : post.GetVertices())
+        v->Colour.SetRGB(v->Position.x > 0 && v->Position.z > 0 ? 240 : 0, 0, 0);
+    const Mesh mesh = Remeshed(post, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 20});
+    double farthest = 0.0;
+    int count = 0;
+    for (const Triangle* const t : mesh.Convert().Triangles) {
+        const GPointDouble centre =
+            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const std::optional<double> now = RedAt(mesh, centre), before = RedAt(post, centre);
+        if (std::abs(t->GetNormal(1).z) > 0.5 || !now || !before) continue;  // the ends are free
+        ++count;
+        farthest = std::max(farthest, std::abs(*now - *before));
+    }
+    EXPECT_GT(count, 40);
+    EXPECT_LT(farthest, 5.0);
 }
 
 TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
