@@ -359,10 +359,11 @@ struct SolidsAndSheets {
 };
 
 // Cavities belong to the solids around them. What else faces inwards counts among the sheets.
-SolidsAndSheets TakeApart(const Mesh& mesh) {
+SolidsAndSheets TakeApart(const Mesh& mesh, const Thermometer* onlyForStop) {
     SolidsAndSheets found;
     std::vector<std::unique_ptr<GPolyhedron>> zones =
         GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(mesh.Convert(), false), false);
+    ThrowIfStopped(onlyForStop);
     std::vector<Details::Piece> pieces(zones.size());
     double volume = 0.0;
     for (std::size_t i = 0; i < zones.size(); ++i) {
@@ -421,7 +422,7 @@ std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer*
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!DoPiecesMeet(mesh, reach) || Details::IsTwoSided(mesh)) return {};  // one side must go first
     ThrowIfStopped(progress);
-    auto [solids, sheets, areTurned] = TakeApart(mesh);
+    auto [solids, sheets, areTurned] = TakeApart(mesh, progress);
     ThrowIfStopped(progress);
     if (solids.empty()) return {};
     Thermometer onlyForStop(0.0, progress);

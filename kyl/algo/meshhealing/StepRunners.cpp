@@ -223,6 +223,7 @@ void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result,
     const bool wasLabelled = IsLabelled(*mesh);  // both algorithms make meshes without labels
 
     if (!WeldWithoutHarm(*mesh, context.Tolerance, result, stages.Next())) return;
+    ThrowIfStopped(progress);
     if (const std::vector<unsigned> fins = FindFins(*mesh); !fins.empty()) {
         *mesh = mesh->Clone();
         DeleteWithVertices(*mesh, fins);

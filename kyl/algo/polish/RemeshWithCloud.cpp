@@ -12,6 +12,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Algo::Polish {
@@ -70,6 +71,7 @@ public:
         }
         KylRefine::Deform(&m_Mesh, m_In.Borders);
         KylRefine::SelTriRemove(m_Mesh);
+        ThrowIfStopped(m_In.ProgressBar);
         MarkAndType();
     }
 
@@ -87,6 +89,7 @@ public:
     void Split(const GCloud& cloud) override {
         KylRefine::BlInfoVtxSet(m_Mesh, m_Vertices, /*reset=*/false);  // with the weights of the projection
         MarkAndType();
+        ThrowIfStopped(m_In.ProgressBar);
         KylRefine::SetVertexLock(m_Mesh);
         KylRefine::RefineSplit(m_Mesh, nullptr, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
         Detach();

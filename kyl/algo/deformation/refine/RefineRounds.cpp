@@ -30,6 +30,7 @@
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/Logger.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -195,6 +196,7 @@ private:
         if (!m_In.AvoidLateSmoothing)
             SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : TypicalDistance(cloud),
                          RoundShares[round].LateSmoothing);
+        ThrowIfStopped(m_In.ProgressBar);
         m_Steps.Split(*m_Cloud);
         if (m_KeptEdges) m_KeptEdges->MarkAgain();
         Advance();

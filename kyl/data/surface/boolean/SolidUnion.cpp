@@ -106,6 +106,7 @@ public:
         const LinkedTriangles withIdlePoints = std::move(m_Result);
         std::size_t fewest = std::numeric_limits<std::size_t>::max();
         const auto keepIfBetter = [&](LinkedTriangles&& tried) {
+            ThrowIfStopped(gauge);
             const std::size_t count = tried.CountCrossings(m_IsAtCut, margin, most, &onlyForStop);
             if (count < fewest) m_Result = std::move(tried);
             fewest = std::min(fewest, count);

@@ -535,6 +535,7 @@ void Details::FillContourHoles(GPolyhedron& mesh, Contours& contours, GVector3* 
         const MeshEdit edit(mesh, Collection::Span<Triangle* const>());
         ContourInserter inserter(mesh, contours, direction, search, edgeSplitMode, vertexPassMode, findsBySight);
         for (std::size_t i = 0, first = 0; i < traces.size(); first += contours[i++]->GetPointCount()) {
+            ThrowIfStopped(onlyForStop);
             traces[i].IsClosed = contours[i]->IsClosed();
             const bool isWhole = inserter.Insert(first, contours[i]->GetPointCount(), traces[i]);
             if (!isWhole || !traces[i].IsClosed || zoneMode != GPolyhedron::ContourZone::Inside) continue;
