@@ -54,11 +54,12 @@ std::vector<Bounds> BoundTriangles(const MeshCore& mesh, double tol) {
 
 template <class IsWanted>
 void AddPairs(const NearbyTriangles& near, const std::vector<Bounds>& bounds, double tol, const IsWanted& isWanted,
-              std::vector<Pair>& pairs) {
+              std::vector<Pair>& pairs, const Thermometer* onlyForStop) {
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const Triangle* const first = near.All[i];
         const Bounds& a = bounds[first->TableIndex];
         if (a.sphere.IsNull(tol)) continue;
+        ThrowIfStopped(onlyForStop);
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const Bounds& b = bounds[other->TableIndex];
             if (a.box.Intersects(b.box, false) && b.sphere.IsNotNull(tol) && a.sphere.Intersects(b.sphere, 2.0 * tol) &&
@@ -87,9 +88,10 @@ Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol,
     const std::vector<Bounds> bounds = BoundTriangles(CoreOf(mesh), tol);
     const auto search = [&](const auto& chunk, Candidates kept) {
         std::vector<Pair> pairs;
-        for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, isWanted, pairs);
+        for (const NearbyTriangles& triangles : chunk) AddPairs(triangles, bounds, tol, isWanted, pairs, progress);
         SortWithoutRepeats(pairs, std::identity());
         for (const Pair pair : pairs) {
+            ThrowIfStopped(progress);
             const Triangle &first = mesh.GetTriangle(std::uint32_t(pair >> 32)),
                            &second = mesh.GetTriangle(std::uint32_t(pair));
             PotentialIntersection candidate = MakeCandidate(first, second, tol);

@@ -26,12 +26,14 @@ using Partition::Octree3D::VoxBaseMulti;
 namespace {
 
 // The vertices of a mesh or a polyline; for a mesh also points a step apart on its triangles, unless that is 0.
-std::unique_ptr<GCloud> SamplesOf(GComp& component, double step) {
+std::unique_ptr<GCloud> SamplesOf(GComp& component, double step, Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
     auto samples = std::make_unique<GCloud>();
     if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component))
-        AddSamples(*mesh, step, *samples);
+        AddSamples(*mesh, step, *samples, {.Progress = &onlyForStop});
     else
         *samples += Multiline(&dynamic_cast<GMultiLine&>(component), Data::Conversion::DontTakeOwnership());
+    ThrowIfStopped(progress);
     return samples;
 }
 
@@ -64,7 +66,7 @@ void Prepare(GComp& component, bool isSampledMesh, double scale, double smallest
         data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
         if (!data->m_pOctree) return;
     } else if (kind == ComponentKind::Polyline || isSampledMesh) {
-        data->m_pSampledCloud = SamplesOf(component, scale);
+        data->m_pSampledCloud = SamplesOf(component, scale, progress);
         data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf);
     }
     component.m_pBestFitData = data.release();
@@ -101,7 +103,7 @@ double MeasureScale(const ComponentTable& components, std::span<const Matrix3x4>
     GCloud all;
     for (std::size_t i = 0; i < components.size(); ++i) {
         const auto* const cloud = dynamic_cast<const GCloud*>(components[i]);
-        const auto points = cloud ? std::make_unique<GCloud>(*cloud) : SamplesOf(*components[i], 0.0);
+        const auto points = cloud ? std::make_unique<GCloud>(*cloud) : SamplesOf(*components[i], 0.0, progress);
         if (placements[i] != Matrix3x4()) *points *= placements[i];
         all += *points;
         steps.Progress(1.0, ProgressMode::Increment);
