@@ -49,7 +49,14 @@ SliverTree::Piece SliverTree::PieceOf(const Triangle& t, const Cell<3>& cell, st
     double range[2] = {0.0, 1.0};
     LineMeetsCell<3>({}, 2.0 + (b - a).Length() + Rounding, GPointDouble(tip), along, range);
     const double from = std::clamp(range[0], 0.0, 1.0), to = std::clamp(range[1], 0.0, 1.0);
-    return {{tip + a * from, tip + b * from, tip + a * to, tip + b * to}, along * (to - from), Cross(a, b), number};
+    const GVector3 p = tip + a * from, q = tip + b * from, r = tip + a * to, s = tip + b * to;
+    using Simd::Double2;
+    return {{{Double2{p.x, q.x}, Double2{r.x, s.x}},
+             {Double2{p.y, q.y}, Double2{r.y, s.y}},
+             {Double2{p.z, q.z}, Double2{r.z, s.z}}},
+            along * (to - from),
+            Cross(a, b),
+            number};
 }
 
 SliverTree::Box SliverTree::BoxAround(std::span<const Piece> pieces) {
@@ -67,14 +74,16 @@ SliverTree::Box SliverTree::BoxAround(std::span<const Piece> pieces) {
     for (int k = 0; k < 3; ++k) {
         auto& [axis, low, high] = box.Ranges[k];
         axis = {float(axes[k].x), float(axes[k].y), float(axes[k].z)};
-        const GVector3 stored(axis[0], axis[1], axis[2]);
-        double least = std::numeric_limits<double>::max(), most = -least;
+        const double x = axis[0], y = axis[1], z = axis[2], farthest = std::numeric_limits<double>::max();
+        Simd::Double2 lowest{farthest, farthest}, highest = -lowest;
         for (const Piece& piece : pieces)
-            for (const GVector3& corner : piece.Corners) {
-                const double at = Dot(corner, stored);
-                least = std::min(least, at), most = std::max(most, at);
+            for (const int pair : {0, 1}) {
+                const auto& [xs, ys, zs] = piece.Corners;
+                const Simd::Double2 at = xs[pair] * x + ys[pair] * y + zs[pair] * z;
+                lowest = Simd::Min(at, lowest), highest = Simd::Max(at, highest);
             }
         constexpr double Rounding = 1e-6;
+        const double least = std::min(lowest[0], lowest[1]), most = std::max(highest[0], highest[1]);
         low = float(least - Rounding * (1 + std::abs(least)));
         high = float(most + Rounding * (1 + std::abs(most)));
     }
@@ -87,18 +96,22 @@ void SliverTree::Build(const Run& run, std::span<Piece> pieces) {
         for (std::size_t i = 0; i < pieces.size(); ++i) m_Order[run.First + i] = pieces[i].Number;
         return;
     }
-    const auto middle = [](const Piece& piece) { return piece.Corners[0] + piece.Corners[3]; };
-    GVector3 low = middle(pieces[0]), high = low;
-    for (const Piece& piece : pieces)
-        for (const std::size_t a : {0, 1, 2}) {
-            low[a] = std::min(low[a], middle(piece)[a]);
-            high[a] = std::max(high[a], middle(piece)[a]);
+    const auto middle = [](const Piece& piece, std::size_t axis) {
+        return piece.Corners[axis][0][0] + piece.Corners[axis][1][1];
+    };
+    GVector3 size;
+    for (const std::size_t a : {0, 1, 2}) {
+        double low = middle(pieces[0], a), high = low;
+        for (const Piece& piece : pieces) {
+            low = std::min(low, middle(piece, a));
+            high = std::max(high, middle(piece, a));
         }
-    const GVector3 size = high - low;
+        size[a] = high - low;
+    }
     const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
     const std::size_t half = run.Half(0).End - run.First;
     std::ranges::nth_element(pieces, pieces.begin() + std::ptrdiff_t(half), {},
-                             [&](const Piece& piece) { return middle(piece)[axis]; });
+                             [&](const Piece& piece) { return middle(piece, axis); });
     Build(run.Half(0), pieces.first(half));
     Build(run.Half(1), pieces.subspan(half));
 }

@@ -14,6 +14,7 @@
 #include "kyl/Fwd.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/segment/SegmentRun.h"
+#include "kyl/partition/Simd_internal.h"
 
 namespace kyl::Partition::Octree3D {
 
@@ -67,7 +68,7 @@ public:
 private:
     using Run = Segment::SegmentRun;  // of m_Order
     struct Piece {                    // of a triangle, in the cell
-        GVector3 Corners[4];
+        Simd::Double2 Corners[3][2];  // the four places along each axis
         GVector3 Along, Normal;
         std::uint32_t Number;
     };
