@@ -457,7 +457,9 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
     ExitCode code = ExitCode::Success;
     const auto remeshFirst = [&](Mesh& first) {
-        code = RemeshRepeatedly(iParam, iterations, first);
+        Remesh::Input ofFirst = iParam;
+        ofFirst.TargetEdgeLength = WantedLength(iParam, mesh);  // without the second copies, the mean is another
+        code = RemeshRepeatedly(ofFirst, iterations, first);
         return code == ExitCode::Success;
     };
     if (!iParam.UseSelection && MeshHealing::Details::ChangePiecesAlike(mesh, remeshFirst)) return code;

@@ -205,6 +205,13 @@ TEST(Remesh, PartsThatAreStoredSeveralTimesBecomeAsEven) {
     EXPECT_NEAR(mesh.ComputeVolume(), two.ComputeVolume(), 1e-9);
 }
 
+TEST(Remesh, PartsThatAreStoredTwiceCountTwiceInTheMeanLength) {
+    const GPolyhedron ball = Shapes::Globe(1000, 1.0, {5, 6, 7});
+    const Mesh mesh = Shapes::Together(Shapes::Together(Shapes::Torus(2.0, 0.5, 20, 8), ball), ball);
+    const double mean = mesh.ComputeAverageEdgeLength(true);
+    EXPECT_EQ(Remeshed(mesh, {}).GetTriangleCount(), Remeshed(mesh, {.TargetEdgeLength = mean}).GetTriangleCount());
+}
+
 // Of the triangle that lies there.
 std::optional<double> RedAt(const Mesh& mesh, const GPointDouble& p) {
     constexpr double Rounding = 1e-6;
