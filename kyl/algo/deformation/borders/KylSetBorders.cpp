@@ -115,10 +115,7 @@ KylSetBordersInternal::KylSetBordersInternal(GPolyhedron* mesh, double reconstru
       m_HalfReconstructionDist(reconstructionDistance * 0.5),
       m_FifthReconstructionDist(reconstructionDistance / 5.0) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(*mesh);  // files may have triangles turned over, or not linked
-    {
-        const Data::Surface::Details::EnlargedScope enlarged(m_Mesh, m_Enlargement);
-        Reconstruction::CloseSeams(m_Mesh);
-    }
+    Reconstruction::CloseSeams(m_Mesh);
     InitDumpFolder();
     if (m_DumpPrefix.IsEmpty()) return;
     IO::FileContainer file(m_DumpPrefix / "CleaningDist.txt", IO::EFileOpenMode::TextWrite);
