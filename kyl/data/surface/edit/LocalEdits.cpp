@@ -85,9 +85,11 @@ ColorValue MixedColor(const Mix<N>& mix, int valueType) {
         return std::uint8_t(std::lround(std::clamp(mix.Sum(byteOf), byteOf(*least), byteOf(*most))));
     };
     mixed.SetRGB(byteAt(8), byteAt(16), byteAt(24));
-    if (mix.All([](const MeshVertex& v) { return v.Colour.GetValueComp127() != ColorValue::NoCode; }))
-        mixed.SetCompressedValue(
-            std::uint8_t(std::lround(mix.Sum([](const MeshVertex& v) { return double(v.Colour.GetValueComp127()); }))));
+    if (mix.All([](const MeshVertex& v) { return v.Colour.GetValueComp127() != ColorValue::NoCode; })) {
+        constexpr double LastStep = ColorValue::NoCode - 1;
+        const double step = mix.Sum([](const MeshVertex& v) { return double(v.Colour.GetValueComp127()); });
+        mixed.SetCompressedValue(std::uint8_t(std::lround(std::clamp(step, 0.0, LastStep))));
+    }
     return mixed;
 }
 

@@ -37,7 +37,8 @@ void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t
 // Only its colour or value, in a mesh with that type of them, between any three vertices.
 Primitive::ColorValue MixedColor(int valueType, const std::array<const MeshVertex*, 3>& corners,
                                  const std::array<double, 3>& weights);
-// Adds a slope to what a vertex has: that of others, times their shares, which add up to 0. Colours stay within theirs.
+// Adds a slope to what a vertex has: that of others, times their shares, which add up to 0. Colours stay within theirs,
+// and compressed values within the range of the mesh.
 constexpr std::size_t SlopeSize = 8;
 void CarryAlongSlope(MeshVertex& v, const GPolyhedron& mesh, const std::array<const MeshVertex*, SlopeSize>& others,
                      const std::array<double, SlopeSize>& shares);

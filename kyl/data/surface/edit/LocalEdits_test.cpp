@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <functional>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
@@ -53,6 +54,25 @@ TEST(CarryToEdge, MixesWhatTheMeshTypeSays) {
         EXPECT_EQ(v.Colour.Word, expected.Word);
         CarryToEdge(from, mesh, from, to, 0.25);  // which moves there itself
         EXPECT_EQ(from.Colour.Word, expected.Word);
+    }
+}
+
+// A step beyond the last one would stand for a value at the other end of the range.
+TEST(CarryAlongSlope, CompressedValuesEndAtTheirRange) {
+    GPolyhedron mesh;
+    mesh.SetType(GPolyhedron::CompressedValue);
+    MeshVertex low, high;
+    low.Colour = Colour(0, 0, 0, 50);
+    high.Colour = Colour(0, 0, 0, 60);
+    std::array<const MeshVertex*, SlopeSize> others;
+    others.fill(&low);
+    others[0] = &high;
+    constexpr int cases[][3] = {{40, 1, 50}, {4, -1, 0}, {120, 1, 126}};
+    for (const auto& [step, rise, expected] : cases) {
+        MeshVertex v;
+        v.Colour = Colour(0, 0, 0, std::uint8_t(step));
+        CarryAlongSlope(v, mesh, others, {double(rise), double(-rise)});
+        EXPECT_EQ(v.Colour.GetValueComp127(), expected);
     }
 }
 
