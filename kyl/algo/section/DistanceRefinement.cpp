@@ -44,12 +44,12 @@ public:
         : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso), m_Accuracy(accuracy) {}
 
     // Of the vertices that came since it was called last: each is a corner of several triangles.
-    void MeasureVertices(const Mesh& mesh) {
+    void MeasureVertices(const Mesh& mesh, Thermometer* onlyForStop) {
         const std::size_t known = m_AtVertices.size();
         m_AtVertices.resize(mesh.GetVertexCount());
         Multithread::TBBHelper::ParallelForEach(
             Multithread::Indices<std::size_t>(known, m_AtVertices.size(), 1024),
-            [&](std::size_t i) { m_AtVertices[i] = ValueAt(mesh.GetVertex(std::uint32_t(i)).Position); });
+            [&](std::size_t i) { m_AtVertices[i] = ValueAt(mesh.GetVertex(std::uint32_t(i)).Position); }, onlyForStop);
     }
 
     // The edge to halve; none when the triangle is fine enough, or no value comes near.
@@ -107,9 +107,9 @@ private:
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
                        Thermometer* progress) {
     Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
-    refinement.MeasureVertices(mesh);
-    std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
     Thermometer onlyForStop(0.0, progress);
+    refinement.MeasureVertices(mesh, &onlyForStop);
+    std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices(bentEdges),
         [&](std::size_t i) { bentEdges[i] = refinement.FindBentEdge(mesh.GetTriangle(std::uint32_t(i))); },
@@ -144,7 +144,7 @@ Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, 
         const GPointDouble middle = (t->Corner(task.Edge) + t->Corner(NextCorner(task.Edge))) * 0.5;
         const auto [half, halfAcross] = TriangleToolbox::InsertOnEdge(fine, t, middle, unsigned(task.Edge));
         if (!half) continue;  // its links are broken
-        refinement.MeasureVertices(fine);
+        refinement.MeasureVertices(fine, nullptr);
         bentEdges.resize(fine.GetTriangleCount());
         for (const Triangle* const part : {t, half, across, halfAcross}) {
             if (!part) continue;
