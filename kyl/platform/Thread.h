@@ -33,7 +33,8 @@ std::uint32_t GetMaxThreadCount();  // no loop started here ever uses more: the 
 void ReserveWorkers();
 
 // Queues a task that another thread runs later, and returns at once. The task must be copyable: hold what only moves
-// in a std::shared_ptr. An exception in it goes to HandleException. The program doesn't end before the task.
+// in a std::shared_ptr. An exception in it goes to HandleException. The program doesn't end before the task:
+// so this must not call std::exit, which would wait for ever.
 void SubmitGlobalTask(const std::function<void()>& task);
 
 void DrainGlobalTasks();  // returns when all tasks submitted so far have ended
