@@ -637,6 +637,20 @@ void RepairTheRest(Mesh& mesh, Defects& defects) {
     if (defects.IsWorseThan(left)) std::tie(mesh, defects) = std::pair(other, left);
 }
 
+void Part(Mesh& mesh, Defects& defects) {
+    if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
+}
+
+// Once all around them is sound, the last folds and crossings can often be healed, too.
+void RepairOnceMore(Mesh& mesh, Defects& defects) {
+    constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
+    if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
+    Part(mesh, defects);
+    const Mesh former = mesh;
+    Try("Healing", Heal, mesh, defects);
+    if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false);
+}
+
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
     using Algo::Deformation::ReduceMesh;
     const auto [light, exitCode] =
@@ -699,10 +713,12 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Try("Healing", Heal, mesh, defects);
+    const Mesh healed = mesh;
     RepairTheRest(mesh, defects);
+    if (!mesh.IsShallowCopy(healed)) RepairOnceMore(mesh, defects);
     const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
     if (target > 0) Try("Reducing", reduce, mesh, defects);
-    if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
+    Part(mesh, defects);
 
     WriteMesh(mesh, arguments[1]);
     Tell(before, defects);
