@@ -11,6 +11,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -92,18 +93,20 @@ bool HasDeepCrossing(MeshCore& mesh, double depth) {
     return !pairs.empty();
 }
 
-bool IsTangle(const MeshCore& mesh) {
+bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     constexpr double MostMeetings = 3e6;  // of two cuts in one triangle; each may make a vertex
     constexpr std::uint32_t Samples = 500;
     const std::uint32_t count = mesh.Triangles.size();
     if (double(count) * count * count < MostMeetings) return false;
     const std::uint32_t step = std::max(1u, count / Samples);
     std::vector<double> meetings;
+    const auto isStopped = [onlyForStop] { return onlyForStop && onlyForStop->IsStopRequested(); };
     const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
     SampleCrossings(mesh, step, depthFor, [&](std::size_t cuts) {
         meetings.push_back(0.5 * double(cuts) * double(cuts) * step);
-        return true;
+        return !isStopped();
     });
+    if (isStopped()) return false;
     // Few triangles may be far larger than the others, as the ground under a town. The cuts there are many, but short.
     constexpr std::size_t FewOf = 50;
     std::ranges::sort(meetings);

@@ -182,7 +182,7 @@ std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iPar
         const double forSteps = !rescue ? 1.0 : iParam.ProgressBar && MayHaveFolds(parts[i].Convert()) ? 0.4 : 0.8;
         const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
         const Mesh former = parts[i];
-        if (iParam.UndoHarm && IsTangle(former.Convert())) {  // it stays as it is
+        if (iParam.UndoHarm && IsTangle(former.Convert(), &progress)) {  // it stays as it is
             ++failed;
             return;
         }

@@ -144,8 +144,8 @@ std::int16_t IntersectionTriTri::GetIntersections(
     };
     const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
     ThrowIfStopped(progress);
-    for (const PotentialIntersection& hit :
-         FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked), tol, isNear, touches, progress))
+    for (const PotentialIntersection& hit : FindCandidates(
+             mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isNear, touches, progress))
         out.push_back(FromPotentialIntersection(hit));
     CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
     return SearchResult::Done;

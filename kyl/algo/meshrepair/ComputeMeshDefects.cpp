@@ -98,8 +98,8 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
         left.Append(std::move(right));
         return left;
     };
-    const Data::Surface::Details::NearbyPairs near(mesh, tolerance,
-                                                   Data::Surface::Details::CommonCorner::AnyAtOnePlace);
+    const Data::Surface::Details::NearbyPairs near(mesh, tolerance, Data::Surface::Details::CommonCorner::AnyAtOnePlace,
+                                                   progress);
     Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Defects(),
                                                          searchLeaves, join, progress);
 

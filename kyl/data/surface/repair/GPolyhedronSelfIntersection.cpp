@@ -457,7 +457,7 @@ Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermo
     ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
     const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
     if (!octree) return none;
-    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace);
+    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace, progress);
 
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(

@@ -22,6 +22,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -335,16 +336,19 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh) {
     for (const Leaf& leaf : GatherLeaves(mesh, *octree)) m_Groups.push_back({leaf.All, leaf.All.size()});
 }
 
-NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind) {
+NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge) {
+    Thermometer onlyForStop(0.0, gauge);
     const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
     if (!octree) {
         m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
-        m_Octree->Init(mesh, nullptr, nullptr);
+        m_Octree->Init(mesh, &onlyForStop, nullptr);
         octree = m_Octree.get();
     }
     const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
+    ThrowIfStopped(gauge);
     Fans fans(mesh, leaves, tolerance, kind);
     for (const Leaf& leaf : leaves) {
+        ThrowIfStopped(gauge);
         if (leaf.All.size() <= FewInLeaf) {
             m_Groups.push_back({leaf.All, leaf.All.size()});
             continue;
