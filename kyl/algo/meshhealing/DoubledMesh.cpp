@@ -220,28 +220,41 @@ std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
     return MeshCopies{PartOf(mesh, isSecond, false), PartOf(mesh, isSecond, true), *areTurned};
 }
 
-// What work has made of some pieces: those whose outlines are nearest. Nothing if pieces were lost or split.
-std::optional<Mesh> FindChanged(const Mesh& former, const Mesh& changed, std::size_t pieceCount) {
-    const std::vector<Piece> pieces = PiecesOf(changed.Convert());
-    if (pieces.size() != pieceCount) return {};
+// What work has made of the second copies: the pieces whose outlines are nearest. Nothing if pieces were lost or split,
+// or can't be told apart: where one wall lies close around another, both may have moved by more than that.
+std::optional<Mesh> FindChanged(const MeshCopies& copies, const Mesh& changed) {
+    const std::vector<Piece> pieces = PiecesOf(changed.Convert()), former = PiecesOf(copies.First.Convert());
+    if (pieces.size() != former.size()) return {};
     Indices indices(pieces.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) { return pieces[i].Box; });
     std::vector<Outline> outlines;
     for (const Piece& piece : pieces) outlines.push_back(OutlineOf(piece));
-    std::vector<bool> isFound(changed.GetTriangleCount());
-    for (const Piece& piece : PiecesOf(former.Convert())) {
-        const Outline outline = OutlineOf(piece);
-        const Piece* nearest = nullptr;
-        double least = std::numeric_limits<double>::max();
-        tree.ForEachMeeting(piece.Box, [&](std::uint32_t i) {
-            const double distance = DistanceBetween(outlines[i], outline);
-            if (distance < least) nearest = &pieces[i], least = distance;
-        });
-        if (!nearest || isFound[nearest->Triangles.front()->TableIndex]) return {};
-        for (const Triangle* const t : nearest->Triangles) isFound[t->TableIndex] = true;
-    }
-    return PartOf(changed, isFound, true);
+    // Marks the triangles of what each has become. None if two that differ seem to have become the same.
+    const auto findAll = [&](const std::vector<Piece>& wanted) -> std::optional<std::vector<bool>> {
+        std::vector<bool> isFound(changed.GetTriangleCount());
+        std::vector<std::optional<Outline>> origins(pieces.size());
+        for (const Piece& piece : wanted) {
+            const Outline outline = OutlineOf(piece);
+            const auto isOfCopy = [&](std::uint32_t i) {
+                constexpr double Rounding = 1e-9;  // of the area, which is summed up in any order
+                return origins[i] && DistanceBetween(*origins[i], outline) <= Rounding * outline.back();
+            };
+            std::optional<std::uint32_t> nearest;
+            double least = std::numeric_limits<double>::max();
+            tree.ForEachMeeting(piece.Box, [&](std::uint32_t i) {
+                const double distance = DistanceBetween(outlines[i], outline);
+                if (distance < least && !isOfCopy(i)) nearest = i, least = distance;
+            });
+            if (!nearest || origins[*nearest]) return {};
+            origins[*nearest] = outline;
+            for (const Triangle* const t : pieces[*nearest].Triangles) isFound[t->TableIndex] = true;
+        }
+        return isFound;
+    };
+    if (!findAll(former)) return {};
+    const std::optional<std::vector<bool>> isSecond = findAll(PiecesOf(copies.Second.Convert()));
+    return isSecond ? std::optional(PartOf(changed, *isSecond, true)) : std::nullopt;
 }
 
 struct Copied {
@@ -337,10 +350,9 @@ bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work)
     if (!MayChangeAlike(mesh)) return false;
     const std::optional<MeshCopies> copies = SplitDoubledPieces(mesh);
     if (!copies) return false;
-    Mesh first = copies->First;
-    const std::size_t pieceCount = PiecesOf(first.Convert()).size();
+    Mesh first = copies->First.Clone();
     if (!work(first)) return true;
-    const std::optional<Mesh> repeated = FindChanged(copies->Second, first, pieceCount);
+    const std::optional<Mesh> repeated = FindChanged(*copies, first);
     if (repeated) ReplaceBy(JoinCopies(first, *repeated, *copies), mesh);
     return repeated.has_value();
 }

@@ -27,7 +27,8 @@ Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
 // others hold on to the mesh, see HeldElements. The mesh stays as it was when the work returns false.
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 // The same also if only some pieces are there several times, as parts of an assembly may be. Then the first one is all
-// but the second copies. The work may call this again, for the third ones.
+// but the second copies. The work may call this again, for the third ones. False also when it isn't clear afterwards
+// which piece has become what; then the mesh stays as it was.
 bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -1,0 +1,30 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/AccuracyWithin.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::MeshHealing {
+namespace {
+
+using namespace Testing;
+
+TEST(DoubledMesh, NoPieceIsTakenForAnotherThatLiesCloseAroundIt) {
+    constexpr double Shrinkage = 0.96;
+    const GPolyhedron ball = Shapes::Globe(300, 1.0);
+    for (const bool isClose : {false, true}) {
+        SCOPED_TRACE(isClose);
+        const GPolyhedron shell = Shapes::Globe(200, isClose ? 1.06 : 1.5);
+        Mesh mesh = Shapes::Together(Shapes::Together(shell, ball), ball);
+        const double volume = mesh.ComputeVolume();
+        const auto shrink = [](Mesh& first) { return first.Transform(Math::Utility::EnlargedBy(Shrinkage)); };
+        EXPECT_EQ(Details::ChangePiecesAlike(mesh, shrink), !isClose);
+        EXPECT_NEAR(mesh.ComputeVolume(), isClose ? volume : volume * std::pow(Shrinkage, 3), 1e-9);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::MeshHealing
