@@ -136,6 +136,8 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
     };
     for (auto [name, mesh, lines, area, eulerNumber] : cases) {
         SCOPED_TRACE(name);
+        constexpr std::uint16_t AnyClass = 3;
+        for (Triangle* const t : mesh.GetTriangles()) t->Texture = AnyClass;
         const Outcome outcome = SetBorders(mesh, lines, std::string(name) == "a ring" ? 0.3 : 0.5);
         EXPECT_EQ(outcome.Failures, 0);
         EXPECT_EQ(outcome.Status, 0);
@@ -143,6 +145,7 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
         ExpectOneFlatSheet(mesh, eulerNumber);
         EXPECT_LT(RimDeviation(mesh, lines), 0.005);
         EXPECT_NEAR(mesh.ComputeSurface(), area, 0.005 * area);
+        for (const Triangle* const t : mesh.GetTriangles()) ASSERT_EQ(t->Texture, AnyClass);
     }
 }
 

@@ -1,7 +1,6 @@
 #include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 #include "kyl/algo/reconstruction/constraint/StitchBorderEdges.h"
@@ -10,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -30,8 +30,11 @@ bool HasSeams(const Mesh& mesh) {
 
 void CloseSeams(Mesh& mesh) {
     if (!HasSeams(mesh)) return;
-    Mesh welded;
-    welded.AddMesh(std::as_const(mesh), /*orient=*/false, nullptr);
+    using Fusion::RemoveDuplicatedVertex;
+    Mesh welded{GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false)};
+    RemoveDuplicatedVertex::InOut inOut{welded};
+    if (RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, inOut) != RemoveDuplicatedVertex::ExitCode::Success)
+        return;
     LinkSeams(welded, nullptr);
     const auto countDoubled = [](const Mesh& each) { return Data::Surface::EdgeCounts(each.Convert()).Doubled; };
     if (countDoubled(welded) <= countDoubled(mesh)) Data::Surface::GPolyhedron::Swap(mesh.Convert(), welded.Convert());
