@@ -27,6 +27,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -164,9 +165,10 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
     for (Triangle* const t : CoreOf(mesh).Triangles)
         if (isPiece.Find(t)) pieces.push_back(t);
     SetApart(CoreOf(mesh), pieces);
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
     if (code == ExitCode::Success) return {0, code};
-    const auto left = Details::FindMeshDefects(mesh.Convert(), iParam.Tolerance, nullptr);
+    const auto left = Details::FindMeshDefects(mesh.Convert(), iParam.Tolerance, &onlyForStop);
     return {left.IntersectingPairs.size(), code};
 }
 

@@ -169,10 +169,10 @@ bool IsFaithful(const GPolyhedron& rebuilt, const std::vector<GPointDouble>& cho
 }
 
 // Copies of the connected components that take part in a crossing, the largest first.
-std::vector<Mesh> CrossingComponents(const GPolyhedron& mesh) {
+std::vector<Mesh> CrossingComponents(const GPolyhedron& mesh, Thermometer* onlyForStop) {
     auto copy = std::make_unique<GPolyhedron>(mesh);
     Collection::TableSimpleOf<Triangle> crossing;
-    copy->HasSelfIntersection(&crossing, nullptr);
+    copy->HasSelfIntersection(&crossing, onlyForStop);
     std::vector<Triangle*> seeds;
     for (Triangle* const t : crossing) seeds.push_back(t);
     for (Triangle* const t : copy->Triangles) t->Scratch = nullptr;
@@ -330,7 +330,8 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
         if (progress) progress->ProgressUntilMaxi();
         return std::make_unique<GPolyhedron>(*this);
     }
-    std::vector<Mesh> components = CrossingComponents(*this);
+    Thermometer onlyForStop(0.0, progress);
+    std::vector<Mesh> components = CrossingComponents(*this, &onlyForStop);
     const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
     if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) {
         if (progress) progress->ProgressUntilMaxi();
@@ -342,7 +343,8 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
     std::vector<GPointDouble> chosen;
     SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, stages.Next());
     if (meshes.size() != 1) return nullptr;
-    const bool isSound = (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, nullptr);
+    const bool isSound =
+        (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, &onlyForStop);
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 

@@ -115,8 +115,12 @@ RepairNonManifoldMesh::Output Replace(const Triangles& faulty, Mesh& handle, The
     const std::vector<Data::Line::Multiline> boundaries = Details::ExtractNonManifoldBoundaries(faulty, mesh);
     const std::uint32_t before = mesh.Vertices.size();
     for (const Triangle* const t : faulty) CutOneSidedLinks(*mesh.Triangles[t->TableIndex]);
-    for (const Triangle* const t : faulty) mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);
+    for (const Triangle* const t : faulty) {
+        if (progress && progress->IsStopRequested()) break;
+        mesh.RemoveTriAndDel(mesh.Triangles[t->TableIndex]);
+    }
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
+    ThrowIfStopped(progress);
     const std::uint32_t left = mesh.Vertices.size();
     if (boundaries.empty()) return {{}, before - left};
 

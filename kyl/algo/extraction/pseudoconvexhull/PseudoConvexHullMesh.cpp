@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/AccuracyWithin.h"
@@ -41,7 +42,8 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
                  offset = std::max(enlargement * iParam.Offset, LeastOffset * Math::Utility::s_AbsoluteAccuracy);
     mesh.Transform(EnlargedBy(enlargement));
     vertices.Convert() *= EnlargedBy(enlargement);
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, &progress);
+    Data::Surface::Details::OptimStructWithProgress(mesh.Convert(), &onlyForStop);
     DebugTool::Dump().Mesh("inputMesh", mesh);
     DebugTool::Dump().Cloud("MeshPoints", vertices);
 

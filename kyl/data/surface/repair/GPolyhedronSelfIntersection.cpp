@@ -32,6 +32,7 @@
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -462,11 +463,13 @@ Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermo
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
-        [octree](const auto& chunk, Kept kept) {
+        [octree, progress](const auto& chunk, Kept kept) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
-            for (const Details::NearbyTriangles& triangles : chunk)
+            for (const Details::NearbyTriangles& triangles : chunk) {
+                ThrowIfStopped(progress);
                 FindCrossings(triangles, *octree, candidates, recent, kept);
+            }
             return kept;
         },
         [](Kept left, const Kept& right) {

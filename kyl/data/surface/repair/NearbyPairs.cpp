@@ -226,7 +226,8 @@ class Fans {
 
 public:
     // All triangles of such a fan are in the leaf of its centre.
-    Fans(const MeshCore& mesh, std::span<const Leaf> leaves, double tolerance, CommonCorner kind)
+    Fans(const MeshCore& mesh, std::span<const Leaf> leaves, double tolerance, CommonCorner kind,
+         const Thermometer* gauge)
         : m_FanOf(mesh.Triangles.size(), NoFan) {
         std::vector<CornerOf> corners;
         std::vector<bool> isTaken(mesh.Triangles.size());
@@ -238,9 +239,11 @@ public:
                 for (const int k : {0, 1, 2}) corners.push_back({t, k});
             }
         }
+        ThrowIfStopped(gauge);
         std::ranges::stable_sort(corners, std::less<GPointDouble>(), &CornerOf::Place);
 
         for (auto first = corners.begin(); first != corners.end();) {
+            ThrowIfStopped(gauge);
             const auto end = std::find_if(first, corners.end(), [&](const CornerOf& corner) {
                 return std::less<GPointDouble>()(first->Place(), corner.Place());
             });
@@ -346,7 +349,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     }
     const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
     ThrowIfStopped(gauge);
-    Fans fans(mesh, leaves, tolerance, kind);
+    Fans fans(mesh, leaves, tolerance, kind, gauge);
     for (const Leaf& leaf : leaves) {
         ThrowIfStopped(gauge);
         if (leaf.All.size() <= FewInLeaf) {
@@ -366,7 +369,10 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
         else
             AddOwn(std::move(triangles), firstCount);
     }
-    fans.ForEachNeighborhood([this](std::vector<Triangle*> near) { AddOwn(std::move(near), 1); });
+    fans.ForEachNeighborhood([&](std::vector<Triangle*> near) {
+        ThrowIfStopped(gauge);
+        AddOwn(std::move(near), 1);
+    });
 }
 
 NearbyPairs::~NearbyPairs() = default;
