@@ -19,7 +19,9 @@ double ReachOf(const GBBox& box);  // the largest coordinate, without its sign
 // 2 i + 1 and 2 i + 2.
 class BoxTree {
 public:
-    BoxTree(const std::vector<std::uint32_t>& triangles, const std::function<GBBox(std::uint32_t)>& boxAround);
+    // A stop throws Exception::E_Escape; the gauge may be null.
+    BoxTree(const std::vector<std::uint32_t>& triangles, const std::function<GBBox(std::uint32_t)>& boxAround,
+            const Thermometer* onlyForStop = nullptr);
 
     // Calls visit(triangle).
     template <class Visit>

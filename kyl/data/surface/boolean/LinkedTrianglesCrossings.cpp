@@ -46,7 +46,7 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
         aroundChosen += BoxAround(chosen.back().Corners);
     }
     const SliverTree tree(
-        indices, [&](std::uint32_t i) { return chosen[i].Corners; }, 0.0);
+        indices, [&](std::uint32_t i) { return chosen[i].Corners; }, 0.0, gauge);
     const std::size_t all = Multithread::TBBHelper::ParallelReduce(
         Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {

@@ -20,7 +20,8 @@ int LongestAxis(const GVector3& size) { return size.x >= std::max(size.y, size.z
 }  // namespace
 
 SliverTree::SliverTree(const std::vector<std::uint32_t>& triangles,
-                       const std::function<Corners(std::uint32_t)>& cornersOf, double margin)
+                       const std::function<Corners(std::uint32_t)>& cornersOf, double margin,
+                       const Thermometer* onlyForStop)
     : m_Tree({}, {}) {
     GBBox whole;
     for (const std::uint32_t t : triangles) whole.Update(BoxOf(cornersOf(t)));
@@ -38,7 +39,8 @@ SliverTree::SliverTree(const std::vector<std::uint32_t>& triangles,
     m_HasSlivers = boxes.size() > triangles.size();
     std::vector<std::uint32_t> numbers(boxes.size());
     std::iota(numbers.begin(), numbers.end(), 0u);
-    m_Tree = BoxTree(numbers, [&boxes](std::uint32_t i) { return boxes[i]; });
+    m_Tree = BoxTree(
+        numbers, [&boxes](std::uint32_t i) { return boxes[i]; }, onlyForStop);
 }
 
 // The boxes of n parts together cover an n-th of what the whole one does. That pays only for those that waste most of

@@ -19,9 +19,9 @@ class SliverTree {
 public:
     using Corners = std::array<GPointDouble, 3>;
 
-    // The boxes are wider than the triangles by the margin.
+    // The boxes are wider than the triangles by the margin. A stop throws Exception::E_Escape; the gauge may be null.
     SliverTree(const std::vector<std::uint32_t>& triangles, const std::function<Corners(std::uint32_t)>& cornersOf,
-               double margin);
+               double margin, const Thermometer* onlyForStop = nullptr);
 
     // Calls visit(triangle) once for each one with a box that meets one of t and passes a test. Each box around one
     // that passes must pass, too.
