@@ -29,6 +29,7 @@
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -272,10 +273,11 @@ PointCloud SampleEnough(const GPolyhedron& mesh, double tension, double borderEd
 
 // ---- Shaping the copy ----
 
-void Subdivide(GPolyhedron& mesh, double size) {
+void Subdivide(GPolyhedron& mesh, double size, Thermometer* onlyForStop) {
     Mesh handle(&mesh, Conversion::DontTakeOwnership());
     Algo::Deformation::SubdivideMesh::InOut inOut{&handle};
-    Algo::Deformation::SubdivideMesh::Compute({size, false, {std::numbers::pi / 2}}, inOut);
+    Algo::Deformation::SubdivideMesh::Compute({size, false, {std::numbers::pi / 2}, onlyForStop}, inOut);
+    ThrowIfStopped(onlyForStop);
 }
 
 void Relax(GPolyhedron& mesh, unsigned iterations) { Algo::Polish::SmoothOldWay(mesh, {.Iterations = iterations}); }
@@ -295,13 +297,14 @@ void RelaxBesideFolds(GPolyhedron& mesh, unsigned iterations) {
 }
 
 // Multigrid fashion, from coarse to fine: a step of Laplacian smoothing reaches only one edge far.
-void Refine(GPolyhedron& mesh, double diagonal, double finest) {
+void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* onlyForStop) {
     for (double size = diagonal / 4.0; size >= finest;
          size = size > 2.0 * finest || size == finest ? size / 2 : finest) {
         GPolyhedron backup(mesh, false);
-        Subdivide(mesh, size);
+        Subdivide(mesh, size, onlyForStop);
         if (!IsIntact(mesh, GPolyhedron::CheckDuplicatedVertices)) return GPolyhedron::Swap(mesh, backup);
         Relax(mesh, 10);
+        ThrowIfStopped(onlyForStop);
     }
 }
 
@@ -339,12 +342,13 @@ unsigned CountRings(const GPolyhedron& mesh, unsigned most) {
     return most;
 }
 
-void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, General::ThermProgress& steps) {
+void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, General::ThermProgress& steps,
+           Thermometer* onlyForStop) {
     const unsigned iterations = 8 + unsigned(std::min(std::abs((tension - 1.0) * 3.0), 32767.0));
     PullOnto(mesh, samples, 1e36f);
     steps.Progress(2, ProgressMode::Increment);
     RelaxBesideFolds(mesh, iterations);
-    Subdivide(mesh, edge);
+    Subdivide(mesh, edge, onlyForStop);
     Relax(mesh, iterations);
     steps.Progress(3, ProgressMode::Increment);
 
@@ -362,6 +366,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
                       char*, General::Thermometer* progress, const PatchTest& fits) {
     if (triangles.empty() || !std::isfinite(tension)) return 1;
     General::ThermProgress steps(progress, 14);
+    Thermometer onlyForStop(0.0, progress);
     Patch patch(mesh, triangles);
     ScopeBase carried = KeepCarriedData(patch.Copy);
     const Border border = ExtractBorder(patch.Copy);
@@ -377,9 +382,9 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     GPointDouble low, high;
     patch.Copy.GetBoundingBox(low, high);
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
-    Refine(patch.Copy, diagonal, edge);
+    Refine(patch.Copy, diagonal, edge, &onlyForStop);
     steps.Progress(3, ProgressMode::Increment);
-    if (isCurved) Curve(patch.Copy, samples, tension, edge, steps);
+    if (isCurved) Curve(patch.Copy, samples, tension, edge, steps, &onlyForStop);
 
     if (fits && !fits(patch.CopyInPlace())) return 1;
 
