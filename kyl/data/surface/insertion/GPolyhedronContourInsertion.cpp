@@ -447,7 +447,7 @@ void RemoveCapsWithin(GPolyhedron& mesh, std::vector<Triangle*> triangles) {
             deselected.push_back(n);
         }
     }
-    RemoveCaps(mesh, triangles, /*deleteOnFreeEdges=*/false);
+    RemoveCaps(mesh, triangles, /*deleteOnFreeEdges=*/false, MarkedLines::Keep);
     for (Triangle* const n : deselected) n->Flags |= Triangle::SelectedFlag;
 }
 

@@ -9,6 +9,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
@@ -322,6 +323,20 @@ TEST(MeshContour, ALineAlongNeedlesBecomesEdgesAndEnclosesNone) {
         marked += MarkedLength(mesh.Convert());
     }
     EXPECT_GT(marked, 0.99 * Trials * line.GetLength());
+}
+
+// A contour knows its line by the edges, which must stay while the triangles beside it are made better.
+TEST(ContourInsertion, AMarkedEdgeMayStayWhereACornerLiesOnIt) {
+    GPolyhedron mesh = Shapes::FromArrays({{-10, -10, 0}, {-10, 10, 0}, {10, -10, 0}, {10, 10, 0}, {3, 3, 0}},
+                                          {{0, 2, 3}, {0, 3, 4}, {3, 1, 4}, {1, 0, 4}});
+    mesh.Triangles[0]->SetAttribEdge(2, 1);
+    mesh.Triangles[1]->SetAttribEdge(0, 1);
+    const auto hasEdge = [&] { return mesh.Triangles[0]->GetEdge(mesh.Vertices[0], mesh.Vertices[3]) >= 0; };
+    std::vector<Triangle*> cap{mesh.Triangles[1]};
+    Details::RemoveCaps(mesh, cap, /*deleteOnFreeEdges=*/false, Details::MarkedLines::Keep);
+    EXPECT_TRUE(hasEdge());
+    Details::RemoveCaps(mesh, cap, /*deleteOnFreeEdges=*/false);
+    EXPECT_FALSE(hasEdge());
 }
 
 TEST(MeshContour, AMeshIsDividedAndKeepsItsLargestZone) {

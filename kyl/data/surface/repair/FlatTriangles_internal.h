@@ -17,9 +17,13 @@ constexpr double FlatHeight = 1e-6;
 double RelativeHeight(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c);
 bool IsFlat(const Triangle& t, double flatHeight = FlatHeight);  // also with a corner that is no number
 
+// A flip leads a marked line over the cap's corner. Those who know the line by its edges would lose it.
+enum class MarkedLines { Follow, Keep };
+
 // Gets rid of the caps among the triangles, and of those next to them, by flipping their longest edge: the surface
 // stays the same, and so do marked lines. Only selected triangles take part. A cap on a free edge is deleted if that is
 // allowed. Triangles that have changed are appended to the list, and deleted ones leave it.
-void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges);
+void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges,
+                MarkedLines marked = MarkedLines::Follow);
 
 }  // namespace kyl::Data::Surface::Details
