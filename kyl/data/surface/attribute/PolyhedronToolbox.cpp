@@ -55,7 +55,7 @@ constexpr double RoundingError = 1e-12;  // of a sum of unit normals that cancel
 template <class TrianglesAround>
 void SetMeanNormal(MeshVertex& v, const TrianglesAround& around, const std::vector<bool>& isTurned) {
     GVector3 sum;
-    for (Triangle* const t : around) {
+    for (const Triangle* const t : around) {  // const: one that isn't stores its normal, and other threads read it
         const int corner = t->FindVertexIndex(&v);
         if (corner < 0) continue;
         const bool countsReversed = !isTurned.empty() && isTurned[t->TableIndex];
@@ -127,7 +127,10 @@ void UpdateCornerNormals(const std::vector<Triangle*>& triangles) {
         for (MeshVertex* const v : t->Vertex) {
             if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Exact || !isMet.insert(v).second) continue;
             std::vector<Triangle*> around;
-            Primitive::WalkFan(t, v, [&around](Triangle& each, int) { around.push_back(&each); });
+            Primitive::WalkFan(t, v, [&around](Triangle& each, int) {
+                each.GetNormal(1);  // stores it, too
+                around.push_back(&each);
+            });
             std::ranges::sort(around, {}, &Triangle::TableIndex);
             Algo::PolyhedronToolbox::SetMeanNormal(*v, around, {});
         }
