@@ -365,6 +365,7 @@ bool HasJoinedSheets(const Mesh& mesh, const Mesh& former, Thermometer* progress
 }
 
 Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
+    const Thermometer whole(1.0, iParam.ProgressBar);  // ends the gauge, of which each pass takes half of the rest
     if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
     const double tolerance = std::max(iParam.Tolerance, 0.0);
     const Triangles degenerated = FindDegenerated(*iParam.Mesh, tolerance);

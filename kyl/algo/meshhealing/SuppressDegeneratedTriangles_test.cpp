@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
@@ -99,6 +100,14 @@ TEST(SuppressDegeneratedTriangles, TakesAwayPiecesWithoutArea) {
 TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {
     const Mesh mesh = FromArrays({{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).ExitCode, ExitCode::Error);
+}
+
+TEST(SuppressDegeneratedTriangles, BringsItsGaugeToTheEnd) {
+    const Mesh mesh = Diamond({1, 1, 0});
+    Thermometer gauge;
+    EXPECT_EQ(SuppressDegeneratedTriangles::Compute({.Mesh = &mesh, .Tolerance = 1e-3, .ProgressBar = &gauge}).ExitCode,
+              ExitCode::Success);
+    EXPECT_EQ(gauge.GetPosition(), 1.0);
 }
 
 TEST(SuppressDoubleTriangles, KeepsTheFirstOfEachAsItFaces) {
