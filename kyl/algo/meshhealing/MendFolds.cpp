@@ -430,12 +430,14 @@ private:
     }
 
     // Whether one could look through where triangles go: as at a fin that has both sides in one place.
+    // This looks farther than all else, so it may come across what an edit close by has removed.
     bool LeavesGap(const Edit& edit) const {
         const auto isBared = [&](const GPointDouble& place) {
             const auto isNearTo = [&](const Corners& t) { return IsOver(t, place, m_MostHeight); };
             return std::ranges::none_of(edit.Made, isNearTo) &&
                    !m_Tree->MeetsAny(Widened(GBBox(place, place), m_MostHeight), [&](std::uint32_t n) {
-                       return !Contains(edit.Removed, m_Near[n]) && isNearTo(CornersOf(*m_Near[n]));
+                       const Triangle* const t = m_Near[n];
+                       return t && !Contains(edit.Removed, t) && isNearTo(CornersOf(*t));
                    });
         };
         double area = 0.0, largest = 0.0;
@@ -491,7 +493,9 @@ private:
             if (!edit.Parted.empty()) Part(edit);
             return;
         }
-        std::erase_if(m_Region, [&](const Triangle* t) { return t->GetEdge(edit.Lost, edit.Kept) >= 0; });
+        const auto goes = [&](const Triangle* t) { return t && t->GetEdge(edit.Lost, edit.Kept) >= 0; };
+        std::erase_if(m_Region, goes);
+        std::ranges::replace_if(m_Near, goes, nullptr);  // the tree knows the others by their numbers
         Data::Surface::TrackedMesh tracked(m_Mesh, nullptr);
         CollapseFan(tracked, edit.Removed, *edit.Lost, *edit.Kept, Data::Surface::CollapseMarks::OfEither);
     }
@@ -528,7 +532,7 @@ private:
     bool m_IsFirstRound = true;
     std::vector<GBBox> m_Around;
     Triangles m_Region;  // that meet these
-    Triangles m_Near;    // those of them that a round may come across
+    Triangles m_Near;    // those of them that a round may come across; null once gone
     std::optional<BoxTree> m_Tree;
     mutable std::optional<SurfaceBefore> m_Before;  // edits change little of it
 };

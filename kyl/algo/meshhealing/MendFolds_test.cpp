@@ -96,6 +96,20 @@ TEST(MendFolds, CutsNoGapsIntoAFin) {
     EXPECT_LT(DistanceFromTo(finned, mesh), 0.05);
 }
 
+// What counts as near goes by the size of the whole mesh. So an edit looks at places where others have been made.
+TEST(MendFolds, MendsFoldsCloseToEachOther) {
+    const GPolyhedron crumpled = Mapped(Sheet(40, 40), [](const GPointDouble& p) {
+        const bool isMoved = std::fmod(p.x, 4.0) == 2.0 && std::fmod(p.y, 4.0) == 2.0;
+        const double angle = p.x + 10.0 * p.y;
+        return isMoved ? p + 2.3 * GVector3(std::cos(angle), std::sin(angle), 0.0) : p;
+    });
+    Mesh mesh(Together(crumpled, Cube(1.0, {1e4, 0.0, 0.0})));
+    const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
+    EXPECT_TRUE(MendFolds(mesh, nullptr));
+    EXPECT_LT(FindFoldedPairs(mesh.Convert()).size(), count / 2);
+    EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+}
+
 TEST(MendFolds, LeavesAPlateWithoutThickness) {
     Mesh plate(Mapped(Sphere(3), [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.0); }));
     ASSERT_FALSE(FindFoldedPairs(plate.Convert()).empty());
