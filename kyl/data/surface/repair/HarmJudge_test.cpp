@@ -114,7 +114,6 @@ TEST(HarmJudge, FindsASheetMovedOntoAnEdgeOfAnother) {
     EXPECT_TRUE(HarmJudge(withWall(1.0), 0.01).FindTwisted(withWall(1.0)).empty());
 }
 
-// Neither of two that cross has changed.
 // The two run through each other from the tip to their lower edges, so that neither edge reaches through.
 TEST(HarmJudge, PartsMayCrossWhereTheWholeTrianglesDid) {
     const auto tent = [](double x, bool isCut) {
@@ -127,6 +126,7 @@ TEST(HarmJudge, PartsMayCrossWhereTheWholeTrianglesDid) {
     EXPECT_FALSE(HarmJudge(tent(2, false), 0.0).FindTwisted(tent(0, true)).empty());
 }
 
+// Neither of two that cross has changed.
 TEST(HarmJudge, BothJudgesFindWhereJoinedMeshesCross) {
     const GPolyhedron sheet = Shapes::Sheet(2, 2);
     const GPolyhedron wall = Shapes::Mapped(
