@@ -94,11 +94,12 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     ExitCode code = ExitCode::Success;
     const auto reduceFirst = [&](Mesh& first) {
         MeshQuickReduce::Input input = iParam;
-        input.NumberOfVerticesToKeep = std::max(3u, wanted / 2);
+        const double share = double(first.GetVertexCount()) / before;
+        input.NumberOfVerticesToKeep = std::max(3u, std::uint32_t(wanted * share));
         code = Run(input, first).ExitCode;
         return code == ExitCode::Success;
     };
-    if (MeshHealing::Details::ChangeAlike(mesh, reduceFirst)) {
+    if (MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst)) {
         if (code == ExitCode::Success) mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
         return {{before - mesh.GetVertexCount()}, code};
     }

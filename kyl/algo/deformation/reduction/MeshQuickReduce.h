@@ -8,8 +8,9 @@
 // more than a hundredth of the mesh's size or make it cross itself. Where small steps add up to more than two
 // hundredths, the work is done again, and the vertices there stay, too. If that never helps, or leaves over twenty
 // times as many as were asked for, steps may add up. So more may be left than were asked for. A model that is stored
-// twice in the same place gets two copies that are alike. Vertices that no triangle uses are deleted. ReduceMesh keeps
-// shapes better. Textures, colours and the like stay. The mesh has no search octree afterwards.
+// twice in the same place gets two copies that are alike, and so do single parts of one. Vertices that no triangle uses
+// are deleted. ReduceMesh keeps shapes better. Textures, colours and the like stay. The mesh has no search octree
+// afterwards.
 #pragma once
 
 #include <cstdint>

@@ -98,6 +98,10 @@ TEST(MeshQuickReduce, ModelsThatAreStoredTwiceGetCoarserAlike) {
         ExpectSound(mesh);
         EXPECT_LT(DistanceBetween(mesh, front), 0.1);
     }
+    Mesh withAnother(Shapes::Together(Shapes::Together(front, back), Shapes::Moved(front, {10, 0, 0})));
+    EXPECT_EQ(Reduce(withAnother, 600).ExitCode, ExitCode::Success);
+    EXPECT_LT(withAnother.GetVertexCount(), 660u);
+    ExpectSound(withAnother);
 }
 
 TEST(MeshQuickReduce, KeepsWhatIsBentOneWayOnly) {
