@@ -163,7 +163,8 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }
-    const bool isSound = output.UnfilledContours.empty() && CountOddEdges(EdgeTable(MeshShape(mesh))) <= oddBefore;
+    const bool isSound = !mesh.Triangles.empty() && output.UnfilledContours.empty() &&
+                         CountOddEdges(EdgeTable(MeshShape(mesh))) <= oddBefore;
     return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 

@@ -31,7 +31,7 @@ struct RepairNonManifoldMesh {
     enum class ExitCode {
         Success = 0,
         NothingToRepair = 1,
-        NotAllFilled = 2,     // the mesh is manifold, but open where it was closed
+        NotAllFilled = 2,     // the mesh is manifold, but open where it was closed, or nothing is left of it
         UnexpectedError = 3,  // also after a stop, which may leave holes once triangles are gone
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

@@ -123,6 +123,14 @@ TEST(RepairNonManifoldMesh, LinksThatDontLeadBack) {
     EXPECT_EQ(RepairNonManifoldMesh::Compute({true}, inOut).ExitCode, RepairNonManifoldMesh::ExitCode::NothingToRepair);
 }
 
+TEST(RepairNonManifoldMesh, AMeshThatIsGoneIsNotRepaired) {
+    Mesh mesh(Testing::Shapes::CrumpledFan(30));  // each triangle crosses another
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    const auto result = RepairNonManifoldMesh::Compute({}, inOut);
+    EXPECT_TRUE(mesh.IsEmpty());
+    EXPECT_EQ(result.ExitCode, RepairNonManifoldMesh::ExitCode::NotAllFilled);
+}
+
 TEST(NonManifoldBoundaries, LinesAroundPartsOfASphere) {
     GPolyhedron sphere = Testing::Shapes::Sphere(3);
     const Triangle* const t = sphere.Triangles[100];
