@@ -284,9 +284,12 @@ Mesh CopiesOf(std::initializer_list<Copied> originals) {
         }
         firstVertex += mesh.Vertices.size();
         for (const Triangle* const t : mesh.Triangles)
-            for (int k = 0; k < 3; ++k)
-                if (const Triangle* const n = t->Neighbor[isTurned ? 2 - k : k])
-                    triangles[first + t->TableIndex]->Neighbor[k] = triangles[first + n->TableIndex];
+            for (int k = 0; k < 3; ++k) {
+                const int edge = isTurned ? 2 - k : k;
+                Triangle& copy = *triangles[first + t->TableIndex];
+                copy.SetAttribEdge(k, t->GetAttribEdge(edge));
+                if (const Triangle* const n = t->Neighbor[edge]) copy.Neighbor[k] = triangles[first + n->TableIndex];
+            }
         first += mesh.Triangles.size();
     }
     return copies;

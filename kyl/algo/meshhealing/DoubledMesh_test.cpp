@@ -26,5 +26,20 @@ TEST(DoubledMesh, NoPieceIsTakenForAnotherThatLiesCloseAroundIt) {
     }
 }
 
+TEST(DoubledMesh, EachCopyHasTheMarkedEdges) {
+    Mesh mesh = Shapes::Together(Shapes::Cube(), Shapes::Cube());
+    const auto countMarks = [&mesh] {
+        int count = 0;
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) count += t->GetAttribEdge(k);
+        return count;
+    };
+    for (Triangle* const t : mesh.Convert().Triangles) t->SetAttribEdge(1, 1);
+    ASSERT_EQ(countMarks(), 24);
+    const auto stretch = [](Mesh& first) { return first.Transform(Math::Utility::EnlargedBy(2.0)); };
+    EXPECT_TRUE(Details::ChangeAlike(mesh, stretch));
+    EXPECT_EQ(countMarks(), 24);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing
