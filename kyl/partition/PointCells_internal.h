@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/PlaceHash_internal.h"
 
 namespace kyl::Partition {
 
@@ -67,12 +68,7 @@ private:
     static constexpr std::uint32_t None = ~0u;
 
     std::size_t Bucket(double x, double y, double z) const {
-        std::uint64_t hash = 0;
-        for (const double c : {x, y, z}) {
-            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0 is 0
-            hash ^= hash >> 32;
-        }
-        return hash & (m_First.size() - 1);
+        return PlaceHash(GPointDouble(x, y, z)) & (m_First.size() - 1);
     }
 
     double m_Reach, m_Side;

@@ -4,7 +4,6 @@
 // The step is a share of the reference, so a much larger mesh would get samples without bound. There the step grows
 // with the distance from the reference, and a sample weighs as much as the area that it stands for.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <vector>
 
@@ -19,6 +18,7 @@
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
@@ -51,7 +51,7 @@ class KnownPlaces {
 public:
     bool Add(const GPointDouble& p) {  // false when it was there
         if (2 * m_Places.size() >= m_Slots.size()) Grow();
-        const std::size_t hash = HashOf(p);
+        const std::size_t hash = PlaceHash(p);
         std::size_t i = hash & m_Mask;
         for (; m_Slots[i] != 0; i = (i + 1) & m_Mask)
             if ((m_Slots[i] ^ hash) >> 32 == 0 && AreEqual(m_Places[std::uint32_t(m_Slots[i]) - 1], p)) return false;
@@ -64,19 +64,13 @@ private:
     static bool AreEqual(const GPointDouble& a, const GPointDouble& b) {
         return a.x == b.x && a.y == b.y && a.z == b.z;
     }
-    static std::size_t HashOf(const GPointDouble& p) {
-        std::size_t hash = 0;
-        for (const double c : {p.x, p.y, p.z})
-            hash = std::rotl((hash ^ std::bit_cast<std::size_t>(c + 0.0)) * 0x9E3779B97F4A7C15, 31);
-        return hash;
-    }
     static std::uint64_t Entry(std::size_t hash, std::size_t number) { return hash >> 32 << 32 | number; }
 
     void Grow() {
         m_Slots = MakeLarge<std::uint64_t>(std::max<std::size_t>(1024, 4 * m_Slots.size()));
         m_Mask = m_Slots.size() - 1;
         for (std::size_t number = 1; number <= m_Places.size(); ++number) {
-            const std::size_t hash = HashOf(m_Places[number - 1]);
+            const std::size_t hash = PlaceHash(m_Places[number - 1]);
             std::size_t i = hash & m_Mask;
             while (m_Slots[i] != 0) i = (i + 1) & m_Mask;
             m_Slots[i] = Entry(hash, number);

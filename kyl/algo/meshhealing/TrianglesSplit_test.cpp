@@ -1,6 +1,7 @@
 // The search for crossings, and the cuts along them.
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 
+#include <numbers>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -35,6 +36,18 @@ Mesh RandomTriangles(unsigned count, double size) {
     return FromArrays(arrays.points, arrays.triangles);
 }
 
+// A flat fan of 375 triangles, and 125 that lie on some of these but have no links to them.
+Mesh FanWithRepeats() {
+    Arrays arrays{{{0, 0, 0}}, {}};
+    for (unsigned i = 0; i < 375; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / 375;
+        arrays.points.push_back({std::cos(angle), std::sin(angle), 0.0});
+        arrays.triangles.push_back({0, i + 1, (i + 1) % 375 + 1});
+    }
+    for (unsigned i = 0; i < 375; i += 3) arrays.triangles.push_back(arrays.triangles[i]);
+    return FromArrays(arrays.points, arrays.triangles);
+}
+
 Mesh Split(const Mesh& mesh, const std::vector<TriangleIntersection>& cuts) {
     const auto [output, code] = TrianglesSplit::Compute({&mesh, &cuts, 1e-6, true});
     EXPECT_EQ(code, TrianglesSplit::ExitCode::Success);
@@ -52,7 +65,7 @@ double LengthOfEdges(const Mesh& mesh, std::size_t triangles) {
 }
 
 TEST(SelfIntersection, FindsThePairsThatTestingAllFinds) {
-    for (const Mesh& mesh : {RandomTriangles(500, 0.25), Mesh(CrumpledFan(500))}) {
+    for (const Mesh& mesh : {RandomTriangles(500, 0.25), Mesh(CrumpledFan(500)), FanWithRepeats()}) {
         Pairs expected, found;
         for (std::uint32_t a = 0; a < 500; ++a)
             for (std::uint32_t b = a + 1; b < 500; ++b) {

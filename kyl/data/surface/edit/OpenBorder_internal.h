@@ -7,12 +7,12 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Surface {
@@ -118,14 +118,7 @@ private:
     static bool AreEqual(const GPointDouble& p, const GPointDouble& q) {
         return p.x == q.x && p.y == q.y && p.z == q.z;
     }
-    static std::uint32_t Hash(const GPointDouble& p) {
-        std::uint64_t hash = 0;
-        for (const double c : {p.x, p.y, p.z}) {
-            hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0 is 0
-            hash ^= hash >> 32;
-        }
-        return std::uint32_t(hash);
-    }
+    static std::uint32_t Hash(const GPointDouble& p) { return std::uint32_t(PlaceHash(p)); }
     static Number NextFree(const Vertex& v) { return v.firstEdge; }
     static Number NextFree(const Edge& e) { return e.next; }
     template <class Record>

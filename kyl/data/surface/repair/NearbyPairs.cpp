@@ -11,6 +11,7 @@
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cassert>
 #include <cmath>
 #include <functional>
@@ -24,6 +25,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -221,7 +223,8 @@ class Fans {
     struct CornerOf {
         Triangle* Of;
         int Corner;
-        const GPointDouble& Place() const { return Of->Corner(Corner); }
+        const MeshVertex* Vertex() const { return Of->Vertex[Corner]; }
+        const GPointDouble& Place() const { return Vertex()->Position; }
     };
 
 public:
@@ -240,6 +243,7 @@ public:
             }
         }
         ThrowIfStopped(gauge);
+        RemoveSparse(corners);
         std::ranges::stable_sort(corners, std::less<GPointDouble>(), &CornerOf::Place);
 
         for (auto first = corners.begin(); first != corners.end();) {
@@ -282,6 +286,16 @@ public:
     }
 
 private:
+    // Most places have a few triangles, and to sort all takes long. They are counted by their hashes: some may stay.
+    static void RemoveSparse(std::vector<CornerOf>& corners) {
+        std::vector<std::uint32_t> counts(std::bit_ceil(corners.size() + 1));
+        const auto countAt = [&](const CornerOf& corner) -> std::uint32_t& {
+            return counts[PlaceHash(corner.Place()) & (counts.size() - 1)];
+        };
+        for (const CornerOf& corner : corners) ++countAt(corner);
+        std::erase_if(corners, [&](const CornerOf& corner) { return countAt(corner) <= FewAroundCorner; });
+    }
+
     void AddFan(std::span<const CornerOf> corners, double tolerance) {
         std::vector<Arc> arcs;
         for (const auto& [t, corner] : corners) {
@@ -295,15 +309,38 @@ private:
     }
 
     void AddLinkedFans(std::span<const CornerOf> corners, double tolerance) {
+        std::vector<std::vector<CornerOf>> fans;
         std::unordered_set<const Triangle*> left;
         for (const CornerOf& corner : corners) left.insert(corner.Of);
         for (const CornerOf& start : corners) {
             if (!left.contains(start.Of)) continue;
-            std::vector<CornerOf> fan;
+            std::vector<CornerOf>& fan = fans.emplace_back();
             Primitive::WalkFan(start.Of, start.Of->Vertex[start.Corner], [&](Triangle& t, int corner) {
                 if (left.erase(&t) > 0) fan.push_back({&t, corner});
             });
+        }
+        JoinFlat(fans);
+        for (const std::vector<CornerOf>& fan : fans)
             if (fan.size() > FewAroundCorner) AddFan(fan, tolerance);
+    }
+
+    // Joins those that lie in the plane of the largest one, as far as they have its vertex.
+    static void JoinFlat(std::vector<std::vector<CornerOf>>& fans) {
+        std::vector<CornerOf>& largest = *std::ranges::max_element(fans, {}, &std::vector<CornerOf>::size);
+        const CornerOf first = largest[0];
+        const auto normalOf = [](const Triangle& t) { return t.GetNormal(1); };
+        const GVector3 normal = normalOf(*first.Of);
+        const auto isInPlane = [&](const CornerOf& corner) {
+            constexpr double MostTilt = 5e-5;  // radians: callers take triangles for parallel up to three times as much
+            const GVector3 own = normalOf(*corner.Of);
+            return corner.Vertex() == first.Vertex() && own.IsValid() &&
+                   Cross(own, normal).SquareLength() < MostTilt * MostTilt;
+        };
+        if (!std::ranges::all_of(largest, isInPlane)) return;
+        for (std::vector<CornerOf>& fan : fans) {
+            if (&fan == &largest || !std::ranges::all_of(fan, isInPlane)) continue;
+            largest.insert(largest.end(), fan.begin(), fan.end());
+            fan.clear();
         }
     }
 

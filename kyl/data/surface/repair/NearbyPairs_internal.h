@@ -22,7 +22,7 @@ struct NearbyTriangles {
 
 // Which triangles have nothing in common but a corner, if no direction leads from there into both.
 enum class CommonCorner {
-    Linked,  // those that are linked around a vertex
+    Linked,  // those that are linked around a vertex, or lie in one plane around it
     AnyAtOnePlace,
 };
 
