@@ -3,6 +3,8 @@
 // of zones in the triangles, if asked, by which the mesh is then taken apart. Neither keeps textures: these
 // are carried over from a copy of the mesh as it was.
 #include <algorithm>
+#include <array>
+#include <iterator>
 
 #include "kyl/algo/reconstruction/constraint/MeshPointsAlongDirection_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
@@ -14,8 +16,11 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/segment/PolylineTree.h"
 
 namespace kyl::Data::Surface {
 
@@ -44,6 +49,47 @@ void MakeConvex(Mesh& mesh, const GVector3& direction) {
                                {&mesh, &hole, nullptr});
 }
 
+using Partition::Segment::PolylineTree;
+using Corners = std::array<GPointDouble, 3>;
+
+bool Touches(const PolylineTree& line, const Corners& triangle) {
+    const double reach = Math::Utility::s_AbsoluteAccuracySquare;
+    PolylineTree::Box around;
+    for (const GPointDouble& corner : triangle) around.Add(corner);
+    const auto isNear = [&](const PolylineTree::Box& box) { return box.SquareDistanceTo(around) <= reach; };
+    const auto touches = [&](std::uint32_t i) {
+        const GPointDouble* const segment = &line.GetPoints()[i];
+        const auto meets = [&](int a, int b) {
+            return Math::Distance::SquareDistLine3D(segment[0], segment[1], triangle[a], triangle[b]) <= reach;
+        };
+        return meets(0, 1) || meets(1, 2) || meets(2, 0);
+    };
+    return line.FindFirst(isNear, touches).has_value();
+}
+
+// Where a corner of a triangle lies on the edge across from it, a line through that place would get a second vertex
+// there, and go astray. So the lines find such triangles flipped, or gone from the border: the surface stays the same.
+void RemoveCapsUnder(const std::vector<Multiline>& lines, const GVector3& direction, GPolyhedron& mesh) {
+    using namespace Details;
+    std::vector<Triangle*> flat;
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(flat), [](const Triangle* t) { return IsFlat(*t); });
+    if (flat.empty()) return;
+
+    const GVector3 view = direction.Normalized();
+    const auto seen = [&view](const GPointDouble& p) { return p - view * Dot(GVector3(p), view); };
+    std::vector<PolylineTree> seenLines;
+    for (const Multiline& line : lines) {
+        std::vector<GPointDouble> points;
+        std::ranges::transform(line, std::back_inserter(points), seen);
+        seenLines.emplace_back(std::move(points));
+    }
+    std::erase_if(flat, [&](const Triangle* t) {
+        const Corners corners{seen(t->Corner(0)), seen(t->Corner(1)), seen(t->Corner(2))};
+        return std::ranges::none_of(seenLines, [&](const PolylineTree& line) { return Touches(line, corners); });
+    });
+    RemoveCaps(mesh, flat, /*deleteOnFreeEdges=*/true);
+}
+
 // The mesh keeps its largest zone, and comes first. Empty when nothing is left of it.
 std::vector<Mesh> Divide(Mesh mesh, bool deleteUnmarked) {
     auto whole = std::make_unique<GPolyhedron>();
@@ -68,6 +114,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags = Triangle::SelectedFlag;
     if (isGiven && !lines.empty()) {
+        RemoveCapsUnder(lines, direction, mesh.Convert());
         Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};
         Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
         ThrowIfStopped(progress);

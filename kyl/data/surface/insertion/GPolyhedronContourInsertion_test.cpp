@@ -352,6 +352,27 @@ TEST(MeshContour, AMeshIsDividedAndKeepsItsLargestZone) {
     }
 }
 
+TEST(MeshContour, AMeshIsDividedRightWhereACornerLiesOnAnEdge) {
+    const GPolyhedron square = Shapes::FromArrays({{-10, -10, 0}, {-10, 10, 0}, {10, -10, 0}, {10, 10, 0}, {3, 3, 0}},
+                                                  {{0, 2, 3}, {0, 3, 4}, {3, 1, 4}, {1, 0, 4}});
+    const struct {
+        Multiline line;
+        std::vector<double> areas;
+    } cases[] = {
+        {Polygon({{8, -6, 0}, {1, 1, 0}, {3, 3, 0}}), {386, 14}},
+        {Polygon({{10, -6, 0}, {1, 1, 0}, {3, 3, 0}}), {384, 16}},
+        {Polygon({{10, -6, 0}, {1, 1, 0}, {9, 9, 0}, {10, 10, 0}, {3, 3, 0}}), {328, 56, 16}},  // and back along itself
+    };
+    for (const auto& c : cases) {
+        for (const GVector3& direction : {Up, NoDirection}) {
+            SCOPED_TRACE(c.areas.back());
+            const std::vector<Mesh> zones = Divide(Mesh(GPolyhedron(square)), {c.line}, direction);
+            ASSERT_EQ(zones.size(), c.areas.size());
+            for (std::size_t i = 0; i < zones.size(); ++i) EXPECT_NEAR(zones[i].ComputeSurface(), c.areas[i], 1e-9);
+        }
+    }
+}
+
 TEST(MeshContour, AContourLeavesTheMeshAndComesBack) {
     const auto isInHole = [](const GPointDouble& p) { return p.x > 4 && p.x < 6 && p.y > 4 && p.y < 6; };
     const auto isInBay = [](const GPointDouble& p) { return p.x > 4 && p.x < 6 && p.y > 4; };
