@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_set>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -7,11 +8,18 @@
 namespace kyl::Data::Surface::Details {
 
 VertexStar GetVertexStar(const MeshVertex* v) {
+    constexpr std::size_t ShortRing = 32;  // is sooner searched than hashed
     VertexStar star;
+    std::unordered_set<const MeshVertex*> known;  // the ring, once it is long
+    const auto isNew = [&](MeshVertex* w) {
+        if (star.Ring.size() < ShortRing) return std::ranges::find(star.Ring, w) == star.Ring.end();
+        if (known.empty()) known.insert(star.Ring.begin(), star.Ring.end());
+        return known.insert(w).second;
+    };
     Primitive::WalkFan(v->TriUsing, v, [&](Triangle& t, int) {
         star.Triangles.push_back(&t);
         for (MeshVertex* const corner : t.Vertex)
-            if (corner != v && std::ranges::find(star.Ring, corner) == star.Ring.end()) star.Ring.push_back(corner);
+            if (corner != v && isNew(corner)) star.Ring.push_back(corner);
     });
     return star;
 }

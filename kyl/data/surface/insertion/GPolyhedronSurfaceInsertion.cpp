@@ -39,6 +39,7 @@ using Math::Utility::s_AbsoluteAccuracySquare;
 using Math::Utility::Predicates::Orient;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
+using Primitive::TriangleFanCursor;
 using Primitive::WalkFan;
 
 namespace {
@@ -52,6 +53,7 @@ constexpr double SharpestCorner = 170.0 * Degree;  // of a new triangle at the b
 constexpr double ComesBack = 3.5;
 constexpr int LongestWalk = 1000;  // from the nearest triangle to the one under a point
 constexpr int FoldSteps = 6;       // triangles around a fold that are reorganised
+constexpr int NearInFan = 32;      // triangles on either side that are looked at around the end of an edge
 
 using Code = GPolyhedron::Voro3D;
 using FrameMode = GPolyhedron::FrameMode;
@@ -357,8 +359,21 @@ int Voro3DInserter::ToOwnFrame() {
     return Code::Done;
 }
 
+// The triangles from t on around one of its corners, in the order of WalkFan; of thousands only those next to it.
+void AddNearInFan(Triangle& t, const MeshVertex* v, std::vector<Triangle*>& triangles) {
+    const std::size_t before = triangles.size();
+    WalkFan(&t, v, [&](Triangle& n, int) {
+        triangles.push_back(&n);
+        return triangles.size() - before > 2 * NearInFan + 1;
+    });
+    if (triangles.size() - before <= 2 * NearInFan + 1) return;
+    triangles.resize(before + NearInFan + 1);
+    TriangleFanCursor at(&t, v);
+    for (int i = 0; i < NearInFan && (at.Backward(), at.IsInside()); ++i) triangles.push_back(at.GetTriangle());
+}
+
 // The triangles around the place on t that is nearest to the point, as long as their normals fit into one cone. Those
-// across an edge must fit first, then all that meet its ends.
+// across an edge must fit first, then those that meet its ends.
 Surroundings LookAround(Triangle& t, int where, double widest) {
     Surroundings around{{&t}, GSolidAngle(NormalOf(t), widest)};
     const std::uint32_t search = t.SearchNumber = Triangle::SearchNumInit();
@@ -372,15 +387,14 @@ Surroundings LookAround(Triangle& t, int where, double widest) {
         return true;
     };
     std::vector<Triangle*> more;
-    const auto addFan = [&](const MeshVertex* v) { WalkFan(&t, v, [&](Triangle& n, int) { more.push_back(&n); }); };
     if (where < 0) {
         std::copy_if(t.Neighbor, t.Neighbor + 3, std::back_inserter(more), [](auto* n) { return n; });
     } else if (where >= Location::FirstCorner) {
-        addFan(t.Vertex[where - Location::FirstCorner]);
+        WalkFan(&t, t.Vertex[where - Location::FirstCorner], [&](Triangle& n, int) { more.push_back(&n); });
     } else {
         if (t.Neighbor[where] && !extend({t.Neighbor[where]})) return around;
-        addFan(t.Vertex[where]);
-        addFan(t.Vertex[NextCorner(where)]);
+        AddNearInFan(t, t.Vertex[where], more);
+        AddNearInFan(t, t.Vertex[NextCorner(where)], more);
     }
     extend(more);
     return around;
