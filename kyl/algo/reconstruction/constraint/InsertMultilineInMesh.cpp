@@ -171,8 +171,14 @@ std::optional<std::size_t> Insertion::Record(const GPointDouble& p, const InTria
 void Insertion::ReplaceTriangles() {
     std::erase_if(m_Touched, [](const auto& each) { return !each.second.IsSplit(); });
     std::vector<Triangle*> replaced;
-    for (const auto& [index, insertion] : m_Touched) replaced.push_back(insertion.Old);
-    Data::Surface::MeshEdit edit(m_Mesh.Convert(), replaced);
+    std::size_t madeCount = 0;
+    for (const auto& [index, insertion] : m_Touched) {
+        replaced.push_back(insertion.Old);
+        madeCount += insertion.NewTriangles.size();
+    }
+    // A line across thousands of slivers makes several of each: then the search octree is sooner made anew.
+    const bool isLarge = replaced.size() + madeCount > m_Mesh.GetTriangleCount() / 2;
+    auto edit = isLarge ? Data::Surface::MeshEdit(m_Mesh.Convert()) : Data::Surface::MeshEdit(m_Mesh.Convert(), replaced);
     for (Node& node : m_Nodes)
         if (!node.Vertex) node.Vertex = m_Mesh.AddVertex(new MeshVertex(node.Position));
 
