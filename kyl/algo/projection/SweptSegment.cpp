@@ -3,6 +3,7 @@
 // agree on. So the chords of neighbours fit together exactly, also through vertices, along edges and on steep walls.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <tuple>
 
 #include "kyl/algo/projection/SweptSegment.h"
@@ -123,6 +124,7 @@ std::optional<Chord> SweptSegment::ChordOn(Triangle& triangle, bool onlyAhead) c
 namespace {
 
 constexpr std::size_t ItemsPerLeaf = 8;  // to look at so few is quicker than another level
+constexpr double Crowded = 4.0;          // the areas of rectangles, beside that of the one around them
 
 std::vector<Chord> TakeInShortChords(const std::vector<Chord>& sorted) {
     std::vector<Chord> chords, waiting;
@@ -162,6 +164,11 @@ bool TrianglesInView::Rectangle::MayMeet(const Place& a, const Place& b) const {
     return std::abs(x * toCentre[1] - y * toCentre[0]) <= std::abs(x) * half[1] + std::abs(y) * half[0];
 }
 
+bool TrianglesInView::Strip::MayMeet(const Place& a, const Place& b) const {
+    const double atA = Across[0] * a[0] + Across[1] * a[1], atB = Across[0] * b[0] + Across[1] * b[1];
+    return std::min(atA, atB) <= High + s_AbsoluteAccuracy && std::max(atA, atB) >= Low - s_AbsoluteAccuracy;
+}
+
 TrianglesInView::TrianglesInView(const std::vector<Triangle*>& triangles, const GVector3& direction)
     : m_Direction(direction), m_Right(GVector3::FindOrthogonal(direction)) {
     if (triangles.empty()) return;
@@ -179,25 +186,53 @@ TrianglesInView::TrianglesInView(const std::vector<Triangle*>& triangles, const 
     if (!m_Items.empty()) Build(0, 0, m_Items.size());
 }
 
+// Slivers that meet in a vertex have rectangles that lie on one another. But neighbours run along the same diagonal of
+// the rectangle around them, and a narrow strip along that holds them all.
+TrianglesInView::Strip TrianglesInView::StripAround(std::span<const Item> items, const Rectangle& bounds) const {
+    const double width = bounds.High[0] - bounds.Low[0], height = bounds.High[1] - bounds.Low[1];
+    const double diagonal = std::hypot(width, height);
+    constexpr double Far = std::numeric_limits<double>::infinity();
+    Strip strips[] = {{{height / diagonal, -width / diagonal}, Far, -Far},
+                      {{height / diagonal, width / diagonal}, Far, -Far}};
+    for (const Item& item : items) {
+        for (int k = 0; k < 3; ++k) {
+            const Place p = PlaceOf(item.Candidate->Corner(k));
+            for (Strip& strip : strips) {
+                const double across = strip.Across[0] * p[0] + strip.Across[1] * p[1];
+                strip.Low = std::min(strip.Low, across);
+                strip.High = std::max(strip.High, across);
+            }
+        }
+    }
+    return strips[strips[1].High - strips[1].Low < strips[0].High - strips[0].Low];
+}
+
 void TrianglesInView::Build(std::size_t node, std::size_t first, std::size_t end) {
     Rectangle bounds = m_Items[first].Bounds;
-    for (std::size_t i = first; i < end; ++i) bounds.Add(m_Items[i].Bounds);
+    double areas = 0.0;
+    for (std::size_t i = first; i < end; ++i) {
+        bounds.Add(m_Items[i].Bounds);
+        areas += m_Items[i].Bounds.GetArea();
+    }
     if (node >= m_Nodes.size()) m_Nodes.resize(node + 1);
-    m_Nodes[node] = bounds;
+    m_Nodes[node].Bounds = bounds;
+    if (areas > Crowded * bounds.GetArea())
+        m_Nodes[node].Around = StripAround(std::span(m_Items).subspan(first, end - first), bounds);
     if (end - first <= ItemsPerLeaf) return;
 
     const int axis = bounds.High[1] - bounds.Low[1] > bounds.High[0] - bounds.Low[0];
     const std::size_t middle = (first + end) / 2;
     Item* const items = m_Items.data();
-    std::nth_element(items + first, items + middle, items + end,
-                     [axis](const Item& p, const Item& q) { return p.Bounds.Low[axis] < q.Bounds.Low[axis]; });
+    std::nth_element(items + first, items + middle, items + end, [axis](const Item& p, const Item& q) {
+        return p.Bounds.Low[axis] + p.Bounds.High[axis] < q.Bounds.Low[axis] + q.Bounds.High[axis];
+    });
     Build(2 * node + 1, first, middle);
     Build(2 * node + 2, middle, end);
 }
 
 void TrianglesInView::Collect(std::size_t node, std::size_t first, std::size_t end, const Place& a, const Place& b,
                               std::vector<Triangle*>& found) const {
-    if (!m_Nodes[node].MayMeet(a, b)) return;
+    if (!m_Nodes[node].Bounds.MayMeet(a, b) || !m_Nodes[node].Around.MayMeet(a, b)) return;
     if (end - first > ItemsPerLeaf) {
         Collect(2 * node + 1, first, (first + end) / 2, a, b, found);
         Collect(2 * node + 2, (first + end) / 2, end, a, b, found);

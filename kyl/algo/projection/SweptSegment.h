@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -71,21 +72,33 @@ private:
     struct Rectangle {
         Place Low, High;
         void Add(const Rectangle& other);
+        double GetArea() const { return (High[0] - Low[0]) * (High[1] - Low[1]); }
+        bool MayMeet(const Place& a, const Place& b) const;
+    };
+    // Between two parallel lines; without a direction across them, everywhere.
+    struct Strip {
+        Place Across{};
+        double Low = 0.0, High = 0.0;
         bool MayMeet(const Place& a, const Place& b) const;
     };
     struct Item {
         Rectangle Bounds;
         Triangle* Candidate;
     };
+    struct Node {
+        Rectangle Bounds;
+        Strip Around;  // also around all items
+    };
     Place PlaceOf(const GPointDouble& p) const { return {Dot(p - m_Origin, m_Right), Dot(p - m_Origin, m_Up)}; }
     void Build(std::size_t node, std::size_t first, std::size_t end);
+    Strip StripAround(std::span<const Item> items, const Rectangle& bounds) const;
     void Collect(std::size_t node, std::size_t first, std::size_t end, const Place& a, const Place& b,
                  std::vector<Triangle*>& found) const;
 
     GPointDouble m_Origin;
     GVector3 m_Direction, m_Right, m_Up;
     std::vector<Item> m_Items;
-    std::vector<Rectangle> m_Nodes;  // node n has the halves of its items in the nodes 2n + 1 and 2n + 2
+    std::vector<Node> m_Nodes;  // node n has the halves of its items in the nodes 2n + 1 and 2n + 2
 };
 
 }  // namespace kyl::Algo::Projection::Details

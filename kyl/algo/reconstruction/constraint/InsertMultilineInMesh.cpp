@@ -178,7 +178,8 @@ void Insertion::ReplaceTriangles() {
     }
     // A line across thousands of slivers makes several of each: then the search octree is sooner made anew.
     const bool isLarge = replaced.size() + madeCount > m_Mesh.GetTriangleCount() / 2;
-    auto edit = isLarge ? Data::Surface::MeshEdit(m_Mesh.Convert()) : Data::Surface::MeshEdit(m_Mesh.Convert(), replaced);
+    auto edit =
+        isLarge ? Data::Surface::MeshEdit(m_Mesh.Convert()) : Data::Surface::MeshEdit(m_Mesh.Convert(), replaced);
     for (Node& node : m_Nodes)
         if (!node.Vertex) node.Vertex = m_Mesh.AddVertex(new MeshVertex(node.Position));
 
