@@ -26,6 +26,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/OverlappingTriangles_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -367,8 +368,15 @@ private:
 
 }  // namespace
 
+std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
+                                        Thermometer* progress) {
+    std::vector<std::uint32_t> doubtful = FindOverlapping(mesh, triangles).value_or(triangles);
+    if (!doubtful.empty() && Tree(mesh, doubtful).IsClear(progress)) doubtful.clear();
+    return doubtful;
+}
+
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
-    return triangles.empty() || Tree(mesh, triangles).IsClear(progress);
+    return FindDoubtful(mesh, triangles, progress).empty();
 }
 
 bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress) {

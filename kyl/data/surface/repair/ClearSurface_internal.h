@@ -15,6 +15,11 @@ namespace kyl::Data::Surface::Details {
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress);
 bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress);
 
+// The same, but tells where to search: each triangle that crosses another one of them is among these, as is that other
+// one. In open terrain they are few, and elsewhere all. None when the surface is surely clear.
+std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
+                                        Thermometer* progress);
+
 // Whether the search for crossings takes a closer look at two triangles. (GPolyhedronSelfIntersection.cpp)
 bool DoShareSegment(const Triangle& a, const Triangle& b, double accuracy);
 

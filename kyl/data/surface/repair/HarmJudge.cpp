@@ -132,8 +132,9 @@ constexpr GBBox Everything({-Farthest, -Farthest, -Farthest}, {Farthest, Farthes
 
 class Surface {
 public:
-    // Only knows the triangles that reach into a box.
+    // Only knows the triangles that reach into a box, or these.
     Surface(const MeshShape& shape, const GBBox& region) : m_Shape(shape), m_Region(region) {}
+    Surface(const MeshShape& shape, TriangleList known) : m_Shape(shape), m_Known(std::move(known)) {}
 
     Corners operator[](std::uint32_t triangle) const { return CornersOf(m_Shape, triangle); }
     const MeshShape& GetShape() const { return m_Shape; }
@@ -144,6 +145,7 @@ public:
         return *m_Tree;
     }
     TriangleList FindKnown() const {
+        if (m_Known) return *m_Known;
         std::vector<char> isKnown(m_Shape.Corners.size());
         ParallelForEach(Indices(isKnown), [&](std::size_t i) {
             isKnown[i] = BoxAround((*this)[std::uint32_t(i)]).Intersects(m_Region, false);
@@ -184,6 +186,7 @@ private:
 
     const MeshShape& m_Shape;
     GBBox m_Region;
+    std::optional<TriangleList> m_Known;
     mutable std::optional<BoxTree> m_Tree;
 };
 
@@ -550,8 +553,13 @@ struct Comparison {
         ProgressStages stages(progress, {1, 2, 5, 2});
         ThrowIfStopped(stages.Next());
         std::vector<Twist> twists = FindFolds(Present.GetShape(), Added, tolerance);
-        if (!IsSurelyClear(mesh, Present.FindKnown(), stages.Next())) {
-            const std::vector<Twist> crossings = FindCrossings(Present, Added, tolerance, stages.Next());
+        const TriangleList known = Present.FindKnown(), doubtful = FindDoubtful(mesh, known, stages.Next());
+        if (!doubtful.empty()) {
+            TriangleList added;
+            std::ranges::set_intersection(Added, doubtful, std::back_inserter(added));
+            const Surface part(Present.GetShape(), doubtful);
+            const std::vector<Twist> crossings =
+                FindCrossings(doubtful.size() < known.size() ? part : Present, added, tolerance, stages.Next());
             twists.insert(twists.end(), crossings.begin(), crossings.end());
         }
         if (twists.empty()) return twists;
