@@ -87,6 +87,17 @@ TEST(RedoWithoutHarm, WhatGoesWrongAgainGetsItsFormerSurfaceBack) {
     EXPECT_NE(mesh.GetVertex(mesh.GetVertexCount() / 2).Position, before.GetVertex(mesh.GetVertexCount() / 2).Position);
 }
 
+TEST(RedoWithoutHarm, TheSameWorkIsntDoneTwice) {
+    Mesh mesh = Shapes::GriddedCube(2);
+    std::vector<bool> stayed(1);
+    EXPECT_FALSE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
+        EXPECT_NE(stays, stayed);
+        stayed = stays;
+        for (MeshVertex* const v : mesh.GetVertices())
+            if (v->Position == GPointDouble(0.5, 0.5, 1.0)) v->Position = {0.53, 0.56, -0.5};
+    }));
+}
+
 // Over a fine sheet hang two pairs of large triangles. In each of the first two rounds, the work pushes one through its
 // partner.
 TEST(RedoWithoutHarm, AFewLargePlacesLeaveMostOfTheWorkToDo) {
