@@ -104,22 +104,25 @@ void KylSeg2D::MakeAngleList(int end) {
     std::vector<KylSeg2D*>& links = Ends[end].Links;
     std::vector<double>& angles = Ends[end].Angles;
     if (angles.size() == links.size()) return;
-    angles.clear();
-    for (const KylSeg2D* link : links) angles.push_back(ComputeAngle(end, *link, -1));
 
     // Of equal angles, segments that really touch the vertex come first.
-    const auto touches = [&](const KylSeg2D* s) {
-        return std::min((s->P0 - Point(end)).SquareLength(), (s->P1 - Point(end)).SquareLength()) <=
+    struct Entry {
+        double Angle;
+        bool IsOff;
+        KylSeg2D* Link;
+    };
+    const auto isOff = [&](const KylSeg2D* s) {
+        return std::min((s->P0 - Point(end)).SquareLength(), (s->P1 - Point(end)).SquareLength()) >
                s_AbsoluteAccuracySquare;
     };
-    const auto isWrong = [&](std::size_t i) {  // the order of i and the one before it
-        return angles[i - 1] > angles[i] || (angles[i - 1] == angles[i] && touches(links[i]) && !touches(links[i - 1]));
-    };
-    for (std::size_t sorted = 1; sorted < links.size(); ++sorted) {
-        for (std::size_t i = sorted; i > 0 && isWrong(i); --i) {
-            std::swap(angles[i - 1], angles[i]);
-            std::swap(links[i - 1], links[i]);
-        }
+    std::vector<Entry> entries;
+    entries.reserve(links.size());
+    for (KylSeg2D* const link : links) entries.push_back({ComputeAngle(end, *link, -1), isOff(link), link});
+    std::ranges::stable_sort(entries, {}, [](const Entry& e) { return std::pair(e.Angle, e.IsOff); });
+    angles.clear();
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        angles.push_back(entries[i].Angle);
+        links[i] = entries[i].Link;
     }
 }
 
