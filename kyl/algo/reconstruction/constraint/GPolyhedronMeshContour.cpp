@@ -109,6 +109,8 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
                                            short zoneMode, Thermometer* progress, short vertexPassMode,
                                            double angleLimit) {
     const bool isGiven = !mesh.IsEmpty(), divides = zoneMode == MeshContourDivide;
+    const bool isSeen = direction.x != 0.0 || direction.y != 0.0 || direction.z != 0.0;
+    const bool losesOctree = divides || mesh.Convert().GetOptimStructState() == OptimStructState::None;
     const short contourZone =
         zoneMode == MeshContourNumber ? short(ContourZone::Number) : short(zoneMode + ContourZone::Trim);
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
@@ -118,11 +120,13 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
         Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};
         Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
         ThrowIfStopped(progress);
+        // Triangles that are seen along a direction are found by a walk. Nobody would need the octree that follows.
+        if (isSeen && losesOctree) mesh.Convert().OptimStruct(Operation::Delete, WaitMode::Wait);
     }
     const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(AccuracyFor(cloud));
 
     std::vector<Mesh> result;
-    if (direction.x == 0.0 && direction.y == 0.0 && direction.z == 0.0) {
+    if (!isSeen) {
         if (!isGiven) return {};
         Line::GMultiLine::MultiLineList contours;
         for (Multiline line : lines) contours.Add(&line.Convert());
