@@ -54,8 +54,7 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
                 if (found >= most) break;
                 if (Corners[3 * t] == Nowhere || !BoxAround(cornersOf(t)).Intersects(aroundChosen, false)) continue;
                 const TriangleWithNormal own(cornersOf(t));
-                const auto mayCross = [&](const GBBox& box) { return ReachesThroughPlane(box, own); };
-                tree.ForEachNear(own.Corners, mayCross, [&](std::uint32_t i) {
+                tree.ForEach(SliverTree::Wanted::Through, own.Corners, [&](std::uint32_t i) {
                     const std::uint32_t u = atPlaces[i];
                     if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(own, chosen[i], margin);
                 });

@@ -283,9 +283,8 @@ public:
             [&](const auto& chunk, ShadowCrossings found) {
                 for (const std::uint32_t t : chunk) {
                     const Plane plane(A, t);
-                    treeOfB.ForEachNear(
-                        cornersIn(A, t), [](const GBBox&) { return true; },
-                        [&](std::uint32_t u) { AskPair(t, plane, u, found); });
+                    treeOfB.ForEach(SliverTree::Wanted::Near, cornersIn(A, t),
+                                    [&](std::uint32_t u) { AskPair(t, plane, u, found); });
                 }
                 return found;
             },

@@ -1,12 +1,14 @@
 // Finds triangles near another one by their boxes, as BoxTree does, also among the slivers of large fans. The box
-// around a whole sliver that lies aslant is mostly empty, and meets thousands of others. So a sliver has several boxes,
-// each around a part of its length.
+// around a sliver that lies aslant is mostly empty, and meets thousands of others. So slivers have a tree of their own,
+// with boxes that are turned as they lie.
 #pragma once
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <functional>
+#include <type_traits>
 #include <vector>
 
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -18,41 +20,128 @@ namespace kyl::Data::Surface::Details {
 class SliverTree {
 public:
     using Corners = std::array<GPointDouble, 3>;
+    enum class Wanted {
+        Near,
+        Through,  // those that reach from one side of the searched triangle's plane to the other
+    };
 
     // The boxes are wider than the triangles by the margin. A stop throws Exception::E_Escape; the gauge may be null.
     SliverTree(const std::vector<std::uint32_t>& triangles, const std::function<Corners(std::uint32_t)>& cornersOf,
                double margin, const Thermometer* onlyForStop = nullptr);
 
-    // Calls visit(triangle) once for each one with a box that meets one of t and passes a test. Each box around one
-    // that passes must pass, too.
-    template <class Test, class Visit>
-    void ForEachNear(const Corners& t, const Test& test, const Visit& visit) const {
-        if (!m_HasSlivers && CountParts(t) == 1) return ForEachNearPart(t, test, visit);
-        std::vector<std::uint32_t> near;
-        ForEachNearPart(t, test, [&near](std::uint32_t triangle) { near.push_back(triangle); });
-        std::ranges::sort(near);
-        near.erase(std::unique(near.begin(), near.end()), near.end());
-        for (const std::uint32_t triangle : near) visit(triangle);
-    }
-    // The same at once, for each two boxes that meet: among slivers a triangle may come several times.
-    template <class Test, class Visit>
-    void ForEachNearPart(const Corners& t, const Test& test, const Visit& visit) const {
-        const std::uint32_t partCount = CountParts(t);
-        for (std::uint32_t part = 0; part < partCount; ++part) {
-            const GBBox own = BoxOfPart(t, part, partCount);
-            m_Tree.ForEachWhere([&](const GBBox& box) { return box.Intersects(own, false) && test(box); },
-                                [&](std::uint32_t box) { visit(m_TriangleOf[box]); });
+    // Calls visit(triangle) once for each one that may be wanted. It may return false to end that.
+    template <class Visit>
+    void ForEach(Wanted wanted, const Corners& t, const Visit& visit) const {
+        bool isOn = true;
+        const auto visitOne = [&](std::uint32_t triangle) {
+            if constexpr (std::is_same_v<decltype(visit(triangle)), bool>)
+                isOn = isOn && visit(triangle);
+            else
+                visit(triangle);
+        };
+        const Probe probe(t, m_Origin, m_Rounding, wanted);
+        m_Others.ForEachWhere([&](const GBBox& box) { return isOn && probe.MayMeet(box); }, visitOne);
+        if (m_Nodes.empty()) return;
+        std::array<std::size_t, 64> open;
+        std::size_t count = 0;
+        open[count++] = 0;
+        while (count > 0 && isOn) {
+            const std::size_t index = open[--count];
+            const Node& node = m_Nodes[index];
+            if (!probe.MayMeet(node.Box)) continue;
+            if (IsLeaf(index)) {
+                for (std::uint32_t i = node.First; i < node.Last; ++i) visitOne(m_Slivers[i].Triangle);
+            } else {
+                open[count++] = 2 * index + 2;
+                open[count++] = 2 * index + 1;
+            }
         }
     }
 
 private:
-    std::uint32_t CountParts(const Corners& t) const;
-    static GBBox BoxOfPart(const Corners& t, std::uint32_t part, std::uint32_t count);
+    struct TurnedBox {
+        std::array<GVector3, 3> Axes;  // upright on each other; the first one along the slivers
+        GVector3 Middle, Half;         // along these
+    };
 
-    double m_Spacing;  // of the triangles, if they were spread evenly: shorter parts don't tell more of them apart
-    bool m_HasSlivers = false;
-    std::vector<std::uint32_t> m_TriangleOf;  // by the number of a box
-    BoxTree m_Tree;
+    // The triangle that others are looked for around. Like all in the tree of slivers, it is relative to the origin.
+    class Probe {
+    public:
+        Probe(const Corners& t, const GPointDouble& origin, double rounding, Wanted wanted);
+
+        bool MayMeet(const GBBox& box) const {
+            if (!box.Intersects(m_Box, false)) return false;
+            if (!m_IsSliver && m_Wanted == Wanted::Near) return true;
+            const GVector3 middle = box.GetCenter() - m_Origin, half = 0.5 * box.GetDiagonal();
+            const auto reachAlong = [&, this](const GVector3& v) {
+                return half.x * std::abs(v.x) + half.y * std::abs(v.y) + half.z * std::abs(v.z) + m_Rounding;
+            };
+            return IsAtPlane(Dot(middle, m_Normal), reachAlong(m_Normal)) &&
+                   (!m_IsSliver || m_Across.Meets(Dot(middle, m_Across.Axis), reachAlong(m_Across.Axis)));
+        }
+
+        bool MayMeet(const TurnedBox& box) const {
+            for (const std::size_t k : {0, 1, 2})
+                if (!RangeAlong(box.Axes[k]).Meets(box.Middle[k], box.Half[k])) return false;
+            const auto turned = [&box](const GVector3& v) {
+                return GVector3(Dot(box.Axes[0], v), Dot(box.Axes[1], v), Dot(box.Axes[2], v));
+            };
+            const auto reachAlong = [&box](const GVector3& v) {
+                return box.Half.x * std::abs(v.x) + box.Half.y * std::abs(v.y) + box.Half.z * std::abs(v.z);
+            };
+            const GVector3 normal = turned(m_Normal);
+            if (!IsAtPlane(Dot(box.Middle, normal), reachAlong(normal))) return false;
+            const GVector3 across = turned(m_Across.Axis);
+            if (!m_Across.Meets(Dot(box.Middle, across), reachAlong(across))) return false;
+            const GVector3 acrossBoth = Cross(box.Axes[0], m_Along), own = turned(acrossBoth);
+            return RangeAlong(acrossBoth).Meets(Dot(box.Middle, own), reachAlong(own));
+        }
+
+    private:
+        struct Range {
+            GVector3 Axis;
+            double Low, High;
+            bool Meets(double middle, double reach) const { return middle + reach >= Low && middle - reach <= High; }
+        };
+        Range RangeAlong(const GVector3& axis) const {
+            const double a = Dot(m_Corners[0], axis), b = Dot(m_Corners[1], axis), c = Dot(m_Corners[2], axis);
+            return {axis, std::min({a, b, c}), std::max({a, b, c})};
+        }
+        bool IsAtPlane(double middle, double reach) const {
+            const double distance = std::abs(middle - m_Height);
+            return m_Wanted == Wanted::Through ? distance < reach - 3.0 * m_Rounding : distance <= reach;
+        }
+
+        GPointDouble m_Origin;
+        GBBox m_Box;
+        std::array<GVector3, 3> m_Corners;
+        GVector3 m_Along, m_Normal;  // of length 1, or null where it has none
+        Range m_Across;
+        double m_Height, m_Rounding;
+        Wanted m_Wanted;
+        bool m_IsSliver;
+    };
+
+    struct Sliver {
+        std::array<GVector3, 3> Corners;  // the sharp one first
+        std::uint32_t Triangle;
+    };
+    struct Node {
+        TurnedBox Box;
+        std::uint32_t First = 0, Last = 0;
+    };
+
+    static bool IsSliver(const Corners& t);
+    bool IsLeaf(std::size_t index) const { return 2 * index + 1 >= m_Nodes.size(); }
+    void Divide(std::size_t index);
+    TurnedBox BoxAround(const Node& node) const;
+
+    double m_Margin;
+    GPointDouble m_Origin;
+    double m_Rounding = 0.0;  // of places
+    BoxTree m_Others;
+    std::vector<Sliver> m_Slivers;
+    std::vector<Node> m_Nodes;  // as in BoxTree
 };
 
 }  // namespace kyl::Data::Surface::Details

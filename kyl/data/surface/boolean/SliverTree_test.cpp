@@ -12,6 +12,14 @@
 namespace kyl::Data::Surface::Details {
 namespace {
 
+using Wanted = SliverTree::Wanted;
+
+SliverTree TreeOf(const std::vector<SliverTree::Corners>& triangles) {
+    std::vector<std::uint32_t> all(triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    return {all, [&](std::uint32_t t) { return triangles[t]; }, 0.0};
+}
+
 // A disc of slivers around its centre. It rises along y.
 std::vector<SliverTree::Corners> Fan(const GPointDouble& centre, double slope) {
     constexpr int Count = 1000;
@@ -32,17 +40,12 @@ GBBox BoxOf(const SliverTree::Corners& t) {
 
 TEST(SliverTree, FindsAllThatCrossWithFarFewerLooksThanWholeBoxesNeed) {
     const auto flat = Fan({}, 0.0), tilted = Fan({0.8, 0.3, 0.01}, 0.5);
-    std::vector<std::uint32_t> all(flat.size());
-    std::iota(all.begin(), all.end(), 0u);
-    const SliverTree tree(
-        all, [&](std::uint32_t t) { return flat[t]; }, 0.0);
-
+    const SliverTree tree = TreeOf(flat);
     std::size_t crossing = 0, looks = 0, wholeBoxesMeet = 0;
     for (const SliverTree::Corners& t : tilted) {
         std::vector<int> visits(flat.size());
-        tree.ForEachNear(
-            t, [](const GBBox&) { return true; }, [&](std::uint32_t u) { ++visits[u]; });
-        for (const std::uint32_t u : all) {
+        tree.ForEach(Wanted::Through, t, [&](std::uint32_t u) { ++visits[u]; });
+        for (std::uint32_t u = 0; u < flat.size(); ++u) {
             const bool doCross = DoCrossDeeply(t, flat[u], 0.0);
             ASSERT_LE(visits[u], 1) << u;
             ASSERT_GE(visits[u], int(doCross)) << u;
@@ -52,27 +55,33 @@ TEST(SliverTree, FindsAllThatCrossWithFarFewerLooksThanWholeBoxesNeed) {
         }
     }
     EXPECT_GT(crossing, 500u);
-    EXPECT_LT(looks, wholeBoxesMeet / 3);
+    EXPECT_LT(looks, wholeBoxesMeet / 30);
 }
 
-TEST(SliverTree, AlsoFindsWhatCrossesAtTheJointOfTwoParts) {
-    constexpr std::uint32_t Count = 1000;
-    const auto rim = [](std::uint32_t k) { return GPointDouble(1, 1, 1 - 0.001 * k); };
-    std::vector<std::uint32_t> all(Count);
-    std::iota(all.begin(), all.end(), 0u);
-    const SliverTree tree(
-        all,
-        [&](std::uint32_t t) {
-            return SliverTree::Corners{GPointDouble(-1, -1, -1), rim(t), rim(t + 1)};
-        },
-        0.0);
-
-    const TriangleWithNormal middle(SliverTree::Corners{GPointDouble(0, -3, -3), {0, 3, -3}, {0, 0, 4}});
+TEST(SliverTree, FindsAllThatRunThroughALargeTriangleUntilItIsStopped) {
+    const auto rim = [](int k) { return GPointDouble(1, 1, 1 - 0.001 * k); };
+    std::vector<SliverTree::Corners> slivers;
+    for (int k = 0; k < 1000; ++k) slivers.push_back({GPointDouble(-1, -1, -1), rim(k), rim(k + 1)});
+    const SliverTree tree = TreeOf(slivers);
+    const SliverTree::Corners middle{GPointDouble(0, -3, -3), {0, 3, -3}, {0, 0, 4}};
     std::size_t found = 0;
-    tree.ForEachNear(
-        middle.Corners, [&](const GBBox& box) { return ReachesThroughPlane(box, middle); },
-        [&](std::uint32_t) { ++found; });
-    EXPECT_EQ(found, Count);
+    tree.ForEach(Wanted::Through, middle, [&](std::uint32_t) { ++found; });
+    EXPECT_EQ(found, slivers.size());
+    tree.ForEach(Wanted::Through, middle, [&](std::uint32_t) { return --found > 900; });
+    EXPECT_EQ(found, 900u);
+}
+
+// All meet in the centre, which would make millions of pairs.
+TEST(SliverTree, FindsNoneThroughAnotherInOnePlane) {
+    const auto flat = Fan({1000.0, 2000.0, 3000.0}, 0.0);
+    const SliverTree tree = TreeOf(flat);
+    std::size_t near = 0, through = 0;
+    for (const SliverTree::Corners& t : flat) {
+        tree.ForEach(Wanted::Near, t, [&](std::uint32_t) { ++near; });
+        tree.ForEach(Wanted::Through, t, [&](std::uint32_t) { ++through; });
+    }
+    EXPECT_EQ(near, flat.size() * flat.size());
+    EXPECT_EQ(through, 0u);
 }
 
 }  // namespace

@@ -18,20 +18,21 @@ public:
     // The shape must stay as long as this.
     FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles);
 
-    // Calls visit(triangle) for those near t, perhaps also for t itself, and for slivers several times. Those with a
-    // box that fails the test may be left out; each box around one that passes must pass, too.
-    template <class Test, class Visit>
-    void ForEachNear(std::uint32_t t, const Test& test, const Visit& visit) const {
+    // Calls visit(triangle) for those that may run through t, and perhaps for t itself, until it returns false.
+    template <class Visit>
+    void ForEachThrough(std::uint32_t t, const Visit& visit) const {
         const SliverTree::Corners corners = CornersOf(t);
-        m_Others.ForEachNearPart(corners, test, visit);
+        bool isOn = true;
+        const auto visitOne = [&](std::uint32_t other) { return isOn = isOn && visit(other); };
+        m_Others.ForEach(SliverTree::Wanted::Through, corners, visitOne);
         GBBox box;
         for (const GPointDouble& p : corners) box.Update(p);
         m_FanBoxes.ForEachMeeting(box, [&](std::uint32_t i) {
             const Fan& fan = m_Fans[i];
             if (IsAround(fan.Center, t))
-                fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visit);
-            else
-                fan.Triangles.ForEachNearPart(corners, test, visit);
+                fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visitOne);
+            else if (isOn)
+                fan.Triangles.ForEach(SliverTree::Wanted::Through, corners, visitOne);
         });
     }
 

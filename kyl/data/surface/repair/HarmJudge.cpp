@@ -294,29 +294,32 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
     std::vector<bool> isGiven(shape.Corners.size());
     for (const std::uint32_t t : triangles) isGiven[t] = true;
     std::vector<std::vector<Twist>> found(triangles.size());
-    // search(triangle, box around it, test for boxes, visit) gives its neighbours. False when there are too many.
+    // search(triangle, box around it, test for boxes, visit) gives its neighbours. Returns how many, the most at most.
     const auto findFor = [&](std::size_t i, int mostVisits, const auto& search) {
         const std::uint32_t first = triangles[i];
         const Corners corners = surface[first];
         const TriangleWithNormal own(corners);
         const auto heightOf = [&](const GPointDouble& p) { return Dot(p - own.Corners[0], own.Normal); };
         int visits = 0, pairs = 0;
+        found[i].clear();
         const auto test = [&](std::uint32_t second) {
             ++visits;
-            if (first == second || (isGiven[second] && second < first) || pairs == MostNeighbors) return;
+            if (first == second || (isGiven[second] && second < first) || pairs == MostNeighbors)
+                return pairs < MostNeighbors;
             ++pairs;
-            if (CountCommonCorners(shape, first, second) > 1) return;
+            if (CountCommonCorners(shape, first, second) > 1) return true;
             // Most neighbours lie on one side of the plane: those need no normal.
             const Corners other = surface[second];
             const auto [lowest, highest] = std::minmax({heightOf(other[0]), heightOf(other[1]), heightOf(other[2])});
             if (lowest < -rounding && highest > rounding && DoCrossDeeply(own, TriangleWithNormal(other), tolerance))
                 found[i].push_back({first, second, TwistKind::Crossing});
+            return true;
         };
         const auto mayCross = [&](const GBBox& box) {
             return visits < mostVisits && pairs < MostNeighbors && ReachesThroughPlane(box, own);
         };
         search(first, BoxAround(corners), mayCross, test);
-        return visits < mostVisits;
+        return std::min(visits, mostVisits);
     };
 
     ProgressStages stages(progress, {1, 1});
@@ -324,26 +327,28 @@ std::vector<Twist> FindCrossings(const Surface& surface, const TriangleList& tri
     const auto searchBoxes = [&](std::uint32_t, const GBBox& around, const auto& mayCross, const auto& test) {
         tree.ForEachWhere([&](const GBBox& box) { return box.Intersects(around, false) && mayCross(box); }, test);
     };
-    std::vector<char> isCrowded(triangles.size());
-    ParallelForEach(
-        Indices(triangles), [&](std::size_t i) { isCrowded[i] = !findFor(i, ManyNeighbors, searchBoxes); },
-        stages.Next());
+    const auto countNear = [&](std::size_t i) { return findFor(i, ManyNeighbors, searchBoxes); };
+    // Among slivers, the first search would take as long as the second one, and that finds all by itself.
+    constexpr int Samples = 50, UsualNeighbors = 32;  // at most
+    int nearSamples = 0;
+    for (std::size_t k = 0; k < Samples && !triangles.empty(); ++k)
+        nearSamples += countNear(k * triangles.size() / Samples);
+    const bool areSlivers = nearSamples > Samples * UsualNeighbors;
+    std::vector<char> isCrowded(triangles.size(), areSlivers);
+    Thermometer* const ofAll = stages.Next();
+    if (!areSlivers)
+        ParallelForEach(
+            Indices(triangles), [&](std::size_t i) { isCrowded[i] = countNear(i) == ManyNeighbors; }, ofAll);
     TriangleList crowded;
     for (std::uint32_t i = 0; i < isCrowded.size(); ++i)
         if (isCrowded[i]) crowded.push_back(i);
     Thermometer* const ofCrowded = stages.Next();
     if (!crowded.empty()) {
         const FanTree fans(shape, surface.FindKnown());
-        const auto searchFans = [&](std::uint32_t first, const GBBox&, const auto& mayCross, const auto& test) {
-            fans.ForEachNear(first, mayCross, test);
+        const auto searchFans = [&](std::uint32_t first, const GBBox&, const auto&, const auto& test) {
+            fans.ForEachThrough(first, test);
         };
-        const auto findAnew = [&](std::size_t i) {
-            std::vector<Twist>& own = found[crowded[i]];
-            own.clear();
-            findFor(crowded[i], std::numeric_limits<int>::max(), searchFans);
-            std::ranges::sort(own, {}, &Twist::Second);
-            own.erase(std::ranges::unique(own, {}, &Twist::Second).begin(), own.end());
-        };
+        const auto findAnew = [&](std::size_t i) { findFor(crowded[i], std::numeric_limits<int>::max(), searchFans); };
         ParallelForEach(Indices(crowded), findAnew, ofCrowded);
     }
     std::vector<Twist> all;
