@@ -8,6 +8,7 @@
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
+#include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
@@ -95,6 +96,17 @@ public:
         return carried;
     }
 
+    // For vertices that only move from now on, and freely. Triangles around them suffice: in the patch of a long hole,
+    // nearly all of the others have a record, too.
+    void KeepOnlyMoving() {
+        for (Triangle* const t : m_Mesh.Triangles) {
+            if (!iS3_ReorgInfoTri::Of(t) || std::any_of(t->Vertex, t->Vertex + 3, iS3_SmoothInfoVtx::Of)) continue;
+            m_TriangleScratch.Detach(*t);
+            std::fill_n(t->CompressedNormal, 3, static_cast<signed char>(0));
+        }
+        m_OnlyMoves = true;
+    }
+
     // False when links between triangles are broken.
     bool Move(short mode, double factor, double maximumDisplacement, bool withFlips, Thermometer* progress) {
         General::ThermProgress steps(progress, 4);
@@ -146,6 +158,9 @@ private:
 
     // Those of the triangles tell afterwards how far they have turned.
     void StoreNormals(bool ofVerticesToo, bool withFlips) {
+        if (m_OnlyMoves)
+            return ForEachRecord<iS3_ReorgInfoTri>(m_Mesh.Triangles,
+                                                   [](Triangle& t, const iS3_ReorgInfoTri&) { t.GetNormal(1); });
         if (double(m_MovingCount) > NearlyAll * m_Mesh.Vertices.size())
             return m_Mesh.UpdateCompressedNormal(ofVerticesToo ? GPolyhedron::NormalUpdate::VerticesAndTriangles
                                                                : GPolyhedron::NormalUpdate::Triangles);
@@ -163,6 +178,7 @@ private:
     iS3_SmoothInfoVtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
     std::size_t m_MovingCount = 0;
+    bool m_OnlyMoves = false;
     std::optional<MeshEdit> m_Edit;
     std::vector<Triangle*> m_Working;  // for the flips, as the seed of their patches
     Triangle* m_Seed = nullptr;
@@ -200,6 +216,7 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
                                          in.SlidesVertices() && !in.HasFlips(), stage);
             isGood = smoother.Move(short(in.Mode), in.Factor, in.MaximumDisplacement, withFlips, stages.Next()) &&
                      (!withFlips || smoother.Flip(in.FlipBudget, in.ParallelTolerance, in.MostMoved(), stages.Next()));
+            if (i == 0 && in.Iterations > 1 && in.SlidesVertices() && !withFlips) smoother.KeepOnlyMoving();
         }
     } catch (const Exception::CriticalException&) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });
