@@ -2,6 +2,7 @@
 // from it than the tolerance. So the mesh gains detail where the points ask for it. Points come in random order, or
 // from coarse to fine: in their own order each insertion would rework a long fan.
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <numeric>
@@ -49,6 +50,21 @@ constexpr double LineAngleLimit = 0.866;           // 30 degrees: lines spare th
 constexpr double WideAngleLimit = double(0.001f);  // just under 90 degrees
 constexpr double FlatAngleLimit = 0.999999;        // points that lie on the mesh must not change its shape
 
+// Whether a triangle, and the one across the edge if there is any, can be split at a point off the surface, so that no
+// part faces away from its triangle.
+bool HasPartsUpright(const Triangle& t, int edge, const GPointDouble& p) {
+    const auto isUpright = [&p](const Triangle& each, int split) {
+        const GVector3 normal = each.GetNormal(0);
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = each.Corner(k), &b = each.Corner(Primitive::NextCorner(k));
+            if (k != split && !(Dot(Cross(b - a, p - a), normal) > 0.0)) return false;
+        }
+        return true;
+    };
+    const int back = edge < 0 ? -1 : EdgeBack(t, edge);
+    return isUpright(t, edge) && (edge < 0 || (back >= 0 && isUpright(*t.Neighbor[edge], back)));
+}
+
 // An edit of the mesh by insertions, with the mesh's own octree if it has one, else with one that is built for it.
 //
 // Where thousands of slivers meet in a vertex, each lies in many leaves, and most of the time would go into taking them
@@ -95,12 +111,16 @@ public:
                              .AngleLimit = rules.AngleLimit});
     }
 
-    // For a point on the surface that no view of its surroundings suits, as on a sharp crease: the edge or the triangle
-    // under it is just split. False when it is off the surface.
+    // For a point that no view of its surroundings suits, as on or above a sharp crease: the edge or the triangle under
+    // it is just split. False when that would fold the surface.
     bool SplitAt(const GPointDouble& p) {
-        const auto [t, where, distance] = NearestTriangleTo(*m_Search, p, Math::Utility::s_AbsoluteAccuracy);
-        if (!t || distance > s_AbsoluteAccuracySquare || t->FindVertexIndexAt(p) >= 0) return false;
+        const auto [t, where, distance] = NearestTriangleTo(*m_Search, p, std::sqrt(NoLimit));
+        if (!t || t->FindVertexIndexAt(p) >= 0) return false;
         int edge = -1;
+        if (distance > s_AbsoluteAccuracySquare) {
+            edge = where;
+            if (edge >= Location::FirstCorner || !HasPartsUpright(*t, edge, p)) return false;
+        }
         double least = s_AbsoluteAccuracySquare;
         for (int k = 0; k < 3; ++k) {
             const double square =

@@ -474,6 +474,20 @@ TEST(ToleranceMesh, OnlyPointsBeyondTheToleranceGoIn) {
     }
 }
 
+TEST(ToleranceMesh, ALineAboveASharpRidgeRaisesIt) {
+    GPolyhedron roof = Shapes::FromArrays({{0, -1, -2}, {4, -1, -2}, {4, 0, 0}, {0, 0, 0}, {4, 1, -2}, {0, 1, -2}},
+                                          {{0, 1, 2}, {0, 2, 3}, {3, 2, 4}, {3, 4, 5}});
+    Multiline line{{1, 0, 0.25}, {2, 0, 0.5}, {3, 0, 0.25}};
+    GMultiLine::MultiLineList lines;
+    lines.Add(&line.Convert());
+    std::vector<GPointDouble> refused;
+    GPolyhedron::Tolerance3DMeshContour(nullptr, roof, &lines, 0.0, EdgeSplit::Always, VertexPass::Close,
+                                        ContourZone::None, 1, 1, 0.0, nullptr, &refused);
+    ExpectSound(roof);
+    EXPECT_TRUE(refused.empty());
+    EXPECT_NEAR(MarkedLength(roof), line.GetLength(), 1e-9);
+}
+
 TEST(ToleranceMesh, ALineAcrossALargeFanOfSliversGoesInWhole) {
     constexpr unsigned Slivers = 1500;
     const auto at = [](unsigned i, double radius) {
