@@ -8,6 +8,7 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <optional>
 #include <stdexcept>
@@ -130,6 +131,34 @@ std::vector<bool> FindKeptSurface(const Mesh& mesh, const Kept& kept) {
     return isKept;
 }
 
+// A curvature is a mean over the edges at a vertex. Where these are far longer than those that bend, as in a drum's lid
+// of thousands of needles around its middle, it hardly tells of the bend. So here is the length that suits the bends
+// between such short edges, for each vertex: the same as on a ball that turns by as much along one edge.
+std::vector<double> FindLengthsAtHiddenBends(const Mesh& mesh, double tolerance) {
+    constexpr double FarShorter = 0.02;  // than the mean edge
+    std::vector<double> sums(mesh.GetVertexCount()), lengths(sums.size(), std::numeric_limits<double>::max());
+    std::vector<std::uint32_t> counts(sums.size());
+    const auto forEachEdge = [&mesh](const auto& visit) {
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            for (int k = 0; k < 3; ++k) {
+                const MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+                const double length = (b->Position - a->Position).Length();
+                for (const MeshVertex* const v : {a, b}) visit(*t, t->Neighbor[k], v->TableIndex, length);
+            }
+        }
+    };
+    forEachEdge([&](const Triangle&, const Triangle*, std::uint32_t v, double length) {
+        sums[v] += length;
+        ++counts[v];
+    });
+    forEachEdge([&](const Triangle& t, const Triangle* n, std::uint32_t v, double length) {
+        if (!n || !(length < FarShorter * sums[v] / counts[v])) return;
+        const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), n->GetNormal(1)), -1.0, 1.0));
+        lengths[v] = std::min(lengths[v], std::max(6.0 * tolerance / bend, length));
+    });
+    return lengths;
+}
+
 void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Thermometer* gauge) {
     Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
     const int result = Data::Surface::CurvatureGetMaxAbs(
@@ -138,9 +167,11 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Th
     if (result != Data::Surface::CurvatureResult::Done)
         throw std::runtime_error("The curvatures of the mesh can't be estimated");
     const std::vector<bool> isKept = FindKeptSurface(mesh, kept);
+    const std::vector<double> atBends = FindLengthsAtHiddenBends(mesh, iParam.Tolerance);
     ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
-        const double curvature = isKept[i] ? 0.0 : std::abs(double(curvatures[i]));
-        SizingOf(&mesh.GetVertex(i)) = WantedLength(curvature, iParam);
+        const double byCurvature = WantedLength(std::abs(double(curvatures[i])), iParam);
+        SizingOf(&mesh.GetVertex(i)) =
+            isKept[i] ? iParam.MaxEdgeLength : std::min(byCurvature, std::max(atBends[i], iParam.MinEdgeLength));
     });
 }
 

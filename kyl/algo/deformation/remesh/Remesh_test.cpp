@@ -127,6 +127,16 @@ TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
     EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
 }
 
+TEST(Remesh, WhenAdaptiveLidsOfNeedlesGetEvenTriangles) {
+    const Mesh drum = Shapes::Cylinder(100.0, 40.0, 1024, 1);
+    const Mesh mesh = Remeshed(
+        drum,
+        {.IsProjectionNeeded = true, .Adaptive = true, .MinEdgeLength = 8.0, .MaxEdgeLength = 40.0, .Tolerance = 0.8});
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceBetween(mesh, drum), 6.0);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 5.0, 40.0), 0.99);
+}
+
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
     for (const auto& [part, length] :
          {std::pair(Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), 1.0), std::pair(Mesh(Shapes::Torus(5.0, 1.0, 8, 4)), 1.0),
