@@ -103,17 +103,19 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& ioPriorityQueue, EdgeTable& ioWorki
 
 namespace {
 
-// Removes every occurrence. The order that is left decides ties later on: at the front the others move up, elsewhere
-// the last one fills the gap.
-void TakeOut(TriangleList& list, const Triangle* t) {
-    for (auto at = std::ranges::find(list, t); at != list.end(); at = std::ranges::find(list, t)) {
-        if (at == list.begin()) {
-            list.erase(at);
-        } else {
-            *at = list.back();
-            list.pop_back();
-        }
+// The order that is left decides ties later on: at the front the others move up, elsewhere the last one fills the gap.
+void TakeOutAt(TriangleList::iterator at, TriangleList& list) {
+    if (at == list.begin()) {
+        list.erase(at);
+    } else {
+        *at = list.back();
+        list.pop_back();
     }
+}
+
+// Removes every occurrence.
+void TakeOut(TriangleList& list, const Triangle* t) {
+    for (auto at = std::ranges::find(list, t); at != list.end(); at = std::find(at, list.end(), t)) TakeOutAt(at, list);
 }
 
 // A free edge answers for the border points that it has replaced; they are kept at the vertex where it starts. When a
@@ -143,7 +145,9 @@ void DropRecords(Triangle& s) {
         ReduceVertexED* const data = ReduceDataOf(s.Vertex[k]);
         if (!data) continue;
         if (dropped) data->NormalSum -= dropped->Normal;
-        TakeOut(data->Triangles, &s);
+        // It stands there once for each corner, among thousands in a large fan.
+        if (const auto at = std::ranges::find(data->Triangles, &s); at != data->Triangles.end())
+            TakeOutAt(at, data->Triangles);
         if (!s.Vertex[k]->TriUsing && !data->Triangles.empty()) s.Vertex[k]->TriUsing = data->Triangles.front();
     }
     if (auto* const data = s.ExtraData.DetachExtraData(General::GetFactoryTypeId<ReduceTriangleED>()).release())

@@ -166,6 +166,7 @@ public:
 
     // Appends those that aren't listed yet, less some that aren't among the nearest.
     void FindNearest(const GVector3& normal, const std::vector<BitWord>& listed, std::vector<Neighbour>& found) const {
+        if (AreListed(listed)) return;  // as on a coin, whose rim has two centres
         const auto mostCosine = [&](const Block& block) {
             GVector3 corner;
             for (int axis = 0; axis < 3; ++axis) corner[axis] = (normal[axis] < 0.0 ? block.Low : block.High)[axis];
@@ -189,6 +190,9 @@ public:
             least = std::ranges::min(nearest, {}, &Neighbour::Cosine).Cosine;
         }
         found.insert(found.end(), nearest.begin(), nearest.end());
+    }
+    bool AreListed(const std::vector<BitWord>& listed) const {
+        return std::ranges::all_of(m_Bits, [&](const auto& part) { return !(part.second & ~listed[part.first]); });
     }
     void List(std::vector<BitWord>& listed) const {
         for (const auto& [word, bits] : m_Bits) listed[word] |= bits;
