@@ -9,7 +9,7 @@
 // That works for acute corners only. An obtuse one is split beforehand by virtual edges, to vertices found by unfolding
 // the triangles beyond it into its plane. The way along each edge always counts as well: no distance is longer than the
 // shortest path of edges. A vertex that became final with too long a distance is opened again.
-#include "kyl/algo/analysis/GeodesicDistance.h"
+#include "kyl/algo/analysis/GeodesicDistance_internal.h"
 
 #include <algorithm>
 #include <cassert>
@@ -35,7 +35,8 @@ namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
 constexpr double Rounding = 1e-9;
-constexpr int LongestStrip = 100;  // in triangles; without a bound, one could circle a vertex for ever
+constexpr std::uint32_t BetweenPauses = 4096;  // vertices or triangles
+constexpr int LongestStrip = 100;              // in triangles; without a bound, one could circle a vertex for ever
 
 bool HasBrokenLinks(const Mesh& mesh) {
     return std::ranges::any_of(mesh.GetTriangles(), [](const Triangle* t) {
@@ -66,9 +67,10 @@ struct VirtualEdge {
 
 class VirtualEdges {
 public:
-    explicit VirtualEdges(const Mesh& mesh) : m_Starts(1) {
+    VirtualEdges(const Mesh& mesh, const std::function<void()>& pause) : m_Starts(1) {
         m_Starts.reserve(3 * std::size_t(mesh.GetTriangleCount()) + 1);
         for (const Triangle* const t : mesh.GetTriangles()) {
+            if (t->TableIndex % BetweenPauses == 0) pause();
             for (const int corner : {0, 1, 2}) {
                 SplitIfObtuse(*t, corner);
                 m_Starts.push_back(std::uint32_t(m_Edges.size()));
@@ -212,8 +214,9 @@ double RoundArrival(const Source& first, const Source& second, double cosine) {
 // Goes on from what is known exactly around the starts.
 class March {
 public:
-    March(const Mesh& mesh, ExactGeodesics&& known)
-        : m_VirtualEdges(mesh),
+    March(const Mesh& mesh, ExactGeodesics&& known, const std::function<void()>& pause)
+        : m_Pause(pause),
+          m_VirtualEdges(mesh, pause),
           m_Corners(mesh.GetVertexCount(), [&](const auto& add) { ForEachLink(mesh, add); }),
           m_Distances(std::move(known.Distances)),
           m_Starts(std::move(known.Starts)),
@@ -223,7 +226,8 @@ public:
     GeodesicDistance::Output Run() && {
         for (std::uint32_t i = 0; i < m_Distances.size(); ++i)
             if (m_Distances[i] < Unreached) m_Band.emplace(m_Distances[i], i);
-        while (!m_Band.empty()) {
+        for (std::uint32_t step = 0; !m_Band.empty(); ++step) {
+            if (step % BetweenPauses == 0) m_Pause();
             const std::uint32_t nearest = m_Band.top().second;
             m_Band.pop();
             if (m_IsFinal[nearest]) continue;  // it was in the band with a smaller distance, too
@@ -312,6 +316,7 @@ private:
 
     using Waiting = std::pair<double, std::uint32_t>;  // the distance and the index of a vertex
 
+    const std::function<void()>& m_Pause;
     const VirtualEdges m_VirtualEdges;
     const Collection::PackedLists<Corner> m_Corners;  // by vertex: those that it leads to
     std::vector<double> m_Distances;
@@ -321,12 +326,13 @@ private:
     std::priority_queue<Waiting, std::vector<Waiting>, std::greater<>> m_Band;
 };
 
-GeodesicDistance::Output FindDistances(const Mesh& mesh, const std::vector<std::uint32_t>& starts) {
+GeodesicDistance::Output FindDistances(const Mesh& mesh, const std::vector<std::uint32_t>& starts,
+                                       const std::function<void()>& pause) {
     // Takes some 20 ms. Fronts err by a share of an edge, so what counts is that the first dozens of edges are exact.
     constexpr std::size_t Effort = 50'000;
     ExactGeodesics known = FindExactGeodesics(mesh, starts, Effort);
     if (std::isinf(known.Reach)) return {std::move(known.Distances), std::move(known.Starts)};
-    return March(mesh, std::move(known)).Run();
+    return March(mesh, std::move(known), pause).Run();
 }
 
 void WarnOfUnreachedVertices(const Mesh& mesh) {
@@ -336,7 +342,8 @@ void WarnOfUnreachedVertices(const Mesh& mesh) {
                      mesh.IsManifold() == Mesh::ExitCodeManifold::NotManifold ? "non-manifold" : "manifold");
 }
 
-Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iParam) {
+Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iParam,
+                                               const std::function<void()>& pause) {
     const Mesh& mesh = iParam.Mesh;
     DebugTool::Dump().Mesh("GeodesicDistance_Mesh", mesh);
     if (mesh.IsEmpty() || mesh.CountPieces(/*recount=*/false) > 1) return {{}, ExitCode::InvalidMesh};
@@ -344,7 +351,7 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
         return {{}, ExitCode::InvalidStartVertices};
     if (HasBrokenLinks(mesh)) return {{}, ExitCode::InvalidMesh};
 
-    GeodesicDistance::Output output = FindDistances(mesh, iParam.StartVertices);
+    GeodesicDistance::Output output = FindDistances(mesh, iParam.StartVertices, pause);
     assert(std::ranges::equal(output.Distances, output.NearestStartVertices, [](double distance, std::uint32_t start) {
         return (distance == Unreached) == (start == GeodesicDistance::UnreachedMark);
     }));
@@ -354,9 +361,14 @@ Result<GeodesicDistance::Output, ExitCode> Run(const GeodesicDistance::Input& iP
 
 }  // namespace
 
-Result<GeodesicDistance::Output, ExitCode> GeodesicDistance::Compute(const Input& iParam) {
+Result<GeodesicDistance::Output, ExitCode> Details::ComputeGeodesicDistance(const GeodesicDistance::Input& iParam,
+                                                                            const std::function<void()>& pause) {
     KYL_TRACE(iParam.Mesh);
-    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, pause);
+}
+
+Result<GeodesicDistance::Output, ExitCode> GeodesicDistance::Compute(const Input& iParam) {
+    return Details::ComputeGeodesicDistance(iParam, [] {});
 }
 
 }  // namespace kyl::Algo::Analysis

@@ -234,7 +234,13 @@ bool KylJoinContour::JoinToContours(GPolyhedron& strip, const std::array<Multili
         if (!joint) return false;
         if (!joint->IsEmpty()) parts.Add(new GPolyhedron(std::move(joint->Convert())));
     }
-    QuickFusion(strip, std::move(parts), nullptr, stages.Next());
+    Thermometer* const joining = stages.Next();
+    ThrowIfStopped(joining);
+    if (parts.empty()) return true;
+    strip.AddCompound(parts, /*orient=*/0, joining);
+    ThrowIfStopped(joining);
+    strip.BadLinkRepair(/*withFreeEdges=*/true);
+    ThrowIfStopped(joining);
     return true;
 }
 

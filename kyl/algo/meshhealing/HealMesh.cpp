@@ -104,8 +104,8 @@ public:
     HarmLimit(const Mesh& first, double tolerance)
         : m_Reach(ReachOf(first, tolerance)), m_Judge(first.Convert(), m_Reach) {}
 
-    bool IsExceeded(const Mesh& mesh) const {
-        const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert());
+    bool IsExceeded(const Mesh& mesh, Thermometer* progress) const {
+        const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert(), progress);
         return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
     }
     // Takes harm back from a mesh that was made from a former one, which may have cost something already. Whether
@@ -141,7 +141,8 @@ public:
     // Whether it had to.
     bool Restore(Mesh& part, Thermometer* progress) {
         const FaultyEdges now(m_States.back());
-        if (!now.IsMoreOpenThan(m_First) && !now.IsLessManifoldThan(m_First) && !m_Limit.IsExceeded(m_States.back()))
+        if (!now.IsMoreOpenThan(m_First) && !now.IsLessManifoldThan(m_First) &&
+            !m_Limit.IsExceeded(m_States.back(), progress))
             return false;
         part = m_States.front();
         for (Mesh& state : m_States | std::views::drop(1))
@@ -536,7 +537,8 @@ std::optional<HealMesh::Output> HealWithCaps(const Mesh& mesh, const Mesh& forme
     if (!healed) return {};
     Details::RemoveCaps(healed->Mesh, mesh.Convert(), MostMoved * tolerance);
     const Details::HarmLimit limit(former, tolerance);
-    if (limit.IsExceeded(healed->Mesh)) {
+    Thermometer onlyForStop(0.0, progress);
+    if (limit.IsExceeded(healed->Mesh, &onlyForStop)) {
         if (!limit.TakeBack(healed->Mesh, mesh, progress)) return {};
         healed->FailedPartCount = std::max(healed->FailedPartCount, 1u);
     }

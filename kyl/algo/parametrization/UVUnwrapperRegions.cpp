@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <queue>
 
-#include "kyl/algo/analysis/GeodesicDistance.h"
+#include "kyl/algo/analysis/GeodesicDistance_internal.h"
 #include "kyl/algo/parametrization/Log_internal.h"
 #include "kyl/algo/parametrization/UVUnwrapper.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -32,7 +32,9 @@ void UVUnwrapper::ComputeFeatureSeedPoints() {
     std::vector<std::uint32_t> sources;
     for (const auto& line : m_FeatureLines)
         for (const HalfEdge& h : line) sources.push_back(h.StartVertex()->TableIndex);
-    auto [output, exitCode] = GeodesicDistance::Compute({m_Mesh, sources});
+    auto [output, exitCode] =
+        Analysis::Details::ComputeGeodesicDistance({m_Mesh, sources}, [this] { ThrowIfStopped(); });
+    ThrowIfStopped();
     if (exitCode != GeodesicDistance::ExitCode::Success)
         Say(Verbosity::Error, "ComputeFeatureSeedPoints: GeodesicDistance returned: {}", int(exitCode));
     output.Distances.resize(m_Mesh.GetVertexCount(), GeodesicDistance::UnreachedDistance);

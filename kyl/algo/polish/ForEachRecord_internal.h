@@ -8,10 +8,11 @@ namespace kyl::Algo::Polish {
 
 // Calls f(element, record). Record::Of finds the record of an element, which may be null.
 template <class Record, class Table, class F>
-void ForEachRecord(const Table& elements, const F& f) {
-    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(elements), [&f](auto* e) {
+void ForEachRecord(const Table& elements, const F& f, Thermometer* progress = nullptr) {
+    const auto call = [&f](auto* e) {
         if (Record* const record = Record::Of(e)) f(*e, *record);
-    });
+    };
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(elements), call, progress);
 }
 
 }  // namespace kyl::Algo::Polish

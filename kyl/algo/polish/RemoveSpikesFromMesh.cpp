@@ -64,10 +64,10 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
         .Relax = iParam.UpdateIfNotRemovable};
     GPCritere::SpikeCounts counts;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* gauge) {
-        const GPCritere::Scope records(mesh.Convert(), FreeToMove);
+        General::ThermProgress progress(gauge, 5);
+        const GPCritere::Scope records(mesh.Convert(), FreeToMove, &progress);
         for (std::uint32_t i = 0; i < stays.size(); ++i)
             if (stays[i]) GPCritere::RecordOf(mesh.GetVertex(i))->State = Data::Surface::GPCritereData::Fixed;
-        General::ThermProgress progress(gauge, 5);
         progress.Progress(2.0, ProgressMode::Increment);
         counts = GPCritere::RemoveSpikes(mesh.Convert(), options, &progress);
     };

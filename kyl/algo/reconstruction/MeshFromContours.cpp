@@ -14,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -54,6 +55,7 @@ Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const M
         Mesh opened = part.Clone();
         if (Data::Surface::GPolyhedron2::StretchPoly(opened.Convert(), false, foldCosine, &share) != 0)
             return {{}, ExitCode::UnexpectedError};
+        ThrowIfStopped(&share);
         // Where a band touches itself, the repair may tear off a piece or make an edge twice. Then the folds stay.
         const Data::Surface::EdgeCounts before(part.Convert()), after(opened.Convert());
         if (after.Free == before.Free && after.Doubled <= before.Doubled) part = opened;
@@ -136,7 +138,9 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     const bool secondLeads = first.GetPointCount() > second.GetPointCount() || (first.IsClosed() && !second.IsClosed());
     Contour a(secondLeads ? second : first), b(secondLeads ? first : second);
     bool sameSide = true;
+    ThrowIfStopped(iParam.ProgressBar);
     GMultiLine::Orient(a.Line.Convert(), b.Line.Convert(), &a.Segments, &b.Segments, &sameSide);
+    ThrowIfStopped(iParam.ProgressBar);
     GMultiLineToolbox::Map twinInB;
     const bool shareSegments = GMultiLineToolbox::FindIdenticalSegments(a.Line.Convert(), b.Line.Convert(), a.IsShared,
                                                                         b.IsShared, &twinInB, nullptr);
@@ -144,6 +148,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     const Mesh band = StitchContours(a, b, sameSide, iParam.SimilarContours);
     if (band.IsEmpty()) return {{}, ExitCode::NoTriangle};
+    ThrowIfStopped(iParam.ProgressBar);
     if (iParam.UnflipOptimization) return OpenFolds(band, a.Line, b.Line, iParam.ProgressBar);
     return {{band}, ExitCode::Success};
 }

@@ -21,6 +21,7 @@
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/Tolerances.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
 
@@ -385,9 +386,10 @@ void GPCritere::FinFonction(MeshCore& mesh) {
     for (MeshVertex* const v : mesh.Vertices) ReleaseRecord(*v);
 }
 
-GPCritere::Scope::Scope(MeshCore& mesh, double displacement) : m_Mesh(mesh) {
+GPCritere::Scope::Scope(MeshCore& mesh, double displacement, General::ThermProgress* progress) : m_Mesh(mesh) {
     try {
         CalculVoisinage(mesh);
+        if (progress) progress->Progress(0.0, ProgressMode::Increment);
         DebutFonction(mesh, displacement);
     } catch (...) {
         FinFonction(mesh);

@@ -55,7 +55,8 @@ public:
 
     class Scope {  // the first two at its start, the third at its end
     public:
-        Scope(MeshCore& mesh, double displacement);
+        // The progress isn't advanced, but tells of a stop.
+        Scope(MeshCore& mesh, double displacement, General::ThermProgress* progress = nullptr);
         ~Scope() { FinFonction(m_Mesh); }
         Scope(const Scope&) = delete;
         Scope& operator=(const Scope&) = delete;

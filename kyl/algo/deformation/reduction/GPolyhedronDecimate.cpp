@@ -104,7 +104,7 @@ void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
     leaveIfStopped();
     std::optional<GPCritere::Scope> records;
     if (!GPCritere::RecordOf(*Vertices[0]))
-        records.emplace(*this, 0.0);  // else they are the caller's, who may have rejected some
+        records.emplace(*this, 0.0, progress);  // else they are the caller's, who may have rejected some
     leaveIfStopped();
     RemoveFlattest(*this, count, search, progress);
 }

@@ -46,7 +46,7 @@ bool IsSharp(const Triangle& t, int edge, int) {
 void DecimateOthers(GPolyhedron& mesh, int count, const std::unordered_set<const MeshVertex*>& staying,
                     General::ThermProgress& progress) {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // the records see vertices fixed beside turned triangles
-    const GPCritere::Scope records(mesh, 0.0);
+    const GPCritere::Scope records(mesh, 0.0, &progress);
     for (const MeshVertex* const v : mesh.Vertices) {
         GPCritereData& record = *GPCritere::RecordOf(*v);
         if (record.State == GPCritereData::Candidate && staying.contains(v)) record.State = GPCritereData::Rejected;
@@ -78,6 +78,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
+        progress.Progress(0.0, ProgressMode::Increment);  // only looks for a stop
         Polish::EdgeMarks marks(mesh);
         marks.MarkWhere(isToStay);
         Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress);

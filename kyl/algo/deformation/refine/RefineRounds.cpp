@@ -315,6 +315,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     points.Convert().GetOctree(/*create=*/true);
     const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
     Mesh former = mesh.Clone();
+    ThrowIfStopped(settings.ProgressBar);
     // In a gap of the cloud the surface may go with what lies around, but not away from the points.
     const auto isTowardsCloud = [&](const Triangle& t) {
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;

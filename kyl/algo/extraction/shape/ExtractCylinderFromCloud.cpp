@@ -29,7 +29,7 @@ constexpr int MostCleaningRefits = 20;  // each drops fewer points than the one 
 constexpr double ProgressSteps = 42;    // about as many as it mostly takes
 
 // Adds the candidates to the selection that a chain of steps no longer than the reach leads to.
-void Flood(const GCloud& candidates, double reach, GCloud& selection) {
+void Flood(const GCloud& candidates, double reach, GCloud& selection, General::ThermProgress& progress) {
     std::vector<GPointDouble> places;
     std::vector<GCloudPointRef> stored;
     for (const auto [p, info] : CloudRange(candidates, Component::Coordinate(), Component::CloudPointInfo())) {
@@ -39,6 +39,7 @@ void Flood(const GCloud& candidates, double reach, GCloud& selection) {
     Partition::RemainingPoints waiting(places);
     std::vector<std::uint32_t> reached;
     const auto spreadFrom = [&](const GPointDouble& p) {
+        progress.Progress(0.0, ProgressMode::Increment);  // only looks for a stop
         waiting.ForEachWithin(p, reach * reach, [&](std::uint32_t i, double) {
             waiting.Remove(i);
             reached.push_back(i);
@@ -113,7 +114,7 @@ private:
         m_Cloud.Convert().ApplySelectionProcedure(wall, &candidates, nullptr, nullptr, GCloud::AutoCompactOption::None);
         candidates -= m_Selection;
         const std::size_t before = m_Selection.GetNumber();
-        Flood(candidates, reach, m_Selection);
+        Flood(candidates, reach, m_Selection, m_Progress);
         return m_Selection.GetNumber() > before;
     }
 

@@ -164,14 +164,15 @@ bool GraphBuilder::CollapseUnlessJoined(std::uint32_t a, std::uint32_t b) {
 
 void GraphBuilder::collapse_edges(std::vector<WeightedEdge> candidates) {
     const LoggedStep step(FormatBraces("Step 2: Collapsing {} edges .. ", candidates.size()).c_str());
-    sort_records(candidates, WeightedEdgeComparator(), m_Options.deterministic);
+    constexpr const char* message = "Step 2: Collapsing edges";
+    sort_records(candidates, WeightedEdgeComparator(), m_Options.deterministic,
+                 [&] { ReportStart(m_Progress, message); });
 
     std::atomic<std::uint32_t> next = 0, conflicts = 0;  // whichever thread is free takes the best candidate left
     const auto collapseNext = [&](std::uint32_t) {
         auto [a, b, weight] = candidates[next++];
         if (LockBoth(a, b) && !CollapseUnlessJoined(a, b)) ++conflicts;
     };
-    constexpr const char* message = "Step 2: Collapsing edges";
     if (m_Options.deterministic) {
         for (std::uint32_t k = 0; k < candidates.size(); ++k) {
             ReportItem(m_Progress, message, k, candidates.size());

@@ -118,16 +118,21 @@ AdjacencyMatrix build_cloud_adjacency(MatrixXf& V, const MatrixXf& N, const BVH&
         }
     });
 
+    const auto look = [&progress] { ReportStart(progress, "Generating adjacency matrix"); };  // for a stop
+    look();
     const Flags isDropped = FindSmallPieces(neighbours, pointCount);
+    look();
     for (std::uint32_t i = 0; i < pointCount; ++i)
         if (isDropped[i]) V[i] = PlaceOfDroppedPoints;
 
     VectorXu sizes(pointCount);
     ForEachLink(neighbours, isDropped, [&](std::uint32_t i, std::uint32_t) { ++std::atomic_ref(sizes[i]); });
     AdjacencyMatrix adjacency(sizes);
+    look();
     ForEachLink(neighbours, isDropped,
                 [&](std::uint32_t i, std::uint32_t j) { adjacency[i][--std::atomic_ref(sizes[i])].id = j; });
     assert(std::ranges::count(sizes, 0u) == std::ptrdiff_t(sizes.size()));  // all rows are full
+    look();
     ForEachIndex(pointCount, [&](std::uint32_t i) { std::ranges::sort(adjacency[i], {}, &Link::id); });
 
     solverLog("Generating adjacency matrix .. allocating {} .. done. (took {})",

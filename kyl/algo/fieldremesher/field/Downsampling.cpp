@@ -28,9 +28,10 @@ std::vector<Entry> BestLinksFirst(const AdjacencyMatrix& adjacency, const Matrix
         for (const Link& link : adjacency[i])
             entries[place++] = {i, link.id, dot(normals[i], normals[link.id]) * AreaRatio(areas[i], areas[link.id])};
     });
-    ReportStart(progress, "Downsampling graph (2/6)");
+    const auto report = [&progress] { ReportStart(progress, "Downsampling graph (2/6)"); };
+    report();
     sort_records(
-        entries, [](const Entry& a, const Entry& b) { return a.order > b.order; }, deterministic);
+        entries, [](const Entry& a, const Entry& b) { return a.order > b.order; }, deterministic, report);
     return entries;
 }
 

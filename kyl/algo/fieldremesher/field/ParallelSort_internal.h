@@ -5,6 +5,7 @@
 #include <oneapi/tbb/parallel_sort.h>
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -17,6 +18,7 @@ namespace internal {
 
 // Elements: to split so few isn't worth a task.
 constexpr std::ptrdiff_t LongestSerialSort = 500, LongestSerialMerge = 2000;
+constexpr std::ptrdiff_t BetweenPauses = 100'000;  // elements: a few milliseconds
 
 // Of equal records, those of the first run come first.
 template <class Iterator, class Output, class Compare>
@@ -42,7 +44,8 @@ enum class Target { InPlace, Scratch };
 
 // Both halves are sorted into the other one of the two places, and from there merged into the target.
 template <class Iterator, class Record, class Compare>
-void stable_sort(Iterator first, Iterator last, Record* scratch, Target target, const Compare& compare) {
+void stable_sort(Iterator first, Iterator last, Record* scratch, Target target, const Compare& compare,
+                 const std::function<void()>& pause) {
     const auto count = last - first, half = count / 2;
     const bool isInPlace = target == Target::InPlace;
     if (count <= LongestSerialSort) {
@@ -51,8 +54,9 @@ void stable_sort(Iterator first, Iterator last, Record* scratch, Target target, 
         return;
     }
     const Target halves = isInPlace ? Target::Scratch : Target::InPlace;
-    tbb::parallel_invoke([&] { stable_sort(first, first + half, scratch, halves, compare); },
-                         [&] { stable_sort(first + half, last, scratch + half, halves, compare); });
+    tbb::parallel_invoke([&] { stable_sort(first, first + half, scratch, halves, compare, pause); },
+                         [&] { stable_sort(first + half, last, scratch + half, halves, compare, pause); });
+    if (count > BetweenPauses) pause();
     if (isInPlace) {
         merge(scratch, scratch + half, scratch + half, scratch + count, first, compare);
     } else {
@@ -65,11 +69,11 @@ void stable_sort(Iterator first, Iterator last, Record* scratch, Target target, 
 // A merge sort. Equal records keep their order, so the result doesn't depend on the threads. It takes as much memory
 // again as the records; without that, it sorts on one thread.
 template <class Iterator, class Compare>
-void parallel_stable_sort(Iterator first, Iterator last, Compare compare) {
+void parallel_stable_sort(Iterator first, Iterator last, Compare compare, const std::function<void()>& pause) {
     using Record = std::iter_value_t<Iterator>;
     const std::unique_ptr<Record[]> scratch(new (std::nothrow) Record[std::size_t(last - first)]);
     if (scratch) {
-        internal::stable_sort(first, last, scratch.get(), internal::Target::InPlace, compare);
+        internal::stable_sort(first, last, scratch.get(), internal::Target::InPlace, compare, pause);
     } else {
         std::stable_sort(first, last, compare);
     }
@@ -77,11 +81,12 @@ void parallel_stable_sort(Iterator first, Iterator last, Compare compare) {
 
 }  // namespace pss
 
-// The order of equal records is free unless it is deterministic.
+// The order of equal records is free unless it is deterministic. Then "pause" is called meanwhile, and may throw.
 template <class Record, class Compare>
-void sort_records(std::vector<Record>& records, Compare compare, bool deterministic) {
+void sort_records(
+    std::vector<Record>& records, Compare compare, bool deterministic, const std::function<void()>& pause = [] {}) {
     if (deterministic)
-        pss::parallel_stable_sort(records.begin(), records.end(), compare);
+        pss::parallel_stable_sort(records.begin(), records.end(), compare, pause);
     else
         tbb::parallel_sort(records.begin(), records.end(), compare);
 }

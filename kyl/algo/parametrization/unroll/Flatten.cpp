@@ -228,6 +228,7 @@ void UnrollVertices(GPolyhedron& mesh, const CylindricalMap& map, double radius,
     TBBHelper::ParallelForEach(
         Indices(places), [&](std::size_t v) { places[v] = map(mesh.Vertices[v]->Position); }, progress);
     UnwrapAngles(mesh, places);
+    ThrowIfStopped(progress);
     if (DebugTool::Dump().IsActivated()) DumpUnrolling(mesh, places, radius, keepDeviation);
 
     const Data::Surface::MeshEdit edit(mesh, Data::Surface::MeshEdit::Octree::Drop);
@@ -263,11 +264,13 @@ void MakeTexturesStatic(GPolyhedron& mesh) {
 // On the outer side of a bend of the axis, many points have the same foot; and so do those of a lid.
 void RepairFolds(GPolyhedron& mesh, Thermometer* progress) {
     using Algo::Fusion::RemoveDuplicatedVertex;
+    ThrowIfStopped(progress);
     mesh.FlatTriangleRepair(0.0, false);
     TurnSliversUpright(mesh);
     DebugTool::Dump().Mesh("AfterFlatTriRepair", mesh);
     Mesh handle = Borrow(mesh);
     RemoveDuplicatedVertex::InOut welded{handle};
+    ThrowIfStopped(progress);
     RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, welded);
     mesh.BadLinkRepair(true);
     ThrowIfStopped(progress);

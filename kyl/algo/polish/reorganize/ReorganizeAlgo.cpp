@@ -18,6 +18,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -97,16 +98,19 @@ private:
     std::vector<std::pair<Triangle*, void*>> m_Hidden;
 };
 
-// Of triangles with records. The links of borders may be null.
-void Measure(Triangles triangles, BorderLinks* borders) {
-    ParallelForEach(MakeBlockedRange(triangles), [borders](const Triangle* t) {
+// Of triangles with records. The links of borders may be null. The progress only tells of a stop.
+void Measure(Triangles triangles, BorderLinks* borders, Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
+    const auto measure = [&](Triangle* t) {
         Record::Of(t)->RecomputeFromTriangle(*t, true);
         Record::Of(t)->IsSettled = false;
         Record::Of(t)->Borders = borders;
-    });
-    ParallelForEach(MakeBlockedRange(triangles), [](const Triangle* t) {
+    };
+    ParallelForEach(MakeBlockedRange(triangles), measure, &onlyForStop);
+    const auto value = [](const Triangle* t) {
         for (int k = 0; k < 3; ++k) Record::Of(t)->EdgeValues[k] = Record::EdgeValue(*t, k);
-    });
+    };
+    ParallelForEach(MakeBlockedRange(triangles), value, &onlyForStop);
 }
 
 // Progress is the square root of the visits, since most passes are never made.
@@ -162,7 +166,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     const bool startsAgainst = rules.Direction && AnyFacesAway(triangles, *rules.Direction);
 
     ProgressStages stages(progress, {1, 1, 6, 2});
-    stages.Next();
+    ThrowIfStopped(stages.Next());
     const std::vector<Triangle*> list(triangles.begin(), triangles.end());
     Triangle* const seed = Record::FindFarthestTriangle(mesh, list);
     stages.Next();
@@ -171,11 +175,12 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     if (Record::CreatePatchesFromMesh(list, seed, groups, patches) != 0) return ExitCode::NothingDone;
 
     std::vector<Triangle*> flipped;
+    ThrowIfStopped(progress);
     BorderLinks borders(mesh);
     {
         const Records records(list, true, nullptr);
         const MeshEdit edit(mesh, records.GetMembers());
-        Measure(records.GetMembers(), &borders);
+        Measure(records.GetMembers(), &borders, progress);
         FlipPatches(patches, groups, rules, stages.Next());
         if (updated) AppendFlipped(records.GetMembers(), flipped);
         records.Detach();
@@ -184,7 +189,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
         Record::ExpandSeparators(band, rules.Budget(), groups);
         const Records bandRecords(band, true, nullptr);
         std::erase_if(band, HasNoRecord);
-        Measure(band, &borders);
+        Measure(band, &borders, progress);
         FlipByIndex(band, rules, stages.Next());
         if (updated) AppendFlipped(band, flipped);
     }
@@ -232,7 +237,9 @@ void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumP
     try {
         const Records attached(triangles, onlySelected, records);
         const MeshEdit edit(const_cast<GPolyhedron&>(mesh), attached.GetMembers());
-        Measure(attached.GetMembers(), nullptr);
+        if (progress) progress->Progress(0.0, ProgressMode::Increment);  // a stop may wait since before
+        Measure(attached.GetMembers(), nullptr, nullptr);
+        if (progress) progress->Progress(0.0, ProgressMode::Increment);
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
         if (updated) AppendFlipped(attached.GetMembers(), *updated);
     } catch (...) {

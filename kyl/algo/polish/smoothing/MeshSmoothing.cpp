@@ -156,9 +156,10 @@ private:
     }
 
     void Limit() {
+        Thermometer onlyForStop(0.0, m_In.Thermo);
         if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
             iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
-                                                             m_In.MaxDistance);
+                                                             m_In.MaxDistance, &onlyForStop);
         else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
             iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
         if (HoldsNewTriangles(m_In))
@@ -344,6 +345,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     ProgressStages stages(in.Thermo, {GetLimitingTime(in), in.Intensity * GetIterationTime(in) + TakingBackTime});
     ThrowIfStopped(stages.Next());
     const Mesh reference = ReferenceFor(in, mesh);
+    ThrowIfStopped(in.Thermo);
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
     // Vertices slide on their surface, but what it shows stays. With another one, or edits on the way, it goes with

@@ -19,6 +19,7 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -206,6 +207,7 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
     try {
         ScopeBase carried;
         smoother.Attach();
+        ThrowIfStopped(progress);
         const bool withFlips = in.HasFlips() && smoother.HasWork();
         for (unsigned i = 0; i < in.Iterations && isGood; ++i) {
             const bool withSplits = i == 0 && in.HasSplits();

@@ -409,16 +409,17 @@ void Record::TakeBackPush(GPolyhedron& mesh, double share) {
 }
 
 void Record::LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
-                                          double maxDistance) {
+                                          double maxDistance, Thermometer* progress) {
     using Projection::ProjectPointOnMesh;
-    ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, const Record& record) {
+    const auto limit = [&](MeshVertex& v, const Record& record) {
         if (record.IsLocked) return;
         const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = reference, .PointToProject = v.Position});
         if (code != ProjectPointOnMesh::ExitCode::Success) return;
         const GPointDouble& flat = foot.ProjectedPoint;
         KeepWithin(v.Position, isComplexSurface ? FootOnPatch(*foot.ProjectionTriangle, v.Position, flat) : flat,
                    maxDistance);
-    });
+    };
+    ForEachRecord<Record>(mesh.Vertices, limit, progress);
 }
 
 void Record::LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance) {

@@ -91,7 +91,7 @@ struct iS3_SmoothInfoVrtx {
     static void TakeBackPush(GPolyhedron& mesh, double share);  // of the last one
     // Vertices that are farther come straight back to that distance; one without a projection stays.
     static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
-                                             double maxDistance);
+                                             double maxDistance, Thermometer* progress);
     static void LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance);
     // A vertex may lie near the former surface, and the new one yet be far from where the vertex was, as at the tip of
     // an ear. Of the first so many, such vertices move back, at first halfway.

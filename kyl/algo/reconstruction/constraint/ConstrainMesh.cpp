@@ -232,7 +232,7 @@ std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace&
                                  const ConstrainMesh::Input& input) {
     const WorkingFrame frame(mesh, place);
     DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
-    CloseSeams(mesh);
+    CloseSeams(mesh, input.ProgressBar);
     Lines all;
     for (ConstraintsGroup* const group : groups.InOrder()) {
         if (group->Lines.empty()) continue;

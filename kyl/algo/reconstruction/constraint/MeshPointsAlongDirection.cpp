@@ -21,6 +21,7 @@
 #include "kyl/data/surface/insertion/FillContourHoles_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/KylGeom.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/CoarseToFine_internal.h"
@@ -138,6 +139,7 @@ void MeshPointsAlongDirection(const std::optional<Cloud::PointCloud>& cloud, con
     }
     if (cloudCount > 0) InsertCloud(cloud->Convert(), tolerance, flags, triangulation);
     if (mode == AlongDirection::NumberZones) polyhedron.MarkContourTriangles_Private(GPolyhedron::ZoneMarking::Number);
+    ThrowIfStopped(progress);
     if (flags & AlongDirection::RemoveFrame) RemoveFrameAndMarkedTriangles(polyhedron, 1, nullptr);
 }
 

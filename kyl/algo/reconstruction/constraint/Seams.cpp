@@ -9,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -28,14 +29,18 @@ bool HasSeams(const Mesh& mesh) {
 
 }  // namespace
 
-void CloseSeams(Mesh& mesh) {
+void CloseSeams(Mesh& mesh, Thermometer* onlyForStop) {
     if (!HasSeams(mesh)) return;
+    ThrowIfStopped(onlyForStop);
     using Fusion::RemoveDuplicatedVertex;
     Mesh welded{GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false)};
     RemoveDuplicatedVertex::InOut inOut{welded};
     if (RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, inOut) != RemoveDuplicatedVertex::ExitCode::Success)
         return;
-    LinkSeams(welded, nullptr);
+    ThrowIfStopped(onlyForStop);
+    Thermometer linking(0.0, onlyForStop);
+    LinkSeams(welded, &linking);
+    ThrowIfStopped(onlyForStop);
     const auto countDoubled = [](const Mesh& each) { return Data::Surface::EdgeCounts(each.Convert()).Doubled; };
     if (countDoubled(welded) <= countDoubled(mesh)) Data::Surface::GPolyhedron::Swap(mesh.Convert(), welded.Convert());
 }

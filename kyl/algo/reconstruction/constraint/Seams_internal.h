@@ -6,7 +6,8 @@
 namespace kyl::Algo::Reconstruction {
 
 // Welds the vertices of seams, and links the triangles there; unless more than two of them would meet in an edge.
-void CloseSeams(Mesh& mesh);
+// After a stop, nothing has changed.
+void CloseSeams(Mesh& mesh, Thermometer* onlyForStop = nullptr);
 
 // Links those that share their vertices already. Triangles that face opposite ways stay apart. The gauge may be null.
 void LinkSeams(Mesh& mesh, Thermometer* progress);

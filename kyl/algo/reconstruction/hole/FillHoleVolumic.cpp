@@ -97,7 +97,8 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     progress.Next();
     Mesh filled = FindFilledSurface(contour);
-    const std::vector<Triangle*> added = FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch);
+    const std::vector<Triangle*> added =
+        FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar);
     if (growth != FillHoleVolumic_internal::ExitCode::Success) return {{}, ExitCode::ExceptionOccurred};
 
     FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};

@@ -12,6 +12,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/volume/TriangleMap.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Reconstruction::FillHoleVolumic_internal_helper {
 
@@ -114,11 +115,13 @@ StitchesByPiece ChoosePieces(const std::vector<MeshHole>& loops, const Images& i
 }
 
 // Drops the pieces that have a vertex which the mesh lacks, or repeat an edge of, or cut, a triangle that stays.
-void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces) {
+void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces,
+                 const Thermometer* onlyForStop) {
     std::set<std::pair<std::uint32_t, const Triangle*>> replaced;
     for (const auto& [piece, stitches] : pieces)
         for (const Stitch& stitch : stitches) replaced.emplace(piece, stitch.Replaced());
     for (const Triangle* const t : filled.Triangles) {
+        ThrowIfStopped(onlyForStop);
         const auto goes = [&](const Triangle* old) { return replaced.contains({t->SearchNumber, old}); };
         bool fits = pieces.contains(t->SearchNumber) && !CrossesMesh(*t, mesh, goes);
         for (int i = 0; i < 3 && fits; ++i) {
@@ -159,13 +162,15 @@ Mesh FindFilledSurface(const GPolyCont& container) {
     return filled;
 }
 
-std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh& mesh, bool checkBorderMatch) {
+std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh& mesh, bool checkBorderMatch,
+                                             const Thermometer* onlyForStop) {
     const MeshCore& surface = CoreOf(filled);
     const Images images(surface, border);
     const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
     surface.GetNumberOfPieces(true);
     StitchesByPiece pieces = ChoosePieces(loops, images, checkBorderMatch);
-    DropMisfits(surface, mesh, images, pieces);
+    DropMisfits(surface, mesh, images, pieces, onlyForStop);
+    ThrowIfStopped(onlyForStop);
 
     std::vector<Triangle*> added, copies(surface.Triangles.size());
     std::vector<unsigned> replaced;

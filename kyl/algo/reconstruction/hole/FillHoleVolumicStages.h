@@ -57,9 +57,9 @@ std::vector<Data::Primitive::GContTri*> FromSeed(const TriangleMap& map, Data::P
                                                  std::vector<bool>& visited);
 
 // Copies the pieces of "filled" that fit into the mesh, on the vertices of its border, and gives the new triangles. A
-// triangle that lies where a piece begins is deleted.
+// triangle that lies where a piece begins is deleted. A stop is heeded before anything changes.
 std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, Data::Surface::SubMesh& border, Mesh& mesh,
-                                             bool checkBorderMatch);
+                                             bool checkBorderMatch, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace FillHoleVolumic_internal_helper
 }  // namespace kyl::Algo::Reconstruction

@@ -70,7 +70,8 @@ public:
     // The surfaces are relative to the origin. What is thinner than the tolerance goes, and so may points of the cut
     // that lie on a line within the accuracy.
     Assembly(const ClosedSurface& a, const ClosedSurface& b, const ShadowCrossings& crossings, bool isAInverted,
-             bool isBInverted, const GVector3& origin, double tolerance, double accuracy, bool carriesData)
+             bool isBInverted, const GVector3& origin, double tolerance, double accuracy, bool carriesData,
+             Thermometer* progress)
         : A(a),
           B(b),
           m_Origin(origin),
@@ -89,7 +90,9 @@ public:
         CutEdges(a, crossings.ByA, m_NumbersOfA, 0, shared);
         CutEdges(b, crossings.ByB, m_NumbersOfB, m_FacesOfA, shared);
         PairUp(shared, [](std::uint64_t line) { return std::pair(std::uint32_t(line >> 32), std::uint32_t(line)); });
-        MeshCutFaces();
+        ThrowIfStopped(progress);
+        MeshCutFaces(progress);
+        ThrowIfStopped(progress);
         LinkTriangles();
     }
 
@@ -101,6 +104,7 @@ public:
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
             m_IsAtCut[m_Result.Corners[h]] = true;
         m_Result.RemoveTraces(m_Tolerance);
+        ThrowIfStopped(gauge);
         m_Result.PartDoubledEdges();
         assert(m_Result.IsClosed());
         const LinkedTriangles withIdlePoints = std::move(m_Result);
@@ -273,7 +277,7 @@ private:
         return normal.Length() < m_Accuracy * longest ? GVector3() : normal.Normalized();
     }
 
-    void MeshCutFaces() {
+    void MeshCutFaces(Thermometer* progress) {
         std::vector<std::uint32_t> cut, placeOf(m_IsCut.size());
         for (std::uint32_t face = 0; face < m_IsCut.size(); ++face) {
             placeOf[face] = std::uint32_t(cut.size());
@@ -288,11 +292,12 @@ private:
         });
 
         m_Regions.resize(cut.size());
-        TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, cut.size(), 64), [&](std::size_t i) {
+        const auto triangulate = [&](std::size_t i) {
             if (sides[i].empty()) return;
             m_Regions[i] =
                 TriangulateRegion({sides[i].begin(), sides[i].end()}, m_Places, NormalOf(cut[i]), m_Tolerance);
-        });
+        };
+        TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, cut.size(), 64), triangulate, progress);
         if (std::ranges::any_of(m_Regions, &Region::IsFolded)) throw Exception::TopologyError();
         m_CutFaces = std::move(cut);
     }
@@ -547,9 +552,10 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
                         IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, trace);
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
+        Thermometer onlyForStop(0.0, progress);
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
                           Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
-                          HasCarriedData(a) || HasCarriedData(b));
+                          HasCarriedData(a) || HasCarriedData(b), &onlyForStop);
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
         constexpr std::size_t All = std::numeric_limits<std::size_t>::max();

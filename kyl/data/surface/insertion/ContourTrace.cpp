@@ -11,6 +11,7 @@
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -32,7 +33,7 @@ LineSegment SideOf(const MeshVertex* from, const MeshVertex* to) {
 }
 
 // Some have no triangle.
-std::vector<LineSegment> SidesToMark(Mesh& mesh, const ContourTrace& trace) {
+std::vector<LineSegment> SidesToMark(Mesh& mesh, const ContourTrace& trace, const Thermometer* onlyForStop) {
     std::vector<LineSegment> sides;
     if (trace.IsClosed && HasLooseEnd(trace)) {
         Algo::MeshToolbox::SegmentMap segments;
@@ -40,17 +41,20 @@ std::vector<LineSegment> SidesToMark(Mesh& mesh, const ContourTrace& trace) {
         Algo::MeshToolbox::CloseContourOnMesh(mesh, segments);
         for (const auto& [vertex, both] : segments) sides.insert(sides.end(), both.begin(), both.end());
     } else {
-        for (const auto& [from, to] : trace.Edges) sides.insert(sides.end(), {SideOf(from, to), SideOf(to, from)});
+        for (const auto& [from, to] : trace.Edges) {
+            ThrowIfStopped(onlyForStop);
+            sides.insert(sides.end(), {SideOf(from, to), SideOf(to, from)});
+        }
     }
     return sides;
 }
 
 }  // namespace
 
-void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces) {
+void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces, const Thermometer* onlyForStop) {
     for (Triangle* const t : mesh.Convert().Triangles) t->Flags &= std::uint8_t(~Triangle::EdgeFlags);
     for (const ContourTrace& trace : traces) {
-        for (const auto& [t, edge] : SidesToMark(mesh, trace)) {
+        for (const auto& [t, edge] : SidesToMark(mesh, trace, onlyForStop)) {
             if (t) FlagContourEdge_Private(*t, edge);
         }
     }

@@ -19,7 +19,7 @@ bool HasLooseEnd(const ContourTrace& trace);
 
 // Marks these edges and no others. A closed contour whose trace has a loose end is first closed along other edges, see
 // CloseContourOnMesh.
-void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces);
+void MarkExactly(Mesh& mesh, const std::vector<ContourTrace>& traces, const Thermometer* onlyForStop = nullptr);
 
 // Splits the triangles under a line that lies on the mesh, each step of it in one triangle, and so makes it a chain of
 // edges. The surface stays as it is. Gives the vertices at the line's points; none when it can't be inserted. New ones

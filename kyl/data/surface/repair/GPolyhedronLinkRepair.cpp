@@ -81,12 +81,13 @@ unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
 
     unsigned count = 0;
     OpenEdges open;
-    std::uint32_t fed = 0;  // triangles of the mesh looked at
+    std::vector<HalfEdge> free;  // of one triangle
+    std::uint32_t fed = 0;       // triangles of the mesh looked at
     while (!queue.empty()) {
         Triangle& t = *queue.front();
         queue.pop_front();
 
-        std::vector<HalfEdge> free;
+        free.clear();
         for (int e = 0; e < 3; ++e) {
             Triangle* const n = t.Neighbor[e];
             if (!n) {

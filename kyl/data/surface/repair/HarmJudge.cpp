@@ -696,23 +696,28 @@ std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh
     return pairs;
 }
 
-Harm HarmJudge::FindHarm(const GPolyhedron& mesh) const {
+Harm HarmJudge::FindHarm(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     const EdgeTable edges(after);
     Harm harm;
     CompareEdges(m_Before, after, edges, harm);
+    ProgressStages stages(progress, {1, 1, 1, 1});
+    ThrowIfStopped(stages.Next());
     const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
     const Comparison comparison(m_Before, after, reach);
 
-    std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance);
+    std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance, stages.Next());
     std::erase_if(twists,
                   [](const Twist& twist) { return twist.Kind == TwistKind::Tangle; });  // the edges tell of them
     harm.Folds = std::size_t(std::ranges::count(twists, TwistKind::Fold, &Twist::Kind));
     harm.Crossings = twists.size() - harm.Folds;
     harm.Triangles = harm.Twisted = TrianglesOf(twists);
 
-    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach, Probes::For::Areas),
-                           more = FindGaps(after, comparison.Added, comparison.Former, reach, Probes::For::Areas);
+    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach, Probes::For::Areas,
+                                           stages.Next()),
+                           more = FindGaps(after, comparison.Added, comparison.Former, reach, Probes::For::Areas,
+                                           stages.Next());
+    ThrowIfStopped(progress);
     harm.LostArea = SumAreas(lost);
     harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after));
     harm.AddedArea = SumAreas(more);

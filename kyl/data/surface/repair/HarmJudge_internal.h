@@ -52,7 +52,7 @@ public:
     // Of two that are to become one.
     HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach);
 
-    Harm FindHarm(const GPolyhedron& after) const;
+    Harm FindHarm(const GPolyhedron& after, Thermometer* progress = nullptr) const;
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
     std::vector<GPointDouble> FindLostPlaces(
         const GPolyhedron& after, Thermometer* progress = nullptr) const;  // samples of the former surface there

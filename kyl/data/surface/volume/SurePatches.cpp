@@ -298,6 +298,7 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
     const auto tell = [&](double share) {  // a patch may be nearly all of the surface
         if (progress) progress->Progress(doneBefore + share * double(faces.size()), General::ProgressMode::Position);
     };
+    tell(0.0);  // a stop may wait
     MakeTriangles(faces, *isTurned, contour);
     m_PlacedCount += faces.size();
     tell(0.4);
