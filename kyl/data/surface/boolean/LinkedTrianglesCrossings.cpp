@@ -8,7 +8,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
-#include "kyl/data/surface/boolean/SliverTree_internal.h"
+#include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
 namespace kyl::Data::Surface::Details {
@@ -26,27 +26,27 @@ GBBox BoxAround(const std::array<GPointDouble, 3>& triangle) {
 std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, double margin, std::size_t most,
                                             Thermometer* gauge) const {
     const std::uint32_t count = std::uint32_t(Corners.size() / 3);
+    MeshShape shape;
+    shape.Places = Places;
+    shape.Corners.resize(count);
     const auto cornersOf = [&](std::uint32_t t) {
-        return std::array{Places[Corners[3 * t]], Places[Corners[3 * t + 1]], Places[Corners[3 * t + 2]]};
+        const auto& [a, b, c] = shape.Corners[t];
+        return std::array{Places[a], Places[b], Places[c]};
     };
     std::vector<std::uint32_t> atPlaces;
-    std::vector<bool> isChosen(count);
+    std::vector<TriangleWithNormal> chosen;
+    std::vector<std::uint32_t> numbers(count, Nowhere);  // among the chosen ones
+    GBBox aroundChosen;
     for (std::uint32_t t = 0; t < count; ++t) {
         if (Corners[3 * t] == Nowhere) continue;
-        isChosen[t] = isAtPlace[Corners[3 * t]] || isAtPlace[Corners[3 * t + 1]] || isAtPlace[Corners[3 * t + 2]];
-        if (isChosen[t]) atPlaces.push_back(t);
-    }
-    std::vector<TriangleWithNormal> chosen;
-    std::vector<std::uint32_t> indices;
-    chosen.reserve(atPlaces.size());
-    GBBox aroundChosen;
-    for (const std::uint32_t t : atPlaces) {
-        indices.push_back(std::uint32_t(chosen.size()));
+        const auto& [a, b, c] = shape.Corners[t] = {Corners[3 * t], Corners[3 * t + 1], Corners[3 * t + 2]};
+        if (!isAtPlace[a] && !isAtPlace[b] && !isAtPlace[c]) continue;
+        numbers[t] = std::uint32_t(atPlaces.size());
+        atPlaces.push_back(t);
         chosen.emplace_back(cornersOf(t));
         aroundChosen += BoxAround(chosen.back().Corners);
     }
-    const SliverTree tree(
-        indices, [&](std::uint32_t i) { return chosen[i].Corners; }, 0.0, gauge);
+    const FanTree tree(shape, atPlaces, gauge);
     const std::size_t all = Multithread::TBBHelper::ParallelReduce(
         Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {
@@ -54,9 +54,10 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
                 if (found >= most) break;
                 if (Corners[3 * t] == Nowhere || !BoxAround(cornersOf(t)).Intersects(aroundChosen, false)) continue;
                 const TriangleWithNormal own(cornersOf(t));
-                tree.ForEach(SliverTree::Wanted::Through, own.Corners, [&](std::uint32_t i) {
-                    const std::uint32_t u = atPlaces[i];
-                    if (u != t && (u < t || !isChosen[t])) found += DoCrossDeeply(own, chosen[i], margin);
+                tree.ForEachThrough(t, [&](std::uint32_t u) {
+                    if (u != t && (u < t || numbers[t] == Nowhere))
+                        found += DoCrossDeeply(own, chosen[numbers[u]], margin);
+                    return found < most;
                 });
             }
             return found;

@@ -14,18 +14,12 @@ using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
+constexpr double Rounding = 1e-14;  // of heights, for coordinates of 1 relative to the origin
+
 GBBox BoxOf(const SliverTree::Corners& t) {
     GBBox box;
     for (const GPointDouble& corner : t) box.Update(corner);
     return box;
-}
-
-// Of heights over planes, too.
-double RoundingOf(const SliverTree::Corners& t, const GPointDouble& origin) {
-    double rounding = 0.0;
-    for (const GPointDouble& corner : t)
-        rounding = std::max(rounding, 1e-14 * (corner - origin).MaxAbs() + 1e-15 * GVector3(corner).MaxAbs());
-    return rounding;
 }
 
 // The corner of the shortest edge's other side.
@@ -37,24 +31,26 @@ std::size_t SharpCorner(const std::array<GVector3, 3>& t) {
 }  // namespace
 
 // Plain triangles have boxes with 2 to 8 times their area.
-bool SliverTree::IsSliver(const Corners& t) {
+bool SliverTree::IsSliver(const GVector3& size, double area) const {
     constexpr double MuchWaste = 64.0;
-    const GVector3 size = BoxOf(t).GetDiagonal();
+    if (size.MaxAbs() < m_LeastLength) return false;
     const double faces = size.x * size.y + size.y * size.z + size.z * size.x;
-    return faces > MuchWaste * 0.5 * Cross(t[1] - t[0], t[2] - t[0]).Length();
+    return faces > MuchWaste * area;
 }
 
-SliverTree::Probe::Probe(const Corners& t, const GPointDouble& origin, double rounding, Wanted wanted)
-    : m_Origin(origin),
-      m_Box(BoxOf(t)),
-      m_Rounding(std::max(rounding, RoundingOf(t, origin))),
-      m_Wanted(wanted),
-      m_IsSliver(IsSliver(t)) {
-    for (const std::size_t k : {0, 1, 2}) m_Corners[k] = t[k] - origin;
+SliverTree::Probe::Probe(const Corners& t, const SliverTree& tree, Wanted wanted)
+    : m_Origin(tree.m_Origin), m_Box(BoxOf(t)), m_Rounding(tree.m_Rounding), m_Wanted(wanted) {
+    for (const std::size_t k : {0, 1, 2}) {
+        m_Corners[k] = t[k] - m_Origin;
+        m_Rounding = std::max(m_Rounding, Rounding * m_Corners[k].MaxAbs());
+    }
+    m_PlaneMargin = wanted == Wanted::Near ? m_Rounding : -3.0 * m_Rounding;
+    m_Normal = Cross(t[1] - t[0], t[2] - t[0]);
+    m_IsSliver = tree.IsSliver(m_Box.GetDiagonal(), 0.5 * m_Normal.Normalize());
+    m_Height = Dot(m_Corners[0], m_Normal);
+    if (!m_IsSliver && tree.m_Nodes.empty()) return;
     const std::size_t sharp = SharpCorner(m_Corners);
     m_Along = (m_Corners[(sharp + 1) % 3] - m_Corners[sharp]).Normalized();
-    m_Normal = Cross(t[1] - t[0], t[2] - t[0]).Normalized();
-    m_Height = Dot(m_Corners[0], m_Normal);
     m_Across = RangeAlong(Cross(m_Normal, m_Along));
 }
 
@@ -63,12 +59,18 @@ SliverTree::SliverTree(const std::vector<std::uint32_t>& triangles,
                        const Thermometer* onlyForStop)
     : m_Margin(margin), m_Others({}, {}) {
     constexpr std::size_t LargestLeaf = 4;
-    if (!triangles.empty()) m_Origin = cornersOf(triangles[0])[0];
+    if (triangles.empty()) return;
+    GBBox whole;
+    for (const std::uint32_t t : triangles) whole.Update(BoxOf(cornersOf(t)));
+    m_Origin = whole.GetCenter();
+    m_Rounding = Rounding * (whole.GetMaxDimension() + 0.1 * ReachOf(whole));
+    const double spacing = whole.GetDiagonalLength() / std::sqrt(double(triangles.size()));  // if spread evenly
+    m_LeastLength = 8.0 * spacing;
     std::vector<std::uint32_t> others, slivers;
     for (const std::uint32_t t : triangles) {
         const Corners corners = cornersOf(t);
-        (IsSliver(corners) ? slivers : others).push_back(t);
-        m_Rounding = std::max(m_Rounding, RoundingOf(corners, m_Origin));
+        const double area = 0.5 * Cross(corners[1] - corners[0], corners[2] - corners[0]).Length();
+        (IsSliver(BoxOf(corners).GetDiagonal(), area) ? slivers : others).push_back(t);
     }
     m_Others = BoxTree(
         others, [&](std::uint32_t t) { return Widened(BoxOf(cornersOf(t)), margin); }, onlyForStop);

@@ -39,7 +39,7 @@ public:
             else
                 visit(triangle);
         };
-        const Probe probe(t, m_Origin, m_Rounding, wanted);
+        const Probe probe(t, *this, wanted);
         m_Others.ForEachWhere([&](const GBBox& box) { return isOn && probe.MayMeet(box); }, visitOne);
         if (m_Nodes.empty()) return;
         std::array<std::size_t, 64> open;
@@ -67,17 +67,17 @@ private:
     // The triangle that others are looked for around. Like all in the tree of slivers, it is relative to the origin.
     class Probe {
     public:
-        Probe(const Corners& t, const GPointDouble& origin, double rounding, Wanted wanted);
+        Probe(const Corners& t, const SliverTree& tree, Wanted wanted);
 
         bool MayMeet(const GBBox& box) const {
             if (!box.Intersects(m_Box, false)) return false;
             if (!m_IsSliver && m_Wanted == Wanted::Near) return true;
             const GVector3 middle = box.GetCenter() - m_Origin, half = 0.5 * box.GetDiagonal();
-            const auto reachAlong = [&, this](const GVector3& v) {
-                return half.x * std::abs(v.x) + half.y * std::abs(v.y) + half.z * std::abs(v.z) + m_Rounding;
+            const auto reachAlong = [&half](const GVector3& v) {
+                return half.x * std::abs(v.x) + half.y * std::abs(v.y) + half.z * std::abs(v.z);
             };
-            return IsAtPlane(Dot(middle, m_Normal), reachAlong(m_Normal)) &&
-                   (!m_IsSliver || m_Across.Meets(Dot(middle, m_Across.Axis), reachAlong(m_Across.Axis)));
+            if (!IsAtPlane(Dot(middle, m_Normal), reachAlong(m_Normal))) return false;
+            return !m_IsSliver || m_Across.Meets(Dot(middle, m_Across.Axis), reachAlong(m_Across.Axis) + m_Rounding);
         }
 
         bool MayMeet(const TurnedBox& box) const {
@@ -108,8 +108,7 @@ private:
             return {axis, std::min({a, b, c}), std::max({a, b, c})};
         }
         bool IsAtPlane(double middle, double reach) const {
-            const double distance = std::abs(middle - m_Height);
-            return m_Wanted == Wanted::Through ? distance < reach - 3.0 * m_Rounding : distance <= reach;
+            return std::abs(middle - m_Height) <= reach + m_PlaneMargin;
         }
 
         GPointDouble m_Origin;
@@ -117,7 +116,7 @@ private:
         std::array<GVector3, 3> m_Corners;
         GVector3 m_Along, m_Normal;  // of length 1, or null where it has none
         Range m_Across;
-        double m_Height, m_Rounding;
+        double m_Height, m_Rounding, m_PlaneMargin;
         Wanted m_Wanted;
         bool m_IsSliver;
     };
@@ -131,14 +130,15 @@ private:
         std::uint32_t First = 0, Last = 0;
     };
 
-    static bool IsSliver(const Corners& t);
+    bool IsSliver(const GVector3& size, double area) const;
     bool IsLeaf(std::size_t index) const { return 2 * index + 1 >= m_Nodes.size(); }
     void Divide(std::size_t index);
     TurnedBox BoxAround(const Node& node) const;
 
     double m_Margin;
     GPointDouble m_Origin;
-    double m_Rounding = 0.0;  // of places
+    double m_Rounding = 0.0;     // of heights
+    double m_LeastLength = 0.0;  // of slivers: shorter ones meet few others
     BoxTree m_Others;
     std::vector<Sliver> m_Slivers;
     std::vector<Node> m_Nodes;  // as in BoxTree

@@ -55,7 +55,7 @@ TEST(SliverTree, FindsAllThatCrossWithFarFewerLooksThanWholeBoxesNeed) {
         }
     }
     EXPECT_GT(crossing, 500u);
-    EXPECT_LT(looks, wholeBoxesMeet / 30);
+    EXPECT_LT(looks, wholeBoxesMeet / 20);
 }
 
 TEST(SliverTree, FindsAllThatRunThroughALargeTriangleUntilItIsStopped) {

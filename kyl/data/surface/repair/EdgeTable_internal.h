@@ -19,6 +19,7 @@ struct MeshShape {
     std::vector<GPointDouble> Places;                   // of the vertices
     std::vector<std::array<std::uint32_t, 3>> Corners;  // of the triangles; thrice 0 where the mesh lacks one
 
+    MeshShape() = default;
     explicit MeshShape(const GPolyhedron& mesh);
 };
 

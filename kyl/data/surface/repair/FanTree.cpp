@@ -8,7 +8,7 @@
 
 namespace kyl::Data::Surface::Details {
 
-FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles)
+FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles, const Thermometer* onlyForStop)
     : m_Shape(shape), m_FanBoxes({}, {}), m_Others({}, {}, 0.0) {
     constexpr std::uint32_t LargeFan = 256;  // triangles: to compare all pairs of fewer takes no time
     std::vector<std::uint32_t> counts(shape.Places.size());
@@ -24,7 +24,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     std::vector<GBBox> boxes;
     for (const auto& [center, members] : fans) {
         const auto directionsTo = [&, vertex = center](std::uint32_t t) { return DirectionsFrom(vertex, t); };
-        m_Fans.push_back({center, SliverTree(members, cornersOf, 0.0), BoxTree(members, directionsTo)});
+        m_Fans.push_back({center, SliverTree(members, cornersOf, 0.0, onlyForStop), BoxTree(members, directionsTo)});
         GBBox& box = boxes.emplace_back();
         for (const std::uint32_t t : members)
             for (const GPointDouble& p : CornersOf(t)) box.Update(p);
@@ -32,7 +32,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     std::vector<std::uint32_t> numbers(boxes.size());
     std::iota(numbers.begin(), numbers.end(), 0u);
     m_FanBoxes = BoxTree(numbers, [&](std::uint32_t i) { return boxes[i]; });
-    m_Others = SliverTree(others, cornersOf, 0.0);
+    m_Others = SliverTree(others, cornersOf, 0.0, onlyForStop);
 }
 
 SliverTree::Corners FanTree::CornersOf(std::uint32_t t) const {

@@ -15,8 +15,9 @@ namespace kyl::Data::Surface::Details {
 
 class FanTree {
 public:
-    // The shape must stay as long as this.
-    FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles);
+    // The shape must stay as long as this. A stop throws Exception::E_Escape; the gauge may be null.
+    FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles,
+            const Thermometer* onlyForStop = nullptr);
 
     // Calls visit(triangle) for those that may run through t, and perhaps for t itself, until it returns false.
     template <class Visit>
