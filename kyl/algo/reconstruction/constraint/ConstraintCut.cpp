@@ -231,16 +231,41 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     return merged;
 }
 
+// Tells which segments of lines are edges of a mesh, and needs no search octree.
+class EdgesAlongLines {
+public:
+    EdgesAlongLines(const Lines& lines, const Mesh& mesh) {
+        std::vector<GPointDouble> points;
+        for (const Multiline& line : lines) {
+            points.insert(points.end(), line.begin(), line.end());
+            m_Ends.push_back(points.size());
+        }
+        m_Vertices = Data::Surface::FindVerticesAt(points, CoreOf(mesh));
+    }
+    std::size_t Count(std::size_t line, bool onlyFree) const {
+        std::size_t count = 0;
+        for (std::size_t i = line == 0 ? 1 : m_Ends[line - 1] + 1; i < m_Ends[line]; ++i)
+            count += m_Vertices[i - 1] && m_Vertices[i] &&
+                     MeshToolbox::IsValidSegment(*m_Vertices[i - 1], *m_Vertices[i], onlyFree);
+        return count;
+    }
+
+private:
+    std::vector<MeshVertex*> m_Vertices;
+    std::vector<std::size_t> m_Ends;  // of the lines' points
+};
+
 // Of the segments of the lines, the share that are free edges of the mesh.
 double ShareOnBorder(const Lines& lines, const Mesh& mesh) {
-    double represented = 0.0, all = 0.0;
-    for (const Multiline& line : lines) {
-        if (line.IsEmpty()) continue;
-        represented += MeshToolbox::CountRepresentedSegmentsInMesh(line, mesh, /*borderOnly=*/true, /*tolerance=*/-1.0);
-        all += line.GetPointCount() - 1;
+    const EdgesAlongLines edges(lines, mesh);
+    std::size_t represented = 0, all = 0;
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].IsEmpty()) continue;
+        represented += edges.Count(i, /*onlyFree=*/true);
+        all += lines[i].GetPointCount() - 1;
     }
     assert(represented <= all);
-    return all > 0.0 ? represented / all : 0.0;
+    return all > 0 ? double(represented) / double(all) : 0.0;
 }
 
 // Whether all segments are free edges, but for those whose ends have become one vertex. That lies within the accuracy
@@ -259,15 +284,16 @@ bool AreAllOnBorder(const Lines& lines, const Mesh& mesh) {
 
 // A gap in a contour's chain leaves both sides in one piece, and so none of it on a border. A contour may be gone
 // altogether, with what another one removed; but some must be left.
-bool HasParted(Mesh& cut, const ConstraintsGroup& group) {
-    cut.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+bool HasParted(const Mesh& cut, const ConstraintsGroup& group) {
+    const EdgesAlongLines edgesAlong(Gather(group, &ConstraintLine::Cuts), cut);
     bool hasSegments = false, hasBorder = false;
+    std::size_t i = 0;
     for (const ConstraintLine& contour : group.Lines) {
         std::size_t edges = 0, freeEdges = 0;
         for (const Multiline& line : contour.Cuts) {
             hasSegments |= line.GetPointCount() > 1;
-            edges += MeshToolbox::CountRepresentedSegmentsInMesh(line, cut, /*borderOnly=*/false, /*tolerance=*/-1.0);
-            freeEdges += MeshToolbox::CountRepresentedSegmentsInMesh(line, cut, /*borderOnly=*/true, -1.0);
+            edges += edgesAlong.Count(i, /*onlyFree=*/false);
+            freeEdges += edgesAlong.Count(i++, /*onlyFree=*/true);
         }
         if (edges > 0 && freeEdges == 0) return false;
         hasBorder |= freeEdges > 0;

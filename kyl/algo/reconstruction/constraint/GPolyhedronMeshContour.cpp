@@ -10,6 +10,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/toolbox/mesh/CorrectVeryNear.h"
+#include "kyl/algo/toolbox/mesh/CorrectVeryNear_internal.h"
 #include "kyl/algo/toolbox/mesh/SuggestedParameters.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/line/GMultiLine.h"
@@ -110,7 +111,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
                                            double angleLimit) {
     const bool isGiven = !mesh.IsEmpty(), divides = zoneMode == MeshContourDivide;
     const bool isSeen = direction.x != 0.0 || direction.y != 0.0 || direction.z != 0.0;
-    const bool losesOctree = divides || mesh.Convert().GetOptimStructState() == OptimStructState::None;
+    const bool hasOctree = mesh.Convert().GetOptimStructState() != OptimStructState::None;
     const short contourZone =
         zoneMode == MeshContourNumber ? short(ContourZone::Number) : short(zoneMode + ContourZone::Trim);
     GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
@@ -118,10 +119,11 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
     if (isGiven && !lines.empty()) {
         RemoveCapsUnder(lines, direction, mesh.Convert());
         Algo::MeshToolbox::CorrectVeryNear::InOut corrected{mesh};
-        Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
+        if (hasOctree || Algo::MeshToolbox::Details::HasVertexToCorrect(mesh, lines))
+            Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
         ThrowIfStopped(progress);
         // Triangles that are seen along a direction are found by a walk. Nobody would need the octree that follows.
-        if (isSeen && losesOctree) mesh.Convert().OptimStruct(Operation::Delete, WaitMode::Wait);
+        if (isSeen && (divides || !hasOctree)) mesh.Convert().OptimStruct(Operation::Delete, WaitMode::Wait);
     }
     const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(AccuracyFor(cloud));
 

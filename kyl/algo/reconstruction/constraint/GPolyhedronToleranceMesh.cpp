@@ -70,6 +70,8 @@ bool HasPartsUpright(const Triangle& t, int edge, const GPointDouble& p) {
 // Where thousands of slivers meet in a vertex, each lies in many leaves, and most of the time would go into taking them
 // out and putting their parts back. A line across them has about as many points. It gets an octree of coarse cells,
 // which is made for it sooner than the other one is kept up; the mesh's own goes.
+//
+// Lines whose points are vertices already have nothing to insert, and no octree is made for them.
 class Insertions {
 public:
     struct Rules {
@@ -80,9 +82,15 @@ public:
         bool MaySplit = false;  // see SplitAt
     };
 
-    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr,
-                        const std::vector<GPointDouble>& linePoints = {})
+    explicit Insertions(GPolyhedron& mesh, Thermometer* progress = nullptr) : Insertions(mesh, progress, {}, false) {}
+    // With "areAll", no other points will come.
+    Insertions(GPolyhedron& mesh, Thermometer* progress, const std::vector<GPointDouble>& linePoints, bool areAll)
         : m_Mesh(mesh) {
+        if (areAll && mesh.GetOptimStructState() == GPolyhedron::OptimStructState::None &&
+            AreVertices(linePoints, mesh)) {
+            m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
+            return;
+        }
         const bool cutsSlivers = IsOctreeSoonerMadeAnew(mesh, linePoints.size()) &&
                                  IsOctreeSoonerMadeAnew(mesh, CountWithoutVertex(linePoints, mesh));
         if (cutsSlivers)
@@ -97,7 +105,7 @@ public:
         m_Search = m_Built.get();
     }
 
-    TriangleSearchOctree& GetSearch() const { return *m_Search; }
+    TriangleSearchOctree* GetSearch() const { return m_Search; }  // null when there is nothing to insert
     int Insert(const GPointDouble& p, const Rules& rules) {
         if (!p.IsValid()) return Voro3D::NotFound;
         MeshVertex v(p);
@@ -139,6 +147,12 @@ public:
     }
 
 private:
+    static bool AreVertices(const std::vector<GPointDouble>& points, const GPolyhedron& mesh) {
+        const auto isAt = [](const MeshVertex* v, const GPointDouble& p) {
+            return v && (v->Position - p).SquareLength() == 0.0;
+        };
+        return std::ranges::equal(FindVerticesAt(points, mesh), points, isAt);
+    }
     static std::size_t CountWithoutVertex(const std::vector<GPointDouble>& points, const GPolyhedron& mesh) {
         return std::size_t(std::ranges::count(FindVerticesAt(points, mesh), nullptr));
     }
@@ -243,7 +257,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
         ofLines.BorderDistance = NoLimit;
     }
     {
-        Insertions insertions(mesh, nullptr, linePoints);
+        Insertions insertions(mesh, nullptr, linePoints, cloudPoints.empty() && !refused);
         ThermProgress steps(progress, double(cloudPoints.size() + linePoints.size()));
         const auto insert = [&](const GPointDouble& p, const Insertions::Rules& rules) {
             int code = insertions.Insert(p, rules);
@@ -255,12 +269,12 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
             steps.Progress(1.0, ProgressMode::Increment);
         };
         std::size_t next = 0;  // of the cloud's points
-        for (std::size_t i = 0; i < linePoints.size(); ++i) {
+        for (std::size_t i = 0; i < linePoints.size() && insertions.GetSearch(); ++i) {
             if (interleave && i > 0 && next < cloudPoints.size()) insert(cloudPoints[next++], ofCloud);
             insert(linePoints[i], ofLines);
         }
         if (!linePoints.empty())
-            Details::FillContourHoles(mesh, contours, nullptr, &insertions.GetSearch(), edgeSplitMode,
+            Details::FillContourHoles(mesh, contours, nullptr, insertions.GetSearch(), edgeSplitMode,
                                       options & ToleranceVertexPassMask,
                                       zoneMode == ContourZone::Number ? short(ContourZone::None) : zoneMode, progress);
         while (next < cloudPoints.size()) insert(cloudPoints[next++], ofCloud);
@@ -291,7 +305,7 @@ int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double max
     Insertions insertions(mesh, &stage);
     stage.ReInitChild(0.35, ThermoShare::OfWhole);
     const std::vector<GPointDouble> points =
-        ChoosePoints(cloud, spacing, sparse, choice, insertions.GetSearch(), &stage);
+        ChoosePoints(cloud, spacing, sparse, choice, *insertions.GetSearch(), &stage);
 
     stage.ReInitChild(1.0, ThermoShare::OfRest);
     const bool allLieOnMesh = choice.FarthestSquare >= 0.0 && choice.FarthestSquare < s_AbsoluteAccuracySquare;

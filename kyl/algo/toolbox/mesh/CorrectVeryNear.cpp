@@ -8,6 +8,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include "kyl/algo/toolbox/mesh/CorrectVeryNear_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -16,6 +17,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
@@ -139,6 +141,29 @@ bool Correct(GPolyhedron& mesh, MeshVertex& v, const Segment3D& segment, double 
     return true;
 }
 
+// What counts as near to the lines.
+class Nearness {
+public:
+    explicit Nearness(double distance)
+        : m_IsAutomatic(!(distance > 0.0)), m_Reach(m_IsAutomatic ? 100.0 * s_AbsoluteAccuracy : distance) {}
+
+    double GetReach() const { return m_Reach; }
+    double AllowedDeviation(const Segment3D& segment) const {
+        return m_IsAutomatic ? segment.Length / 5.0 : m_Reach / 3.0;
+    }
+    // The nearest segment, if it is very near; else null.
+    const Segment3D* FindSegment(const VoxBaseSegment3D& grid, const GPointDouble& p) const {
+        const Segment3D* const segment = FindNearestSegment(grid, p, m_Reach);
+        if (!segment) return nullptr;
+        const double veryNear = m_IsAutomatic ? std::min(m_Reach, segment->Length / 10.0) : m_Reach;
+        return (p - NearestPointOf(*segment, p)).Length() <= veryNear ? segment : nullptr;
+    }
+
+private:
+    bool m_IsAutomatic;
+    double m_Reach;
+};
+
 ExitCode Run(const CorrectVeryNear::Input& iParam, CorrectVeryNear::InOut& ioParam) {
     if (iParam.Lines.empty()) return ExitCode::NoLines;
     if (ioParam.MeshToCorrect.IsEmpty()) return ExitCode::EmptyMesh;
@@ -150,23 +175,37 @@ ExitCode Run(const CorrectVeryNear::Input& iParam, CorrectVeryNear::InOut& ioPar
     const VoxBaseSegment3D grid(iParam.Lines, PlainSegments);
     mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
 
-    const bool isAutomatic = !(iParam.Distance > 0.0);
-    const double reach = isAutomatic ? 100.0 * s_AbsoluteAccuracy : iParam.Distance;
-    const std::vector<MeshVertex*> candidates = FindCandidates(mesh, grid, reach);
+    const Nearness nearness(iParam.Distance);
+    const std::vector<MeshVertex*> candidates = FindCandidates(mesh, grid, nearness.GetReach());
     if (candidates.empty()) return ExitCode::NothingNear;
 
     ExitCode code = ExitCode::NoInteriorVertexNear;
     for (MeshVertex* const v : candidates) {
-        const Segment3D* const segment = FindNearestSegment(grid, v->Position, reach);
-        if (!segment) continue;
-        const double veryNear = isAutomatic ? std::min(reach, segment->Length / 10.0) : reach;
-        if (!((v->Position - NearestPointOf(*segment, v->Position)).Length() <= veryNear)) continue;
-        if (Correct(mesh, *v, *segment, isAutomatic ? segment->Length / 5.0 : reach / 3.0)) code = ExitCode::Success;
+        const Segment3D* const segment = nearness.FindSegment(grid, v->Position);
+        if (segment && Correct(mesh, *v, *segment, nearness.AllowedDeviation(*segment))) code = ExitCode::Success;
     }
     return code;
 }
 
 }  // namespace
+
+bool Details::HasVertexToCorrect(const Mesh& mesh, const std::vector<Multiline>& lines) {
+    constexpr short PlainSegments = 0;
+    const VoxBaseSegment3D grid(lines, PlainSegments);
+    const Nearness nearness(0.0);
+    const Data::Surface::MeshCore& core = CoreOf(mesh);
+    return Multithread::TBBHelper::BreakableParallelForRange(
+               Multithread::Indices(core.Vertices),
+               [&](const auto& chunk) -> std::optional<bool> {
+                   for (const std::size_t i : chunk) {
+                       const GPointDouble& p = core.Vertices[i]->Position;
+                       const Segment3D* const segment = p.IsValid() ? nearness.FindSegment(grid, p) : nullptr;
+                       if (segment && p != EndAt(*segment, p)) return true;
+                   }
+                   return {};
+               })
+        .has_value();
+}
 
 ExitCode CorrectVeryNear::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam, ioParam);

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "kyl/algo/toolbox/mesh/CorrectVeryNear_internal.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Near.h"
@@ -42,6 +43,9 @@ TEST(CorrectVeryNear, WhatBecomesOfOneVertex) {
     for (const auto& [what, vertex, from, to, distance, code, place] : cases) {
         SCOPED_TRACE(what);
         Mesh mesh(Shapes::Sheet(6, 6, [](double x, double y) { return x == 4 && y == 4 ? 1.0 : 0.0; }));
+        if (distance == 0.0) {
+            EXPECT_EQ(Details::HasVertexToCorrect(mesh, {{from, to}}), place != vertex);
+        }
         EXPECT_EQ(Correct(mesh, {{from, to}}, distance), code);
         ExpectSound(mesh);
         const MeshVertex* const v = mesh.Convert().GetVertexNear(-0.3, vertex);
