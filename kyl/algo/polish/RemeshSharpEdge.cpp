@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <set>
 
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -50,6 +51,7 @@ public:
     ~TemporaryOctree() {
         if (!m_HadOne) m_Mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     }
+    bool IsKept() const { return m_HadOne; }
     TemporaryOctree(const TemporaryOctree&) = delete;
     TemporaryOctree& operator=(const TemporaryOctree&) = delete;
 
@@ -223,6 +225,10 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     Apply(mesh, moves);
 
     const Moves lifts = InsertUnder(handle, *guides, band->SquareRadius, progress.Next());
+    // Where the line runs through fans of thousands of slivers, each of the next steps would make the octree anew.
+    std::optional<MeshEdit> withoutOctree;
+    if (4 * TrianglesAround(mesh, lifts).size() > mesh.Triangles.size())
+        withoutOctree.emplace(mesh, octree.IsKept() ? MeshEdit::Octree::Rebuild : MeshEdit::Octree::Drop);
     mesh.UpdateTriUsing();
     RemoveBorderSlivers(mesh, lifts, SliverHeight * band->Step);
     Apply(mesh, lifts);
