@@ -217,7 +217,7 @@ public:
     March(const Mesh& mesh, ExactGeodesics&& known, const std::function<void()>& pause)
         : m_Pause(pause),
           m_VirtualEdges(mesh, pause),
-          m_Corners(mesh.GetVertexCount(), [&](const auto& add) { ForEachLink(mesh, add); }),
+          m_Links(mesh.GetVertexCount(), [&](const auto& add) { ForEachLink(mesh, add); }),
           m_Distances(std::move(known.Distances)),
           m_Starts(std::move(known.Starts)),
           m_IsFinal(mesh.GetVertexCount()),
@@ -232,33 +232,38 @@ public:
             m_Band.pop();
             if (m_IsFinal[nearest]) continue;  // it was in the band with a smaller distance, too
             m_IsFinal[nearest] = true;
-            for (const Corner& corner : m_Corners[nearest]) Approach(*corner.In, corner.Index);
+            for (const Link& link : m_Links[nearest]) Approach(link);
         }
         return {std::move(m_Distances), std::move(m_Starts)};
     }
 
 private:
-    struct Corner {
+    // From a vertex to a corner that it may bring the front to. The corner sees, side by side, its next corner, the
+    // ends of its virtual edges and its previous corner: these have the places from 0 on.
+    struct Link {
         const Triangle* In;
-        int Index;
+        int Corner, Place;
     };
 
-    // Calls add(vertex, corner) for the corners that a vertex leads to.
+    // Calls add(vertex, link).
     template <class Add>
     void ForEachLink(const Mesh& mesh, const Add& add) const {
         for (const Triangle* const t : mesh.GetTriangles()) {
             for (const int corner : {0, 1, 2}) {
-                add(t->Vertex[NextCorner(corner)]->TableIndex, Corner{t, corner});
-                add(t->Vertex[PreviousCorner(corner)]->TableIndex, Corner{t, corner});
+                int place = 0;
+                add(t->Vertex[NextCorner(corner)]->TableIndex, Link{t, corner, place++});
                 for (const VirtualEdge& edge : m_VirtualEdges.At(*t, corner))
-                    add(edge.Far->TableIndex, Corner{t, corner});
+                    add(edge.Far->TableIndex, Link{t, corner, place++});
+                add(t->Vertex[PreviousCorner(corner)]->TableIndex, Link{t, corner, place});
             }
         }
     }
 
-    // Gives the vertex in a corner the shortest way from the final ones around it.
-    void Approach(const Triangle& t, int corner) {
-        const MeshVertex& v = *t.Vertex[corner];
+    // Gives the vertex in a corner the way from one that has just become final, or from between it and those beside it,
+    // if that is shorter.
+    void Approach(const Link& link) {
+        const Triangle& t = *link.In;
+        const MeshVertex& v = *t.Vertex[link.Corner];
         const std::uint32_t i = v.TableIndex;
         if (m_Distances[i] <= m_ExactUpTo) return;
         double nearest = m_IsFinal[i] ? m_Distances[i] * (1.0 - Rounding) : m_Distances[i];
@@ -269,27 +274,35 @@ private:
         const auto offerBetween = [&](const Source& a, const Source& b, double cosine, const Triangle& in) {
             offer(Arrival(a, b, cosine, in), a.Length < b.Length ? a : b);
         };
-        const auto sourceAt = [&](int other) {
-            const MeshVertex& w = *t.Vertex[other];
+
+        const std::span<const VirtualEdge> edges = m_VirtualEdges.At(t, link.Corner);
+        const int last = int(edges.size()) + 1;
+        const auto sourceAt = [&](int place) {
+            if (place > 0 && place < last) return SourceAt(*edges[place - 1].Far, edges[place - 1].Length);
+            const MeshVertex& w = *t.Vertex[place == 0 ? NextCorner(link.Corner) : PreviousCorner(link.Corner)];
             return m_IsFinal[w.TableIndex] ? SourceAt(w, (w.Position - v.Position).Length()) : std::nullopt;
         };
-
-        const std::optional<Source> p = sourceAt(NextCorner(corner)), q = sourceAt(PreviousCorner(corner));
-        if (p) offer(p->Distance + p->Length, *p);
-        if (q) offer(q->Distance + q->Length, *q);
-        if (p && q) {
-            const GVector3 toP = p->Vertex->Position - v.Position, toQ = q->Vertex->Position - v.Position;
-            offerBetween(*p, *q, Dot(toP, toQ) / (p->Length * q->Length), t);
+        const std::optional<Source> source = sourceAt(link.Place);
+        if (!source) return;
+        offer(source->Distance + source->Length, *source);
+        if (link.Place == 0 || link.Place == last) {
+            if (const std::optional<Source> other = sourceAt(last - link.Place)) {
+                const GVector3 way = source->Vertex->Position - v.Position,
+                               toOther = other->Vertex->Position - v.Position;
+                const double cosine = Dot(way, toOther) / (source->Length * other->Length);
+                link.Place == 0 ? offerBetween(*source, *other, cosine, t) : offerBetween(*other, *source, cosine, t);
+            }
         }
-        const std::span<const VirtualEdge> edges = m_VirtualEdges.At(t, corner);
-        std::optional<Source> before = p;
-        for (const VirtualEdge& edge : edges) {
-            const std::optional<Source> far = SourceAt(*edge.Far, edge.Length);
-            if (far) offer(far->Distance + far->Length, *far);
-            if (before && far) offerBetween(*before, *far, edge.CosineBefore, *edge.Last);
-            before = far;
+        for (const int place : {link.Place - 1, link.Place + 1}) {
+            const std::optional<Source> beside =
+                edges.empty() || place < 0 || place > last ? std::nullopt : sourceAt(place);
+            if (!beside) continue;
+            const int later = std::max(place, link.Place);
+            const VirtualEdge& edge = edges[std::min(later, last - 1) - 1];
+            const double cosine = later < last ? edge.CosineBefore : edge.CosineAfter;
+            place == later ? offerBetween(*source, *beside, cosine, *edge.Last)
+                           : offerBetween(*beside, *source, cosine, *edge.Last);
         }
-        if (!edges.empty() && before && q) offerBetween(*before, *q, edges.back().CosineAfter, *edges.back().Last);
 
         if (start == GeodesicDistance::UnreachedMark) return;
         m_Distances[i] = nearest, m_Starts[i] = start, m_IsFinal[i] = false;
@@ -318,7 +331,7 @@ private:
 
     const std::function<void()>& m_Pause;
     const VirtualEdges m_VirtualEdges;
-    const Collection::PackedLists<Corner> m_Corners;  // by vertex: those that it leads to
+    const Collection::PackedLists<Link> m_Links;  // by vertex
     std::vector<double> m_Distances;
     std::vector<std::uint32_t> m_Starts;
     std::vector<bool> m_IsFinal;
