@@ -168,15 +168,20 @@ int GPolyhedron::CollapseVertexToBestNeighbour_Private(MeshVertex* v, int flags,
     const bool hasSeams = std::ranges::any_of(fan, [](const Wedge& wedge) { return IsSeam(*wedge.Of, wedge.Corner); });
     const Wedge* best = nullptr;
     double least = std::numeric_limits<double>::infinity();
-    for (const Wedge& wedge : fan) {
-        if (isOnBorder && !wedge.StartsFree()) continue;  // a border vertex goes along its border
-        if (hasSeams && !SlidesAlongSeams(*wedge.Of, wedge.Corner, NextCorner(wedge.Corner))) continue;
-        if (WouldSpoilATriangle(fan, wedge.Next(), flags & CollapseSparesNormals)) continue;
+    const auto tryNeighbor = [&](const Wedge& wedge) {
+        if (isOnBorder && !wedge.StartsFree()) return;  // a border vertex goes along its border
+        if (hasSeams && !SlidesAlongSeams(*wedge.Of, wedge.Corner, NextCorner(wedge.Corner))) return;
+        if (WouldSpoilATriangle(fan, wedge.Next(), flags & CollapseSparesNormals)) return;
         const std::optional<double> deviation = DeviationOf(fan, wedge.Next(), samples, maximumSquareDistance, least);
-        if (!deviation || WouldDoubleAnEdge(fan, wedge)) continue;
+        if (!deviation || WouldDoubleAnEdge(fan, wedge)) return;
         best = &wedge;
         least = *deviation;
-    }
+    };
+    // Each trial looks at the whole fan. Of thousands of neighbours, some all around are as good as the best.
+    constexpr std::size_t MostLooks = 250'000;
+    const std::size_t step = fan.size() * fan.size() / MostLooks + 1;
+    for (std::size_t i = 0; i < fan.size() && least > 0.0; i += step) tryNeighbor(fan[i]);
+    if (step > 1 && !best) std::ranges::for_each(fan, tryNeighbor);
     if (!best) return CollapseSpoilsShape;
     return CollapseEdge_Private(best->Of, best->Corner, NextCorner(best->Corner), 0, search);
 }

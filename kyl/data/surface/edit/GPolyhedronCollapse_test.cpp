@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
@@ -109,6 +110,24 @@ TEST(CollapseVertexToBestNeighbour, FollowsCreasesAndBorders) {
     EXPECT_EQ(collapse(2, 0, AllChecks | GPolyhedron::CollapseAtBorders), GPolyhedron::CollapseSpoilsShape);
     ExpectSound(mesh);
     EXPECT_LT(DistanceBetween(mesh, Shapes::Sheet(4, 4, roof)), 1e-9);
+}
+
+// Only the tip of the notch sees the whole outline.
+TEST(CollapseVertexToBestNeighbour, FindsTheOneThatFitsAmongThousands) {
+    constexpr unsigned Count = 3000;
+    std::vector<GPointDouble> points{{-0.75, 0, 0}, {-0.5, 0, 0}};
+    std::vector<Shapes::Corners> triangles{{0, Count + 1, 1}};
+    for (unsigned i = 0; i < Count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * (i + 0.5) / Count;
+        points.push_back({std::cos(angle), std::sin(angle), 0});
+        triangles.push_back({0, i + 1, i + 2});
+    }
+    GPolyhedron mesh = Shapes::FromArrays(points, triangles);
+    const double area = mesh.GetSurface();
+    EXPECT_EQ(mesh.CollapseVertexToBestNeighbour_Private(mesh.Vertices[0], AllChecks, nullptr, nullptr, 1e-12),
+              GPolyhedron::Collapsed);
+    ExpectSound(mesh);
+    EXPECT_NEAR(mesh.GetSurface(), area, 1e-9);
 }
 
 TEST(CollapseVertexToBestNeighbour, KeepsTheTopologyToTheEnd) {
