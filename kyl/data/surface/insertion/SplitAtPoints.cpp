@@ -272,7 +272,9 @@ void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progr
                 splitter.Locate(p);
                 steps.Progress(1.0, ProgressMode::Increment);
             }
-        const bool keepsOctree = !IsOctreeSoonerMadeAnew(core, count);
+        // Often nobody needs it afterwards.
+        constexpr std::size_t Reluctance = 4;
+        const bool keepsOctree = !IsOctreeSoonerMadeAnew(core, Reluctance * count);
         if (!keepsOctree) splitter.ForgetSearch();
         for (Multiline& line : lines) {
             for (GPointDouble& p : line) {
