@@ -147,12 +147,6 @@ public:
     }
 
 private:
-    static bool AreVertices(const std::vector<GPointDouble>& points, const GPolyhedron& mesh) {
-        const auto isAt = [](const MeshVertex* v, const GPointDouble& p) {
-            return v && (v->Position - p).SquareLength() == 0.0;
-        };
-        return std::ranges::equal(FindVerticesAt(points, mesh), points, isAt);
-    }
     static std::size_t CountWithoutVertex(const std::vector<GPointDouble>& points, const GPolyhedron& mesh) {
         return std::size_t(std::ranges::count(FindVerticesAt(points, mesh), nullptr));
     }

@@ -254,6 +254,12 @@ std::vector<MeshVertex*> FindVerticesAt(const std::vector<GPointDouble>& places,
     return vertices;
 }
 
+bool AreVertices(const std::vector<GPointDouble>& places, const MeshCore& mesh) {
+    return std::ranges::equal(FindVerticesAt(places, mesh), places, [](const MeshVertex* v, const GPointDouble& p) {
+        return v && (v->Position - p).SquareLength() == 0.0;
+    });
+}
+
 void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress) {
     if (mesh.IsEmpty()) return;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);

@@ -25,5 +25,7 @@ bool IsOctreeSoonerMadeAnew(const MeshCore& mesh, std::size_t points);
 // The vertex at each place: the nearest within the accuracy, or null. The whole mesh is looked at once, which takes far
 // less time than making its search octree.
 std::vector<MeshVertex*> FindVerticesAt(const std::vector<GPointDouble>& places, const MeshCore& mesh);
+// Whether each of them lies exactly on a vertex, as after SplitAtPoints.
+bool AreVertices(const std::vector<GPointDouble>& places, const MeshCore& mesh);
 
 }  // namespace kyl::Data::Surface
