@@ -8,6 +8,7 @@
 #include <cassert>
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/SimpleGeometry.h"
@@ -21,15 +22,18 @@ bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triang
     // Both ways in turn, since the second triangle is often a few steps away, but the whole vertex may have thousands.
     // Broken links may lead into a loop anywhere: Brent's cycle detection.
     struct Walk {
-        const Triangle *At, *Checkpoint;
+        const Triangle *At, *Before, *Checkpoint;
     };
-    Walk walks[] = {{&first, &first}, {&first, &first}};
+    Walk walks[] = {{&first, nullptr, &first}, {&first, nullptr, &first}};
     for (std::size_t steps = 1; walks[0].At || walks[1].At; ++steps)
         for (const int back : {0, 1}) {
-            auto& [t, checkpoint] = walks[back];
+            auto& [t, before, checkpoint] = walks[back];
             if (!t) continue;
             const int k = t->FindVertexIndex(&v);
-            t = k < 0 ? nullptr : t->Neighbor[back ? Data::Primitive::PreviousCorner(k) : k];
+            const Triangle* next = k < 0 ? nullptr : t->Neighbor[back ? Data::Primitive::PreviousCorner(k) : k];
+            if (next && next == before)  // a triangle that is turned over
+                next = t->Neighbor[back ? k : Data::Primitive::PreviousCorner(k)];
+            before = std::exchange(t, next);
             if (t == &second) return true;
             if (t == checkpoint) t = nullptr;
             if ((steps & (steps - 1)) == 0) checkpoint = t;

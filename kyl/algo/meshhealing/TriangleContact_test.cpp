@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/meshhealing/TriangleContact.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
@@ -98,6 +99,18 @@ TEST(TriangleContact, OnlyWhatIsAskedFor) {
         EXPECT_EQ(Tested(same, type).Type != NotReported, type == Search::CoplanarSameOrientation);
         EXPECT_EQ(Tested(opposed, type).Type != NotReported, type == Search::CoplanarOppositeOrientation);
     }
+}
+
+// Links lead through it, whichever of two triangles they start from.
+TEST(TriangleContact, NoneInATipWithATriangleTurnedOver) {
+    const std::vector<GPointDouble> points{{0, 0, 4}, {3, 0, 0}, {1, 3, 0}, {-3, 2, 0}, {-2, -2, 0}, {1, -3, 0}};
+    const std::vector<unsigned> corners{0, 1, 2, 0, 2, 3, 0, 4, 3, 0, 4, 5, 0, 5, 1};
+    const Mesh tip = Reconstruction::CreateMesh::Compute({points, corners}).Output;
+    for (const Triangle* const a : tip.GetTriangles())
+        for (const Triangle* const b : tip.GetTriangles()) {
+            PotentialIntersection pair = MakeCandidate(*a, *b, Tol);
+            EXPECT_EQ(TestCandidate(Search::All, pair, Tol), a == b) << a->TableIndex << b->TableIndex;
+        }
 }
 
 TEST(TriangleContact, SoundMeshesHaveNone) {
