@@ -48,6 +48,22 @@ Mesh FanWithRepeats() {
     return FromArrays(arrays.points, arrays.triangles);
 }
 
+// Two cones of 250 slivers each, some of which are turned over.
+Mesh CrossingCones() {
+    Arrays arrays;
+    for (const double aside : {0.0, 0.4}) {
+        const auto apex = unsigned(arrays.points.size());
+        arrays.points.push_back({aside, 0.2 * aside, 1.0});
+        for (unsigned i = 0; i < 250; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / 250;
+            arrays.points.push_back({aside + std::cos(angle), std::sin(angle), 0.1 * aside});
+            arrays.triangles.push_back({apex, apex + 1 + i, apex + 1 + (i + 1) % 250});
+            if (i % 50 == 7) std::swap(arrays.triangles.back()[1], arrays.triangles.back()[2]);
+        }
+    }
+    return FromArrays(arrays.points, arrays.triangles);
+}
+
 Mesh Split(const Mesh& mesh, const std::vector<TriangleIntersection>& cuts) {
     const auto [output, code] = TrianglesSplit::Compute({&mesh, &cuts, 1e-6, true});
     EXPECT_EQ(code, TrianglesSplit::ExitCode::Success);
@@ -65,7 +81,7 @@ double LengthOfEdges(const Mesh& mesh, std::size_t triangles) {
 }
 
 TEST(SelfIntersection, FindsThePairsThatTestingAllFinds) {
-    for (const Mesh& mesh : {RandomTriangles(500, 0.25), Mesh(CrumpledFan(500)), FanWithRepeats()}) {
+    for (const Mesh& mesh : {RandomTriangles(500, 0.25), Mesh(CrumpledFan(500)), FanWithRepeats(), CrossingCones()}) {
         Pairs expected, found;
         for (std::uint32_t a = 0; a < 500; ++a)
             for (std::uint32_t b = a + 1; b < 500; ++b) {

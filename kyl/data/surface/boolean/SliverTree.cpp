@@ -132,8 +132,9 @@ SliverTree::TurnedBox SliverTree::BoxAround(const Node& node) const {
     along.Normalize();
     if (!along.IsValid()) along = GVector3::XDir;
     normal.Normalize();
-    normal = (normal - Dot(normal, along) * along).Normalized();
-    if (!normal.IsValid()) normal = GVector3::FindOrthogonal(along);
+    normal -= Dot(normal, along) * along;
+    constexpr double LeastAngle = 1e-3;  // else rounding would turn it anywhere
+    if (!(normal.Normalize() > LeastAngle)) normal = GVector3::FindOrthogonal(along);
     TurnedBox box{{along, normal, Cross(along, normal)}, {}, {}};
     for (const std::size_t k : {0, 1, 2}) {
         double low = std::numeric_limits<double>::max(), high = -low;

@@ -5,9 +5,8 @@
 //
 // For that, the boxes of the arcs are swept along the axis on which they are spread most.
 //
-// Where such a fan is cut, the pieces have no common corner any more, and still stand in one leaf by the hundred. They
-// lie side by side there: so a crowded leaf is swept across its triangles, each of which counts as far as it is in the
-// leaf.
+// Where such a fan is cut, the pieces have no common corner any more, and still stand in one leaf by the hundred; so do
+// the slivers of fans that cross. These are looked for in trees of turned boxes.
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 
 #include <algorithm>
@@ -15,18 +14,20 @@
 #include <cassert>
 #include <cmath>
 #include <functional>
-#include <limits>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <unordered_set>
 #include <utility>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/PlaceHash_internal.h"
-#include "kyl/partition/Cells.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
@@ -42,21 +43,18 @@ namespace {
 
 constexpr std::size_t FewAroundCorner = 100;                    // triangles: all pairs of them are soon compared
 constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
-constexpr std::size_t ManyInLeaf = 4 * FewInLeaf;               // from here on, a sweep pays
+constexpr std::size_t ManyInLeaf = 4 * FewInLeaf;               // from here on, a tree pays
 constexpr double Safety = 10.0;                                 // for all that is computed on the way to a contact
 constexpr std::uint32_t NoFan = ~0u;
 
-struct Leaf {
-    std::span<Triangle* const> All;
-    TriangleTree::Box Cell;
-};
+using Leaf = std::span<Triangle* const>;
 
-void AddLeaves(const VoxOctree3D* node, const TriangleTree::Box& cell, std::vector<Leaf>& leaves) {
+void AddLeaves(const VoxOctree3D* node, std::vector<Leaf>& leaves) {
     if (!node) return;
     if (node->IsInternal()) {
-        for (int i = 0; i < 8; ++i) AddLeaves(node->children[i], cell.Child(i), leaves);
+        for (const VoxOctree3D* const child : node->children) AddLeaves(child, leaves);
     } else if (node->kind == Partition::Octree3D::VoxelType::TwoTables && TriangleTree::TrianglesOf(*node).size() > 1) {
-        leaves.push_back({TriangleTree::TrianglesOf(*node), cell});
+        leaves.push_back(TriangleTree::TrianglesOf(*node));
     }
 }
 
@@ -66,14 +64,14 @@ void RemoveRepeated(std::vector<Leaf>& leaves, std::size_t triangleCount) {
     constexpr std::size_t MostKnown = 4;  // for each triangle: what a few large leaves don't cover is worth its pairs
     std::vector<std::uint32_t> crowded;
     for (std::uint32_t i = 0; i < leaves.size(); ++i)
-        if (leaves[i].All.size() > 2 * FewInLeaf) crowded.push_back(i);
+        if (leaves[i].size() > 2 * FewInLeaf) crowded.push_back(i);
     if (crowded.size() < 2) return;
-    std::ranges::stable_sort(crowded, std::greater(), [&](std::uint32_t i) { return leaves[i].All.size(); });
+    std::ranges::stable_sort(crowded, std::greater(), [&](std::uint32_t i) { return leaves[i].size(); });
 
     std::vector<std::vector<std::uint32_t>> leavesOf(triangleCount);  // the first of those that stay
     std::vector<bool> isRepeated(leaves.size());
     for (const std::uint32_t leaf : crowded) {
-        const std::span<Triangle* const> triangles = leaves[leaf].All;
+        const std::span<Triangle* const> triangles = leaves[leaf];
         isRepeated[leaf] = std::ranges::any_of(leavesOf[triangles[0]->TableIndex], [&](std::uint32_t larger) {
             return std::ranges::all_of(triangles, [&](const Triangle* t) {
                 return std::ranges::find(leavesOf[t->TableIndex], larger) != leavesOf[t->TableIndex].end();
@@ -89,100 +87,9 @@ void RemoveRepeated(std::vector<Leaf>& leaves, std::size_t triangleCount) {
 
 std::vector<Leaf> GatherLeaves(const MeshCore& mesh, const TriangleSearchOctree& octree) {
     std::vector<Leaf> leaves;
-    AddLeaves(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, leaves);
+    AddLeaves(octree.GetFirstVoxel(), leaves);
     RemoveRepeated(leaves, mesh.Triangles.size());
     return leaves;
-}
-
-// How far a triangle reaches along an axis within a leaf.
-struct Extent {
-    double Low, High;
-    bool Meets(const Extent& other) const { return Low <= other.High && other.Low <= High; }
-};
-
-// Seen across its longest edge, a triangle is nowhere wider than its height there.
-class LongestEdge {
-public:
-    explicit LongestEdge(const Triangle& t) {
-        for (const int k : {0, 1, 2}) {
-            const GVector3 along = t.Corner(NextCorner(k)) - t.Corner(k);
-            if (k > 0 && along.SquareLength() <= m_Along.SquareLength()) continue;
-            m_Start = t.Corner(k);
-            m_Along = along;
-        }
-        const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
-        const double length = m_Along.Length();
-        m_Height = length > 0.0 ? 1.01 * normal.Length() / length : 0.0;  // for rounding
-        m_Across = Cross(normal, m_Along).Normalized();
-    }
-    const GVector3& GetAcross() const { return m_Across; }  // in the triangle's plane
-    Extent ClipTo(const TriangleTree::Box& cell, const GVector3& axis, double tolerance) const {
-        const double margin = m_Height + tolerance;
-        double range[2] = {0.0, 1.0};
-        Partition::LineMeetsCell<3>(cell.Centre, 4 * cell.Quarter + 2 * margin, m_Start, m_Along, range);
-        const double start = Dot(m_Start - cell.Centre, axis), along = Dot(m_Along, axis);
-        const auto [low, high] = std::minmax(
-            {start + std::clamp(range[0], 0.0, 1.0) * along, start + std::clamp(range[1], 0.0, 1.0) * along});
-        // A large triangle counts only as far as the leaf goes: else a single one would hide how the others lie.
-        const double reach = 2 * cell.Quarter * (std::abs(axis.x) + std::abs(axis.y) + std::abs(axis.z));
-        return {std::clamp(low - margin, -reach, reach), std::clamp(high + margin, -reach, reach)};
-    }
-
-private:
-    GPointDouble m_Start;
-    GVector3 m_Along, m_Across;
-    double m_Height;
-};
-
-// How far each triangle of a crowded leaf reaches across its slivers. Empty where they can't be told apart so.
-std::vector<Extent> FindExtents(std::span<Triangle* const> triangles, const TriangleTree::Box& cell, double tolerance) {
-    constexpr std::size_t Tries = 4;      // slivers of several sheets may stand in the leaf
-    constexpr double MostCovered = 0.25;  // by a triangle, of the way across: more isn't worth the sweep
-    std::vector<LongestEdge> edges;
-    edges.reserve(triangles.size());
-    for (const Triangle* const t : triangles) edges.emplace_back(*t);
-    std::vector<Extent> best, extents;
-    double leastCovered = MostCovered;
-    for (std::size_t i = 0; i < Tries; ++i) {
-        const GVector3 axis = edges[i * edges.size() / Tries].GetAcross();
-        extents.clear();
-        Extent all{std::numeric_limits<double>::max(), std::numeric_limits<double>::lowest()};
-        double sum = 0.0;
-        for (const LongestEdge& edge : edges) {
-            const Extent extent = extents.emplace_back(edge.ClipTo(cell, axis, tolerance));
-            all = {std::min(all.Low, extent.Low), std::max(all.High, extent.High)};
-            sum += extent.High - extent.Low;
-        }
-        const double covered = sum / (double(edges.size()) * (all.High - all.Low));
-        if (covered < leastCovered) leastCovered = covered, std::swap(best, extents);
-    }
-    return best;
-}
-
-// Pairs the first triangles with all behind them: hands out a few neighbours at a time, with all that one of them may
-// meet, and their number.
-template <class Visit>
-void Sweep(std::span<Triangle* const> triangles, std::size_t firstCount, std::span<const Extent> extents,
-           const Visit& visit) {
-    constexpr std::size_t RunLength = 8;
-    std::vector<std::uint32_t> order(triangles.size());
-    std::iota(order.begin(), order.end(), 0u);
-    std::ranges::stable_sort(order.begin(), order.begin() + std::ptrdiff_t(firstCount), {},
-                             [&](std::uint32_t i) { return extents[i].Low; });
-    for (std::size_t start = 0; start < firstCount; start += RunLength) {
-        const std::size_t end = std::min(start + RunLength, firstCount);
-        Extent run = extents[order[start]];
-        std::vector<Triangle*> near;
-        for (std::size_t i = start; i < order.size(); ++i) {
-            const Extent& extent = extents[order[i]];
-            if (i < end)
-                run.High = std::max(run.High, extent.High);
-            else if (!extent.Meets(run))
-                continue;
-            near.push_back(triangles[order[i]]);
-        }
-        if (near.size() > 1) visit(std::move(near), std::min(end - start, near.size() - 1));
-    }
 }
 
 // What a triangle covers of the unit sphere around one of its corners.
@@ -235,8 +142,8 @@ public:
         std::vector<CornerOf> corners;
         std::vector<bool> isTaken(mesh.Triangles.size());
         for (const Leaf& leaf : leaves) {
-            if (leaf.All.size() <= FewAroundCorner) continue;
-            for (Triangle* const t : leaf.All) {
+            if (leaf.size() <= FewAroundCorner) continue;
+            for (Triangle* const t : leaf) {
                 if (isTaken[t->TableIndex]) continue;
                 isTaken[t->TableIndex] = true;
                 for (const int k : {0, 1, 2}) corners.push_back({t, k});
@@ -261,7 +168,7 @@ public:
         }
     }
 
-    std::uint32_t Of(const Triangle* t) const { return m_FanOf[t->TableIndex]; }
+    std::uint32_t Of(std::uint32_t triangle) const { return m_FanOf[triangle]; }
 
     // Hands out each triangle with those after it on the sweep that it may meet.
     template <class Visit>
@@ -299,7 +206,7 @@ private:
     void AddFan(std::span<const CornerOf> corners, double tolerance) {
         std::vector<Arc> arcs;
         for (const auto& [t, corner] : corners) {
-            if (Of(t) != NoFan) continue;
+            if (m_FanOf[t->TableIndex] != NoFan) continue;
             const std::optional<Arc> arc = FindArc(*t, corner, tolerance);
             if (!arc) continue;
             m_FanOf[t->TableIndex] = std::uint32_t(m_Arcs.size());
@@ -348,12 +255,82 @@ private:
     std::vector<std::vector<Arc>> m_Arcs;
 };
 
+// The triangles of leaves that are full of slivers. Each fan has a tree of its own, and so have all others together.
+class Slivers {
+public:
+    Slivers(const MeshCore& mesh, std::vector<std::uint32_t> triangles, const Fans& fans, double tolerance,
+            Thermometer* gauge)
+        : m_Mesh(mesh), m_Triangles(std::move(triangles)), m_Fans(fans), m_Boxes({}, {}) {
+        std::map<std::uint32_t, std::vector<std::uint32_t>> members;
+        for (const std::uint32_t t : m_Triangles) members[fans.Of(t)].push_back(t);
+        std::vector<GBBox> boxes;
+        for (const auto& [fan, own] : members) {
+            ThrowIfStopped(gauge);
+            m_Trees.emplace_back(fan, SliverTree(
+                                          own, [this](std::uint32_t t) { return CornersOf(t); }, tolerance));
+            GBBox& box = boxes.emplace_back();
+            for (const std::uint32_t t : own)
+                for (const GPointDouble& p : CornersOf(t)) box.Update(p);
+        }
+        std::vector<std::uint32_t> numbers(boxes.size());
+        std::iota(numbers.begin(), numbers.end(), 0u);
+        m_Boxes = BoxTree(numbers, [&](std::uint32_t i) { return Widened(boxes[i], tolerance); });
+    }
+
+    // For each triangle, itself and those near it that aren't of its own fan. A pair comes once.
+    std::vector<std::vector<Triangle*>> FindNeighborhoods(Thermometer* gauge) const {
+        std::vector<std::vector<Triangle*>> all(m_Triangles.size());
+        Multithread::TBBHelper::ParallelForEach(
+            Multithread::Indices(all),
+            [&](std::size_t i) {
+                const std::uint32_t t = m_Triangles[i], fan = m_Fans.Of(t);
+                const SliverTree::Corners corners = CornersOf(t);
+                GBBox box;
+                for (const GPointDouble& p : corners) box.Update(p);
+                all[i].push_back(m_Mesh.Triangles[t]);
+                m_Boxes.ForEachMeeting(box, [&](std::uint32_t number) {
+                    const auto& [other, tree] = m_Trees[number];
+                    if (other < fan || (other == fan && fan != NoFan)) return;
+                    tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t near) {
+                        if (other != fan || near > t) all[i].push_back(m_Mesh.Triangles[near]);
+                    });
+                });
+            },
+            gauge);
+        return all;
+    }
+
+private:
+    SliverTree::Corners CornersOf(std::uint32_t t) const {
+        const Triangle& triangle = *m_Mesh.Triangles[t];
+        return {triangle.Corner(0), triangle.Corner(1), triangle.Corner(2)};
+    }
+
+    const MeshCore& m_Mesh;
+    std::vector<std::uint32_t> m_Triangles;
+    const Fans& m_Fans;
+    std::vector<std::pair<std::uint32_t, SliverTree>> m_Trees;  // by the number of the fan
+    BoxTree m_Boxes;                                            // around these
+};
+
+bool IsNarrow(const Triangle& t) {
+    constexpr double LeastLength = 8.0;  // in widths
+    const GVector3 a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
+    const double longest = std::max({a.SquareLength(), b.SquareLength(), (b - a).SquareLength()});
+    return LeastLength * Cross(a, b).Length() < longest;
+}
+
+bool IsFullOfSlivers(std::span<Triangle* const> leaf, const Fans& fans) {
+    const auto isSliver = [&](const Triangle* t) { return fans.Of(t->TableIndex) != NoFan || IsNarrow(*t); };
+    return leaf.size() > ManyInLeaf && 2 * std::size_t(std::ranges::count_if(leaf, isSliver)) > leaf.size();
+}
+
 // Puts the triangles of the largest fan behind the others, where they aren't paired with each other. Returns the number
 // of the others.
 std::size_t MoveFanBehind(std::vector<Triangle*>& triangles, const Fans& fans) {
     std::vector<std::uint32_t> present;
     for (const Triangle* const t : triangles)
-        if (fans.Of(t) != NoFan) present.push_back(fans.Of(t));
+        if (fans.Of(t->TableIndex) != NoFan) present.push_back(fans.Of(t->TableIndex));
     if (present.size() <= FewInLeaf) return triangles.size();
     std::ranges::sort(present);
     std::uint32_t largest = NoFan;
@@ -364,7 +341,7 @@ std::size_t MoveFanBehind(std::vector<Triangle*>& triangles, const Fans& fans) {
         first = end;
     }
     const auto behind = std::stable_partition(triangles.begin(), triangles.end(),
-                                              [&](const Triangle* t) { return fans.Of(t) != largest; });
+                                              [&](const Triangle* t) { return fans.Of(t->TableIndex) != largest; });
     return std::size_t(behind - triangles.begin());
 }
 
@@ -373,7 +350,7 @@ std::size_t MoveFanBehind(std::vector<Triangle*>& triangles, const Fans& fans) {
 NearbyPairs::NearbyPairs(const MeshCore& mesh) {
     const auto* const octree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     if (!octree) return;
-    for (const Leaf& leaf : GatherLeaves(mesh, *octree)) m_Groups.push_back({leaf.All, leaf.All.size()});
+    for (const Leaf leaf : GatherLeaves(mesh, *octree)) m_Groups.push_back({leaf, leaf.size()});
 }
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge) {
@@ -387,24 +364,29 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
     ThrowIfStopped(gauge);
     Fans fans(mesh, leaves, tolerance, kind, gauge);
-    for (const Leaf& leaf : leaves) {
+    std::vector<bool> isAmongSlivers(mesh.Triangles.size());
+    for (const Leaf leaf : leaves) {
         ThrowIfStopped(gauge);
-        if (leaf.All.size() <= FewInLeaf) {
-            m_Groups.push_back({leaf.All, leaf.All.size()});
-            continue;
+        if (leaf.size() <= FewInLeaf) {
+            m_Groups.push_back({leaf, leaf.size()});
+        } else if (IsFullOfSlivers(leaf, fans)) {
+            for (const Triangle* const t : leaf) isAmongSlivers[t->TableIndex] = true;
+        } else {
+            std::vector<Triangle*> triangles(leaf.begin(), leaf.end());
+            const std::size_t firstCount = MoveFanBehind(triangles, fans);
+            if (firstCount == triangles.size())
+                m_Groups.push_back({leaf, firstCount});
+            else if (firstCount > 0)
+                AddOwn(std::move(triangles), firstCount);
         }
-        std::vector<Triangle*> triangles(leaf.All.begin(), leaf.All.end());
-        const std::size_t firstCount = MoveFanBehind(triangles, fans);
-        if (firstCount == 0) continue;
-        std::vector<Extent> extents;
-        if (triangles.size() > ManyInLeaf) extents = FindExtents(triangles, leaf.Cell, Safety * tolerance);
-        if (!extents.empty())
-            Sweep(triangles, firstCount, extents,
-                  [this](auto near, std::size_t count) { AddOwn(std::move(near), count); });
-        else if (firstCount == triangles.size())
-            m_Groups.push_back({leaf.All, firstCount});
-        else
-            AddOwn(std::move(triangles), firstCount);
+    }
+    std::vector<std::uint32_t> slivers;
+    for (std::uint32_t t = 0; t < isAmongSlivers.size(); ++t)
+        if (isAmongSlivers[t]) slivers.push_back(t);
+    if (!slivers.empty()) {
+        const Slivers trees(mesh, std::move(slivers), fans, Safety * tolerance, &onlyForStop);
+        for (std::vector<Triangle*>& near : trees.FindNeighborhoods(&onlyForStop))
+            if (near.size() > 1) AddOwn(std::move(near), 1);
     }
     fans.ForEachNeighborhood([&](std::vector<Triangle*> near) {
         ThrowIfStopped(gauge);
