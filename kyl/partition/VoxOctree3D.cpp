@@ -12,6 +12,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/Cells.h"
+#include "kyl/partition/MeetsCube_internal.h"
 #include "kyl/partition/triangle/SliverTree_internal.h"
 
 namespace kyl::Partition::Octree3D {
@@ -315,14 +316,17 @@ bool VoxOctree3D::operator==(const VoxOctree3D& other) const {
                                       [](const auto* a, const auto* b) { return a && b ? *a == *b : a == b; });
 }
 
+bool VoxOctree3D::IsInside(const Triangle& triangle, double halfSide, const GPointDouble& centre) {
+    if (!triangle.Vertex[0] || !triangle.Vertex[1] || !triangle.Vertex[2]) return false;
+    return MeetsCube({triangle.Corner(0) - centre, triangle.Corner(1) - centre, triangle.Corner(2) - centre}, halfSide);
+}
+
 // Overlap of a triangle and a cube by the separating axis theorem: they are apart when their projections on one of 13
 // axes are. These are the cube's own three, the triangle's normal, and the nine cross products of the cube's axes with
 // the triangle's edges. The first three are compared as they are. On the others rounding must not let a triangle slip
 // through between two cubes, so the cube's projection is made longer by a bound of the error, some 18 units in the last
 // place.
-bool VoxOctree3D::IsInside(const Triangle& triangle, double halfSide, const GPointDouble& centre) {
-    if (!triangle.Vertex[0] || !triangle.Vertex[1] || !triangle.Vertex[2]) return false;
-    const GVector3 corners[3] = {triangle.Corner(0) - centre, triangle.Corner(1) - centre, triangle.Corner(2) - centre};
+bool MeetsCube(const std::array<Math::Algebra::GVector3, 3>& corners, double halfSide) {
     bool isInside = false;
     double reach = halfSide;
     for (const GVector3& c : corners) {

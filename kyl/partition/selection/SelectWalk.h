@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory_resource>
+#include <optional>
 #include <vector>
 
 #include "kyl/data/primitive/PointInfo.h"
@@ -200,45 +201,54 @@ int SelectCompsInLeaf(const VoxOcExplo3D& cell, Procedure& procedure, WalkState&
             return answer == SelProc_CompStopIn ? SelectResult::Found : 0;
         }
     }
-    return ForEachComp<Procedure>(
-        *cell.voxel, true, [&](void* comp, const GCloudSubset* subset, const PointInfo* point) -> int {
-            int answer = SelProc_CompIgnore;
-            constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
-            if constexpr (takesPoints) {
-                if (point) answer = procedure.CompSelected(*point, &state.m_Current);
+    const auto visit = [&](void* comp, const GCloudSubset* subset, const PointInfo* point) -> int {
+        int answer = SelProc_CompIgnore;
+        constexpr bool takesPoints = requires { procedure.CompSelected(*point, &state.m_Current); };
+        if constexpr (takesPoints) {
+            if (point) answer = procedure.CompSelected(*point, &state.m_Current);
+        }
+        if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
+            if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
+        }
+        const auto addTo = [&](WhichList which) {
+            SelectedList* const list = which == ToSelected ? state.m_SelectedList : state.m_RejectedList;
+            if (!list) return;
+            if constexpr (requires { &Procedure::AddInListComp; }) {
+                procedure.AddInListComp(comp, subset, &state.m_Current, which, *list);
+            } else {
+                const bool isCurrent = state.m_Current.m_Comp == comp;
+                list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
             }
-            if constexpr (requires { procedure.CompSelected(comp, subset, &state.m_Current); }) {
-                if (!takesPoints || !point) answer = procedure.CompSelected(comp, subset, &state.m_Current);
-            }
-            const auto addTo = [&](WhichList which) {
-                SelectedList* const list = which == ToSelected ? state.m_SelectedList : state.m_RejectedList;
-                if (!list) return;
-                if constexpr (requires { &Procedure::AddInListComp; }) {
-                    procedure.AddInListComp(comp, subset, &state.m_Current, which, *list);
-                } else {
-                    const bool isCurrent = state.m_Current.m_Comp == comp;
-                    list->New(isCurrent ? state.m_Current : SelectedComp{.m_Comp = comp, .m_Subset = subset});
-                }
-            };
-            switch (answer) {
-                case SelProc_CompStopIn:
-                    addTo(ToSelected);
-                    return SelectResult::Found;
-                case SelProc_CompStopOut:
-                    state.m_Current = {};
-                    return SelectResult::NotFound;
-                case SelProc_CompIn:
-                    state.m_AnySelected = true;
-                    addTo(ToSelected);
-                    return 0;
-                case SelProc_CompOut:
-                    state.m_AnyRejected = true;
-                    addTo(ToRejected);
-                    return 0;
-                default:
-                    return 0;
-            }
-        });
+        };
+        switch (answer) {
+            case SelProc_CompStopIn:
+                addTo(ToSelected);
+                return SelectResult::Found;
+            case SelProc_CompStopOut:
+                state.m_Current = {};
+                return SelectResult::NotFound;
+            case SelProc_CompIn:
+                state.m_AnySelected = true;
+                addTo(ToSelected);
+                return 0;
+            case SelProc_CompOut:
+                state.m_AnyRejected = true;
+                addTo(ToRejected);
+                return 0;
+            default:
+                return 0;
+        }
+    };
+    if constexpr (requires { procedure.FindInCrowd(cell); }) {
+        if (const auto found = state.m_RejectedList ? std::nullopt : procedure.FindInCrowd(cell)) {
+            state.m_AnyRejected = true;
+            for (const std::uint32_t i : *found)
+                if (const int result = visit(cell.voxel->tables[ElementTable<Procedure>()][i], nullptr, nullptr))
+                    return result;
+            return 0;
+        }
+    }
+    return ForEachComp<Procedure>(*cell.voxel, true, visit);
 }
 
 // A node touches two lines of the cache.

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -43,6 +44,8 @@ public:
     enum class Look : std::uint32_t { Crossing = 2, Distance = 10 };
     // The tree of a leaf with that many triangles; null while it has none. Any number of threads may ask.
     static const SliverTree* Of(const VoxOctree3D& leaf, const Cell<3>& cell, Look look = Look::Distance);
+    // The same for any leaf: null for those that aren't worth it.
+    static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell, Look look);
 
     // Calls visit(i) for each triangle i that may lie within a reach of the point, the nearer ones first as far as the
     // boxes tell. It returns how far the reach still is.
@@ -65,21 +68,41 @@ public:
         Any(mayMatter, [&visit](std::uint32_t i) { return visit(i), false; });
     }
 
+    // The numbers of all in boxes that may matter, the last triangle first: as a walk takes them.
+    template <class BoxTest>
+    std::vector<std::uint32_t> FindWhere(const BoxTest& mayMatter) const {
+        std::vector<std::uint32_t> found;
+        ForEachWhere(mayMatter, [&found](std::uint32_t i) { found.push_back(i); });
+        std::ranges::sort(found, std::greater());
+        return found;
+    }
+
 private:
     using Run = Segment::SegmentRun;  // of m_Order
     struct Piece {                    // of a triangle, in the cell
         Simd::Double2 Corners[3][2];  // the four places along each axis
         GVector3 Along, Normal;
-        std::uint32_t Number;
     };
     struct Approach {
         GVector3 From;
         double Scale, Reach;
     };
 
-    static Piece PieceOf(const Triangle& t, const Cell<3>& cell, std::uint32_t number);
-    static Box BoxAround(std::span<const Piece> pieces);
-    void Build(const Run& run, std::span<Piece> pieces);
+    struct Place {  // of a piece: the sum of two opposite corners
+        float At[3];
+        std::uint32_t Number;
+    };
+    // The way that pieces lie, whichever way they point.
+    struct Course {
+        GVector3 Along, Normal;
+        void operator+=(const Course& other);
+    };
+
+    static Piece PieceOf(const Triangle& t, const Cell<3>& cell);
+    static Box BoxAlong(const Course& course);  // still without ranges
+    static Box BoxAround(std::span<const Place> places, std::span<const Piece> pieces, const Course& course);
+    static Box BoxAround(const Box& a, const Box& b, const Course& course);
+    Course Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces);
 
     Run Root() const { return {0, 0, std::uint32_t(m_Order.size())}; }
 

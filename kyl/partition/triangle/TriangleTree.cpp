@@ -146,7 +146,9 @@ bool TriangleTree::IsSmallBeside(const Triangle& t, const Box& cell) const {
     const double side = 4 * cell.Quarter;
     const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
     const double length = std::max({a.MaxAbs(), b.MaxAbs(), (b - a).MaxAbs()}), area = Cross(a, b).MaxAbs() / 2;
-    return 2 * length * side + area <= m_MostCells * side * side;
+    const bool isSliver = length * length > SliverShape * area;
+    const double mostCells = isSliver ? std::min(m_MostCells, SliverCells) : m_MostCells;
+    return 2 * length * side + area <= mostCells * side * side;
 }
 
 bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {

@@ -7,8 +7,9 @@
 // A leaf is split when it has more than 15 triangles that smaller cells could part, or more than 4 vertices at
 // different places. Triangles that are far larger than the cell don't count: where many of them cross or lie on each
 // other, cells would get ever more numerous and hardly emptier. So each triangle is the cause of a limited number of
-// nodes. Small triangles are parted however small their cells get beside the root, which one far outlier may have made
-// huge.
+// nodes. Slivers are of fewer: where thousands meet in a vertex, each halving of the cells doubles the lists, and
+// hardly parts them. There a SliverTree does. Small triangles are parted however small their cells get beside the root,
+// which one far outlier may have made huge.
 #pragma once
 
 #include <cstdint>
@@ -29,10 +30,10 @@ public:
     using Triangle = Data::Primitive::Triangle;
 
     static constexpr std::uint32_t MostTriangles = 15, MostVertices = 4;
-    static constexpr double FineCells = 16.0, CoarseCells = 8.0;
+    static constexpr double FineCells = 16.0, CoarseCells = 8.0, SliverCells = 4.0;
+    static constexpr double SliverShape = 200.0;  // of a sliver's area, its squared length is a larger multiple
 
-    // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller. In a fan of
-    // thousands of slivers each halving doubles the lists, but spares searches ever less.
+    // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller.
     // Elements may have been inserted while the tree lay elsewhere: "farthest" is its greatest coordinate since then.
     TriangleTree(const Box& root, double leafSize, double mostCells = FineCells, double farthest = 0.0);
 

@@ -1,5 +1,5 @@
-// The triangles of a mesh that may meet a given triangle: all in the leaves that it touches, each once, but for itself
-// and the neighbours across its edges. Whether they really do is left to IntTriTri.
+// The triangles of a mesh that may meet a given triangle: those in the leaves that it touches, each once, but for
+// itself and the neighbours across its edges. Whether they really do is left to IntTriTri.
 //
 //     SelPrcTriTri around(triangle);
 //     SelectedList candidates;
@@ -11,6 +11,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/partition/selection/Select.h"
@@ -26,6 +28,8 @@ struct SelPrcTriTri : SelectProc3D {
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) const;
     SelProc_CompSelectedOutput CompSelected(void* triangle, const Data::Cloud::GCloudSubset*,
                                             SelectedComp* current) const;
+    // In a leaf with very many triangles, which ones come near. Nothing when all must be asked.
+    std::optional<std::vector<std::uint32_t>> FindInCrowd(const VoxOcExplo3D& leaf) const;
 };
 
 }  // namespace kyl::Partition::Selection
