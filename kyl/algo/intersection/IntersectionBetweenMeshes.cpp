@@ -15,6 +15,7 @@
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/primitive/ContourProjection.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -32,6 +33,7 @@ namespace kyl::Algo::Intersection {
 
 using namespace Details;
 using Data::Primitive::NextCorner;
+using Data::Surface::Details::SliverTree;
 using Math::Utility::s_AbsoluteAccuracy;
 using Math::Utility::s_AbsoluteAccuracySquare;
 using Partition::RemainingPoints;
@@ -139,22 +141,63 @@ private:
     bool m_IsLenient, m_IsBoolean;
 };
 
-SegmentCollector CollectSegments(const Input& iParam, const std::vector<Triangle*>& ofA, const VoxOcExplo3D& treeB,
+// Finds the triangles of B that one of A may meet.
+class Partners {
+public:
+    Partners(const VoxOcExplo3D& treeA, const VoxOcExplo3D& treeB) : m_TreeB(treeB) {
+        // Where thousands of triangles meet in a vertex, all stand in one leaf.
+        constexpr std::size_t Many = 500;
+        bool hasCrowdedLeaf = false;
+        treeB.voxel->ForEachLeaf([&](const Partition::Octree3D::VoxOctree3D& leaf) {
+            hasCrowdedLeaf |= Partition::Octree3D::TriangleTree::TrianglesOf(leaf).size() > Many;
+        });
+        if (!hasCrowdedLeaf) return;
+        m_OfB = TrianglesNear(treeB, treeA);
+        std::vector<std::uint32_t> numbers(m_OfB.size());
+        std::iota(numbers.begin(), numbers.end(), 0u);
+        constexpr double Margin = 10.0;  // in accuracies: what touches counts, too
+        m_Slivers.emplace(
+            numbers, [this](std::uint32_t i) { return CornersOf(*m_OfB[i]); }, Margin * s_AbsoluteAccuracy);
+    }
+
+    template <class Visit>
+    void ForEachNear(const Triangle& a, const Visit& visit) {
+        using namespace Partition::Selection;
+        if (m_Slivers) {
+            m_Near.clear();
+            m_Slivers->ForEach(SliverTree::Wanted::Near, CornersOf(a), [&](std::uint32_t i) { m_Near.push_back(i); });
+            std::ranges::sort(m_Near);
+            for (const std::uint32_t i : m_Near)
+                if (m_OfB[i] != &a && !std::ranges::count(a.Neighbor, m_OfB[i])) visit(*m_OfB[i]);
+            return;
+        }
+        SelPrcTriTri around(&a);
+        m_Candidates.Clear();
+        Select(m_TreeB, around, {.Selected = &m_Candidates});
+        for (auto i = m_Candidates.size(); i-- > 0;) visit(*static_cast<Triangle*>(m_Candidates[i].m_Comp));
+    }
+
+private:
+    static SliverTree::Corners CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
+
+    const VoxOcExplo3D& m_TreeB;
+    Partition::Selection::SelectedList m_Candidates;
+    std::vector<Triangle*> m_OfB;
+    std::optional<SliverTree> m_Slivers;
+    std::vector<std::uint32_t> m_Near;
+};
+
+SegmentCollector CollectSegments(const Input& iParam, const std::vector<Triangle*>& ofA, Partners partners,
                                  Thermometer* progress) {
-    using namespace Partition::Selection;
     const auto hasArea = [](Triangle& t) { return KeptNormal(t).IsValid(); };
     General::ThermProgress steps(progress, double(ofA.size()));
     SegmentCollector collector(iParam);
-    SelectedList candidates;
     for (Triangle* const a : ofA) {
         steps.Progress(1.0, ProgressMode::Increment);
-        SelPrcTriTri around(a);
-        candidates.Clear();
-        Select(treeB, around, {.Selected = &candidates});
-        for (auto i = candidates.size(); i-- > 0 && hasArea(*a);) {
-            Triangle& b = *static_cast<Triangle*>(candidates[i].m_Comp);
+        if (!hasArea(*a)) continue;
+        partners.ForEachNear(*a, [&](Triangle& b) {
             if (hasArea(b)) collector.AddPair(*a, b);
-        }
+        });
     }
     return collector;
 }
@@ -250,7 +293,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (near.empty()) return {{}, ExitCode::Success};
 
     const KeptNormalsScope normalsA(iParam.MeshA), normalsB(iParam.MeshB);
-    SegmentCollector segments = CollectSegments(iParam, near, treeB, progress.Next());
+    SegmentCollector segments = CollectSegments(iParam, near, Partners(treeA, treeB), progress.Next());
 
     progress.Next();
     std::vector<Multiline> lines = WithoutRepeats(segments.Kept);
