@@ -32,24 +32,34 @@ MeshShape::MeshShape(const GPolyhedron& mesh)
 
 EdgeTable::EdgeTable(const Mesh& mesh) : EdgeTable(MeshShape(mesh.Convert())) {}
 
-// A counting sort by the earlier vertex leaves a handful of sides to be sorted for each.
+// A counting sort by the earlier vertex leaves a handful of sides to be sorted for each. They come in the order of the
+// mesh, and keep it.
 EdgeTable::EdgeTable(const MeshShape& shape)
-    : m_Sides(shape.Places.size(),
-              [&](const auto& add) {
-                  for (std::uint32_t t = 0; t < shape.Corners.size(); ++t)
-                      for (std::uint8_t k = 0; k < 3; ++k) {
-                          const std::uint32_t from = shape.Corners[t][k],
-                                              to = shape.Corners[t][std::size_t(NextCorner(k))];
-                          add(std::min(from, to), Side{std::max(from, to), t, k, from < to});
-                      }
-              }),
-      m_Across(MakeLarge<Across>(m_Sides.Values.size())) {
+    : m_Sides(shape.Places.size(), [&](const auto& add) {
+          for (std::uint32_t t = 0; t < shape.Corners.size(); ++t)
+              for (std::uint8_t k = 0; k < 3; ++k) {
+                  const std::uint32_t from = shape.Corners[t][k], to = shape.Corners[t][std::size_t(NextCorner(k))];
+                  add(std::min(from, to), Side{std::max(from, to), t, k, from < to});
+              }
+      }) {
+    constexpr std::size_t Few = 32;
     ParallelForEach(Indices(shape.Places), [&](std::size_t low) {
-        std::ranges::sort(m_Sides[low], [](const Side& a, const Side& b) {
-            return std::tie(a.High, a.Owner, a.Edge) < std::tie(b.High, b.Owner, b.Edge);
-        });
+        const std::span<Side> sides = m_Sides[low];
+        if (sides.size() > Few) {
+            std::ranges::stable_sort(sides, {}, &Side::High);
+            return;
+        }
+        for (std::size_t i = 1; i < sides.size(); ++i) {
+            const Side side = sides[i];
+            std::size_t at = i;
+            for (; at > 0 && side.High < sides[at - 1].High; --at) sides[at] = sides[at - 1];
+            sides[at] = side;
+        }
     });
+}
 
+void EdgeTable::FindAcross() const {
+    m_Across = MakeLarge<Across>(m_Sides.Values.size());
     ForEachEdge([&](std::uint32_t, Sides sides) {
         if (sides.size() != 2) return;
         const Side &a = sides[0], &b = sides[1];

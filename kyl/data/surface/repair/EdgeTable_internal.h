@@ -50,9 +50,11 @@ public:
     }
 
     // Breadth first from the triangles in the queue, across the edges that exactly two triangles share. It goes on
-    // where enter(from, to, both run through the edge the same way) says so, and appends that triangle.
+    // where enter(from, to, both run through the edge the same way) says so, and appends that triangle. The first call
+    // isn't for several threads.
     template <class Enter>
     void Flood(std::vector<std::uint32_t>& queue, const Enter& enter) const {
+        if (m_Across.empty()) FindAcross();
         for (std::size_t i = 0; i < queue.size(); ++i)
             for (std::size_t k = 0; k < 3; ++k) {
                 const Across& across = m_Across[3 * std::size_t{queue[i]} + k];
@@ -66,9 +68,10 @@ private:
         std::uint32_t Other = Primitive::NoTableIndex;
         bool IsSameWay = false;
     };
+    void FindAcross() const;
 
     Collection::PackedLists<Side> m_Sides;  // of the edges with each earlier vertex
-    std::vector<Across> m_Across;           // three for each triangle
+    mutable std::vector<Across> m_Across;   // three for each triangle; empty before the first flood
 };
 
 // The edges that have one triangle, or more than two. Their lengths don't change when they are split.
