@@ -8,6 +8,7 @@
 #include <cassert>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -90,6 +91,7 @@ public:
                 corners[k] = v;
             }
             m_Mesh.InsertInTable(copies[t] = new Triangle(corners[0], corners[1], corners[2]));
+            m_Unmoved.emplace_back(CornersOf(*t));
             m_Places.push_back(BoxAround(*t));
             m_Boxes.push_back(Data::Surface::Details::Widened(m_Places.back(), distance));
         }
@@ -106,13 +108,18 @@ public:
     // Nothing for a move that surely doesn't help.
     std::optional<std::size_t> GainOf(const MeshVertex* moved, const GPointDouble& place) {
         MeshVertex& v = *m_Vertices.at(moved);
-        const auto [known, isNew] = m_PiercedAround.try_emplace(&v);
-        if (isNew) known->second = CountPiercedAround(v);
+        const auto [known, isNew] = m_Fans.try_emplace(&v);
+        Fan& fan = known->second;
+        if (isNew) {
+            for (const Triangle* const t : m_Mesh.Triangles)
+                (t->FindVertexIndex(&v) >= 0 ? fan.Own : fan.Others).push_back(t->TableIndex);
+            fan.Pierced = CountPierced(fan, std::numeric_limits<std::size_t>::max());
+        }
         const GPointDouble before = std::exchange(v.Position, place);
-        const std::size_t pierced = CountPiercedAround(v);
+        const std::size_t least = std::max<std::size_t>(fan.Pierced, 1), pierced = CountPierced(fan, least);
         v.Position = before;
-        if (pierced >= known->second && pierced > 0) return {};
-        return known->second - pierced;
+        if (pierced >= least) return {};
+        return fan.Pierced - pierced;
     }
     // Whether triangles cross in fewer places after a move. Those that don't come near the ones that change are left
     // out: searching for crossings takes far longer than all else here.
@@ -149,16 +156,32 @@ private:
                 found.push_back(m_Originals[i]);
         return found;
     }
-    std::size_t CountPiercedAround(const MeshVertex& v) const {
-        std::size_t count = 0;
-        for (const Triangle* const t : m_Mesh.Triangles) {
-            if (t->FindVertexIndex(&v) < 0) continue;
-            const GBBox box = BoxAround(*t);
-            for (const Triangle* const u : m_Mesh.Triangles)
-                count += (u->FindVertexIndex(&v) < 0 ? m_Places : m_Boxes)[u->TableIndex].Intersects(box, false) &&
-                         Data::Surface::Details::DoCrossDeeply(CornersOf(*t), CornersOf(*u), Rounding * m_Distance);
+    struct Fan {  // the triangles around a vertex, and all others
+        std::vector<std::uint32_t> Own, Others;
+        std::size_t Pierced = 0;  // before it is moved
+    };
+    // Pairs of one of the fan's own with any other; not more than "most".
+    std::size_t CountPierced(const Fan& fan, std::size_t most) const {
+        using Data::Surface::Details::DoCrossDeeply;
+        const double depth = Rounding * m_Distance;
+        std::vector<Data::Surface::Details::TriangleWithNormal> own;
+        GBBox whole;
+        for (const std::uint32_t t : fan.Own) {
+            own.emplace_back(CornersOf(*m_Mesh.Triangles[t]));
+            whole += BoxAround(*m_Mesh.Triangles[t]);
         }
-        return count;
+        std::vector<std::uint32_t> near;
+        for (const std::uint32_t t : fan.Others)
+            if (m_Places[t].Intersects(whole, false)) near.push_back(t);
+        std::size_t count = 0;
+        for (std::size_t i = 0; i < own.size() && count < most; ++i) {
+            const GBBox box = BoxAround(*m_Mesh.Triangles[fan.Own[i]]);
+            for (std::size_t j = 0; j < own.size(); ++j)
+                count += m_Boxes[fan.Own[j]].Intersects(box, false) && DoCrossDeeply(own[i], own[j], depth);
+            for (const std::uint32_t t : near)
+                count += m_Places[t].Intersects(box, false) && DoCrossDeeply(own[i], m_Unmoved[t], depth);
+        }
+        return std::min(count, most);
     }
 
     static constexpr double Rounding = 1e-6;  // of the distance
@@ -166,10 +189,11 @@ private:
     const std::vector<const Triangle*>& m_Originals;
     const double m_Distance;
     GPolyhedron m_Mesh;
+    std::vector<Data::Surface::Details::TriangleWithNormal> m_Unmoved;
     std::vector<GBBox> m_Places;                                    // the boxes of the triangles as they are
     std::vector<GBBox> m_Boxes;                                     // of the triangles, wherever a corner is moved
     std::unordered_map<const MeshVertex*, MeshVertex*> m_Vertices;  // by those of the whole mesh
-    std::unordered_map<const MeshVertex*, std::size_t> m_PiercedAround;
+    std::unordered_map<const MeshVertex*, Fan> m_Fans;
     std::unordered_map<const MeshVertex*, Surroundings> m_Surroundings;
 };
 
