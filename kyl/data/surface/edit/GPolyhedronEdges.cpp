@@ -26,6 +26,8 @@ using Primitive::WalkFan;
 
 namespace {
 
+constexpr int LargeFan = 256;  // triangles: a flip leaves a border where it was, and doesn't look for it there
+
 // Where the neighbour across an edge keeps its link back. The same triangle may lie across other edges too.
 Triangle** LinkBack(const Triangle& t, int edge) {
     Triangle* const n = t.Neighbor[edge];
@@ -129,7 +131,9 @@ void MeshCore::AfterFlipEdgeUpdate(Triangle& t, int edge) {
     t.Vertex[edge]->TriUsing = &t;
     for (int k : {edge, NextCorner(edge)}) {
         MeshVertex* const v = t.Vertex[k];
-        v->SetAttribFreeEdge(WalkFan(&t, v, [](Triangle&, int) {}) == TriangleFanCursor::State::Border);
+        int triangles = 0;
+        const auto state = WalkFan(&t, v, [&triangles](Triangle&, int) { return ++triangles == LargeFan; });
+        if (triangles < LargeFan) v->SetAttribFreeEdge(state == TriangleFanCursor::State::Border);
     }
 }
 

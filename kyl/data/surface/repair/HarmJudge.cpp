@@ -601,15 +601,19 @@ private:
     void RemoveCrossingsOfParts(std::vector<Twist>& twists, const TriangleList& near, double tolerance) const {
         if (twists.empty()) return;
         const double rounding = 1e-3 * tolerance;
-        const BoxTree tree(near, [&](std::uint32_t t) { return BoxAround(Former[t]); });
+        const BoxTree tree(near, [&](std::uint32_t t) { return Widened(BoxAround(Former[t]), 2.0 * rounding); });
         const auto wasThere = [&](std::uint32_t triangle) {
             if (!std::ranges::binary_search(Added, triangle)) return true;
             const Corners part = Present[triangle];
-            return tree.MeetsAny(Widened(BoxAround(part), rounding), [&](std::uint32_t whole) {
-                return std::ranges::all_of(part, [&](const GPointDouble& p) {
-                    return SquareDistance(p, Former[whole]) <= rounding * rounding;
-                });
-            });
+            const GBBox place = BoxAround(part);
+            bool isFound = false;
+            tree.ForEachWhere([&](const GBBox& box) { return !isFound && box.Contains(place); },
+                              [&](std::uint32_t whole) {
+                                  isFound = isFound || std::ranges::all_of(part, [&](const GPointDouble& p) {
+                                                return SquareDistance(p, Former[whole]) <= rounding * rounding;
+                                            });
+                              });
+            return isFound;
         };
         std::erase_if(twists, [&](const Twist& twist) {
             return twist.Kind == TwistKind::Crossing && wasThere(twist.First) && wasThere(twist.Second);
