@@ -23,6 +23,7 @@
 #include "kyl/data/surface/insertion/ContourEdges_internal.h"
 #include "kyl/data/surface/insertion/ContourTrace_internal.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
+#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -95,6 +96,8 @@ Walk Details::InsertLaidLine(Mesh& mesh, const Multiline& laid) {
         const InTriangleLocation location = Locate(mesh, v.Position);
         v.ExtraData.AddExtraData(*new ProjectionLocationExtraData(location));
     }
+    if (IsOctreeSoonerMadeAnew(CoreOf(mesh), line.GetPointCount()))
+        mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);  // the next one who needs it does so
     if (InsertMultilineInMesh::Compute({.SkipUnlocatedPoints = true}, {line, mesh}) !=
         InsertMultilineInMesh::ExitCode::Success)
         return {};
