@@ -11,6 +11,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/SurfaceSamples_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -54,11 +55,26 @@ short PatchOption(const Triangle& t, int options) {
 
 }  // namespace
 
+Partition::PointCells PlaceWelder::CellsFor(std::size_t count) {
+    constexpr double Width = 16.0;  // of a cell, in accuracies
+    return {count, Math::Utility::s_AbsoluteAccuracy, Width};
+}
+
 bool PlaceWelder::IsNew(const GPointDouble& p) {
-    int isNew = 0;
-    m_Welder.Insert(m_Places.emplace_back(p), 0.0, 0, &isNew);
-    if (!isNew) m_Places.pop_back();
-    return isNew;
+    bool isKnown = false;
+    m_Cells.ForEachNear(p, [&](std::uint32_t i) {
+        const double square = (m_Places[i] - p).SquareLength();
+        return isKnown = square < Math::Utility::s_AbsoluteAccuracySquare || square == 0.0;
+    });
+    if (isKnown) return false;
+    if (m_Places.size() == m_Room) {
+        m_Room *= 4;
+        m_Cells = CellsFor(m_Room);
+        for (std::uint32_t i = 0; i < m_Places.size(); ++i) m_Cells.Add(i, m_Places[i]);
+    }
+    m_Cells.Add(std::uint32_t(m_Places.size()), p);
+    AppendLarge(m_Places, p);
+    return true;
 }
 
 void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned maximumCount, Thermometer* gauge,
