@@ -59,13 +59,37 @@ void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group
 
 void ThrowIfStopRequested(General::ThermProgress& progress) { progress.Progress(0.0, ProgressMode::Increment); }
 
+// Calls work(part) for the parts of a chunk, in order, until it returns false. Where few threads share a long loop, a
+// chunk may take many seconds, and a stop is only heard between two calls. So with a gauge, each part takes a moment:
+// they begin with a grain, and grow while that is done sooner.
+template <class Work>
+void InParts(const Chunk& chunk, const General::Thermometer* gauge, General::ThermProgress& progress,
+             const Work& work) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds Moment(10);
+    ThrowIfStopRequested(progress);
+    if (!gauge) {
+        work(chunk);
+        return;
+    }
+    std::size_t length = chunk.grainsize();
+    for (std::size_t first = chunk.begin(); first < chunk.end();) {
+        const std::size_t last = first + std::min(length, chunk.end() - first);
+        const Clock::time_point start = Clock::now();
+        if (!work(Chunk(first, last))) return;
+        progress.Progress(double(last - first), ProgressMode::Increment);
+        if (Clock::now() - start < Moment) length *= 2;
+        first = last;
+    }
+}
+
 // The value of one part of a reduction. It comes into being with the first chunk, outside the scheduler's own steps,
 // which must not throw. A join is one of these steps: its exception travels on in place of the value.
 class PartialValue {
 public:
-    PartialValue(const Reduction& reduction, General::ThermProgress& progress)
-        : m_Reduction(reduction), m_Progress(progress) {}
-    PartialValue(PartialValue& other, tbb::split) : PartialValue(other.m_Reduction, other.m_Progress) {}
+    PartialValue(const Reduction& reduction, const General::Thermometer* gauge, General::ThermProgress& progress)
+        : m_Reduction(reduction), m_Gauge(gauge), m_Progress(progress) {}
+    PartialValue(PartialValue& other, tbb::split) : PartialValue(other.m_Reduction, other.m_Gauge, other.m_Progress) {}
     PartialValue(const PartialValue&) = delete;
     ~PartialValue() {
         if (m_Value) m_Reduction.Delete(m_Value);
@@ -74,10 +98,11 @@ public:
     void operator()(const Chunk& chunk) {
         LetOthersCome();
         ThrowIfFailed();
-        ThrowIfStopRequested(m_Progress);
-        if (!m_Value) m_Value = m_Reduction.CopyIdentity();
-        m_Reduction.Fold(m_Value, chunk.begin(), chunk.end());
-        m_Progress.Progress(double(chunk.size()), ProgressMode::Increment);
+        InParts(chunk, m_Gauge, m_Progress, [&](const Chunk& part) {
+            if (!m_Value) m_Value = m_Reduction.CopyIdentity();
+            m_Reduction.Fold(m_Value, part.begin(), part.end());
+            return true;
+        });
     }
     void join(PartialValue& right) noexcept {
         if (!m_Failure) m_Failure = right.m_Failure;
@@ -100,6 +125,7 @@ private:
     }
 
     const Reduction& m_Reduction;
+    const General::Thermometer* const m_Gauge;
     General::ThermProgress& m_Progress;
     void* m_Value = nullptr;
     std::exception_ptr m_Failure;
@@ -112,9 +138,12 @@ void ForEachChunk(std::size_t count, std::size_t grain, const std::function<bool
     General::ThermProgress progress(thermometer, double(count));
     tbb::task_group_context context;
     const auto run = [&](const Chunk& chunk) {
-        ThrowIfStopRequested(progress);
-        if (body(chunk.begin(), chunk.end())) context.cancel_group_execution();
-        progress.Progress(double(chunk.size()), ProgressMode::Increment);
+        const auto work = [&](const Chunk& part) {
+            if (!body(part.begin(), part.end())) return true;
+            context.cancel_group_execution();
+            return false;
+        };
+        InParts(chunk, thermometer, progress, work);
     };
     For(count, grain, run, context);
 }
@@ -137,7 +166,7 @@ void* Reduce(std::size_t count, std::size_t grain, const Reduction& reduction, S
              General::Thermometer* thermometer) {
     General::ThermProgress progress(thermometer, double(count));
     tbb::task_group_context context;
-    PartialValue value(reduction, progress);
+    PartialValue value(reduction, thermometer, progress);
     const Chunk all = Whole(count, grain);
     if (all.is_divisible()) ReserveWorkers();
     if (!all.is_divisible()) {

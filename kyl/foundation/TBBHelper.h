@@ -7,7 +7,7 @@
 //   that are long work by themselves.
 // - The body runs on several threads at once. Let each element write its own slot, and the result won't depend on them.
 // - A Thermometer, which may be null, learns of each finished chunk. When a stop is requested there, no further chunk
-//   starts, and the loop throws Exception::E_Escape.
+//   starts, and the loop throws Exception::E_Escape. To be heard soon, it gets long chunks in parts of a grain or more.
 // - An exception of the body stops the loop in the same way, and comes out of it on the calling thread.
 // - A loop inside the body of another one that is being stopped throws Exception::E_TbbTasksCancelled.
 // - While it waits, a thread may start another chunk of an outer loop. So a loop under a lock, or one that uses what is

@@ -13,6 +13,7 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Multithread {
 namespace {
@@ -66,6 +67,15 @@ TEST(ParallelLoops, StartNoChunkAfterAStop) {
     EXPECT_THROW(TBBHelper::ParallelForRange(Indices(0, 1000000, 1), body, &progress), Exception::E_Escape);
     EXPECT_LE(late, 64);  // a thread may have asked just before the stop
     EXPECT_LT(progress.GetPosition(), 1.0);
+
+    // Alone, a thread gets chunks of thousands of elements.
+    int calls = 0;
+    Testing::RunOnThreads(1, [&] {
+        Thermometer own;
+        const auto stop = [&](int) { ++calls, own.RequestStop(); };
+        EXPECT_THROW(TBBHelper::ParallelForEach(Indices(0, 1000000, 100), stop, &own), Exception::E_Escape);
+    });
+    EXPECT_LE(calls, 100);
 
     std::vector<std::function<void()>> functions(100, [&] { ++late; });
     late = 0;
