@@ -35,7 +35,7 @@ void SliverTreeSlot::Set(std::unique_ptr<const SliverTree> tree) const {
 void SliverTreeSlot::Reset() noexcept {
     delete m_Tree.load(std::memory_order_relaxed);
     m_Tree.store(nullptr, std::memory_order_relaxed);
-    m_Cost.store(0, std::memory_order_relaxed);
+    m_Searches.store(0, std::memory_order_relaxed);
 }
 
 VoxOctree3D::VoxOctree3D(void* newElement, VoxelType newKind) : VoxOctree3D() {

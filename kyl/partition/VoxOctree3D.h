@@ -48,17 +48,16 @@ public:
     ~SliverTreeSlot() { Reset(); }
 
     const SliverTree* Get() const { return m_Tree.load(std::memory_order_acquire); }
-    // Adds up what searches cost, and tells the one that reaches the limit.
-    bool ReachesLimit(std::uint32_t cost, std::uint32_t limit) const {
-        const std::uint32_t before = m_Cost.fetch_add(cost, std::memory_order_relaxed);
-        return before < limit && before + cost >= limit;
+    // Counts the searches, and tells the one with this number.
+    bool IsSearch(std::uint32_t number) const {
+        return m_Searches.fetch_add(1, std::memory_order_relaxed) + 1 == number;
     }
     void Set(std::unique_ptr<const SliverTree> tree) const;
     void Reset() noexcept;
 
 private:
     mutable std::atomic<const SliverTree*> m_Tree = nullptr;
-    mutable std::atomic<std::uint32_t> m_Cost = 0;
+    mutable std::atomic<std::uint32_t> m_Searches = 0;
 };
 
 class VoxOctree3D : public AllocatedObject {

@@ -33,18 +33,18 @@ SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell
     Build(Root(), places, pieces);
 }
 
-const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell, Look look) {
-    constexpr std::uint32_t Worth = 10 * std::uint32_t(Look::Distance);
+const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
+    constexpr std::uint32_t WorthSearches = 6;
     const SliverTreeSlot& slot = leaf.tables.slivers;
     if (const SliverTree* const tree = slot.Get()) return tree;
-    if (!slot.ReachesLimit(std::uint32_t(look), Worth)) return nullptr;
+    if (!slot.IsSearch(WorthSearches)) return nullptr;
     slot.Set(std::make_unique<SliverTree>(TriangleTree::TrianglesOf(leaf), cell));
     return slot.Get();
 }
 
-const SliverTree* SliverTree::OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell, Look look) {
+const SliverTree* SliverTree::OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell) {
     const bool isCrowd = leaf.kind == VoxelType::TwoTables && TriangleTree::TrianglesOf(leaf).size() >= WorthTriangles;
-    return isCrowd ? Of(leaf, cell, look) : nullptr;
+    return isCrowd ? Of(leaf, cell) : nullptr;
 }
 
 // A triangle is cut off where its middle line, from the sharp corner to the opposite side, leaves the cell. That line

@@ -1,8 +1,8 @@
 // The triangles in a leaf of a mesh's octree that holds very many, as where thousands of slivers meet in a vertex:
 // smaller cells would hardly part them. A hierarchy of boxes does, each turned as its slivers lie.
 //
-// Making one takes as long as measuring the distance to all triangles some ten times. So the leaf gets its tree when so
-// many searches have come, and loses it when its triangles change.
+// Making one takes as long as looking at all triangles some six times. So the leaf gets its tree when so many searches
+// have come, and loses it when its triangles change.
 #pragma once
 
 #include <algorithm>
@@ -40,12 +40,10 @@ public:
 
     SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell);
 
-    // What it takes to look at a triangle: its distance, or whether it meets something.
-    enum class Look : std::uint32_t { Crossing = 2, Distance = 10 };
     // The tree of a leaf with that many triangles; null while it has none. Any number of threads may ask.
-    static const SliverTree* Of(const VoxOctree3D& leaf, const Cell<3>& cell, Look look = Look::Distance);
+    static const SliverTree* Of(const VoxOctree3D& leaf, const Cell<3>& cell);
     // The same for any leaf: null for those that aren't worth it.
-    static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell, Look look);
+    static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell);
 
     // Calls visit(i) for each triangle i that may lie within a reach of the point, the nearer ones first as far as the
     // boxes tell. It returns how far the reach still is.

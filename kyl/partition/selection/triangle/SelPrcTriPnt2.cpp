@@ -137,7 +137,7 @@ SelProc_CompSelectedOutput SelPrcTriPnt2::SelectFromCrowd(const VoxOcExplo3D& le
     std::byte room[1024];
     std::pmr::monotonic_buffer_resource memory(room, sizeof room);
     std::pmr::vector<std::uint32_t> near(&memory);
-    if (const SliverTree* const slivers = SliverTree::Of(*leaf.voxel, cell, SliverTree::Look::Crossing)) {
+    if (const SliverTree* const slivers = SliverTree::Of(*leaf.voxel, cell)) {
         const double scale = 0.5 / cell.Quarter, margin = 1e-6 + 2 * s_AbsoluteAccuracy * scale;
         const GVector3 toOrigin = m_Origin - cell.Centre;
         const GVector3 nearest = (toOrigin - Dot(toOrigin, m_Direction) * m_Direction) * scale;  // point of the line

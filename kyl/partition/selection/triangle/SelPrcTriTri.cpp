@@ -29,7 +29,7 @@ SelProc_CompSelectedOutput SelPrcTriTri::CompSelected(void* triangle, const GClo
 std::optional<std::vector<std::uint32_t>> SelPrcTriTri::FindInCrowd(const VoxOcExplo3D& leaf) const {
     using Octree3D::SliverTree;
     const Cell<3> cell{leaf.centre, leaf.size / 4};
-    const SliverTree* const slivers = SliverTree::OfCrowd(*leaf.voxel, cell, SliverTree::Look::Crossing);
+    const SliverTree* const slivers = SliverTree::OfCrowd(*leaf.voxel, cell);
     if (!slivers) return std::nullopt;
 
     const double scale = 0.5 / cell.Quarter, margin = 1e-6 + 2 * Math::Utility::s_AbsoluteAccuracy * scale;
