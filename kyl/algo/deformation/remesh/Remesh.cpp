@@ -105,7 +105,7 @@ double WantedLength(const Remesh::Input& iParam, const Mesh& mesh) {  // when it
 struct Hold {
     enum : std::uint8_t {
         Nothing,
-        Surface,    // bends are only split, and flat faces get new triangles that lie in them
+        Surface,    // bends stay, and flat faces get new triangles that lie in them
         Edges,      // all are only split: so triangles that crossed others from the beginning don't come to cross more
         Triangles,  // none is split
     };
@@ -116,6 +116,7 @@ using VertexPairs = std::vector<std::array<std::uint32_t, 2>>;  // by their indi
 struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
     const VertexPairs& Bends;              // flat edges where a texture or colours bend: they stay like other bends
+    SharpLines Lines = SharpLines::Stay;   // these bends
     bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
 };
 
@@ -254,7 +255,17 @@ VertexPairs FindBendsOfPicture(const Mesh& handle) {
     return found;
 }
 
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, TangledVertices& tangled, Thermometer* gauge) {
+// Whether a triangle is far narrower than edges are to be long.
+bool IsNeedle(const Triangle& t, double length) {
+    constexpr double Narrow = 0.1;
+    double longest = 0.0;
+    for (int k = 0; k < 3; ++k)
+        longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength());
+    return t.GetNormal(0).SquareLength() < Narrow * Narrow * length * length * longest;
+}
+
+void LinkSharpEdges(Mesh& mesh, double angleInDegrees, double length, const Kept& kept, TangledVertices& tangled,
+                    Thermometer* gauge) {
     assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
     const double cosine = std::cos(angleInDegrees * Degree);
@@ -263,6 +274,11 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, const Kept& kept, Tangled
     };
     for (MeshVertex* const v : mesh.GetVertices())
         if (holdOf(v) >= Hold::Triangles) SharpLinksOf(v).insert(v);
+    // Where all edges stay, splits would only make more needles of one.
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return holdOf(v) >= Hold::Edges; }) &&
+            IsNeedle(*t, length))
+            for (MeshVertex* const v : t->Vertex) SharpLinksOf(v).insert(v);
     const bool hasSharp = cosine > -1.0;  // at 180 degrees no edge is sharp, so there is nothing to leave out
     if (hasSharp && !tangled) tangled = FindTangledVertices(mesh, gauge);
     const auto isTangled = [&](const MeshVertex* v) { return (*tangled)[v->TableIndex]; };
@@ -305,7 +321,7 @@ bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
 // False when an operator fails. A mesh of slivers loses most of them at once, and only long edges are left. Relaxation
 // would carry vertices around the rims of the surface there: so it waits, if the mesh has fewer triangles than told.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             std::uint32_t waitBelow, Thermometer* gauge) {
+             SharpLines lines, std::uint32_t waitBelow, Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto limitedTo = [&](double limit) {
         return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit,
@@ -321,9 +337,9 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     };
     Remesh::InOut inOut{mesh};
     const EdgeLengthInput splits = limitedTo(length * SplitAbove);
-    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut)) ||
-        !succeeds(RemeshCollapseEdge::Compute(limitedTo(length * CollapseBelow), inOut)) ||
-        !succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
+    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return false;
+    CollapseShortEdges(limitedTo(length * CollapseBelow), lines, mesh);
+    if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
         return false;
     return (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
            succeeds(RemeshRelocateVertex::Compute(
@@ -432,7 +448,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
         Thermometer onlyForStop(0.0, preparing);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, kept, tangled, &onlyForStop);
+        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, tangled,
+                       &onlyForStop);
     }
 
     Thermometer* const iterating = stages.Next();
@@ -443,7 +460,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         constexpr double WeightOfFirst = 3.0;
         Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
         const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
-        if (!Iterate(mesh, iParam, length, reference, waitBelow, &iteration)) {
+        if (!Iterate(mesh, iParam, length, reference, kept.Lines, waitBelow, &iteration)) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;
         }
@@ -513,7 +530,9 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.SharpEdgeAngle = areMostHeld ? AngleOfRims : NoAngle;
         }
         if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
-        const Kept kept{harmCounts, bends, /*MayBeLast=*/!isFirst || isStep};
+        const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
+        const Kept kept{harmCounts, bends, keepsLines ? SharpLines::Stay : SharpLines::GetCoarser,
+                        /*MayBeLast=*/!isFirst || isStep};
         code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
     };
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,

@@ -48,7 +48,8 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
 
 class Sweep {
 public:
-    Sweep(const Input& iParam, Mesh& mesh) : m_Param(iParam), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
+    Sweep(const Input& iParam, SharpLines lines, Mesh& mesh)
+        : m_Param(iParam), m_Lines(lines), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
 
     void Run() {
         ProgressStages stages(m_Param.Thermo, {0.25, 0.75});
@@ -69,8 +70,24 @@ private:
     bool TakesPart(const Triangle* t) const { return !m_Param.UseSelection || t->IsSelected(); }
     bool IsSharp(MeshVertex* v) const { return m_Param.UseSharpEdges && !SharpLinksOf(v).empty(); }
     // Whether v keeps its place when its edge to the other vertex collapses.
-    bool MustStay(MeshVertex* v, const MeshVertex* other) const {
-        return IsSharp(v) || (v->GetAttribFreeEdge() && !other->GetAttribFreeEdge());
+    bool MustStay(MeshVertex* v, MeshVertex* other) const {
+        return IsSharp(v) ? !MaySlide(v, other) : v->GetAttribFreeEdge() && !other->GetAttribFreeEdge();
+    }
+    // Whether v is on a sharp line that hardly bends there, and which goes on to the other vertex.
+    bool MaySlide(MeshVertex* v, MeshVertex* other) const {
+        constexpr double MostSag = 0.001;  // of the limit
+        if (m_Lines == SharpLines::Stay || v->GetAttribFreeEdge()) return false;
+        MeshVertex* const beyond = NextOnLine(v, other);
+        if (!beyond || SharpLinksOf(beyond).contains(other)) return false;
+        const GVector3 along = beyond->Position - other->Position, toV = v->Position - other->Position;
+        const double square = along.SquareLength(), limit = SquaredLimit(m_Param, v, other, CollapseBelow);
+        return Dot(toV, along) > 0.0 && Dot(toV, along) < square &&
+               Cross(toV, along).SquareLength() < MostSag * MostSag * limit * square;
+    }
+    static MeshVertex* NextOnLine(MeshVertex* v, MeshVertex* other) {
+        const std::set<MeshVertex*>& links = SharpLinksOf(v);
+        if (links.size() != 2 || !links.contains(other) || links.contains(v)) return nullptr;
+        return *links.begin() == other ? *links.rbegin() : *links.begin();
     }
 
     // Mostly only few edges are short, and then nearly all records can be spared.
@@ -179,14 +196,21 @@ private:
     }
 
     void TryCollapse(MeshVertex* a, MeshVertex* b, Triangle& t) {
+        if (IsSharp(a) && !MaySlide(a, b)) return;  // the line has changed since
         if (SpoilsSurroundings(t, a, b)) return;
         EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
-        const GPointDouble target = MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
+        const GPointDouble target = IsSharp(b) || MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
         if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, /*frame=*/nullptr, /*avoidFlat=*/true,
                                   /*allowReversedNormals=*/false))
             return;
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
+        MeshVertex* const beyond = IsSharp(a) ? NextOnLine(a, b) : nullptr;
         if (!EdgeCollapse(a, b, target, t, m_Around, true)) return;
+        if (beyond) {
+            for (MeshVertex* const v : {b, beyond}) SharpLinksOf(v).erase(a);
+            SharpLinksOf(b).insert(beyond);
+            SharpLinksOf(beyond).insert(b);
+        }
         UpdateEdgesAroundVertex(b);
         m_VertexData.Detach(a);
         m_Mesh.Convert().DeleteVertex(a);
@@ -201,6 +225,7 @@ private:
     }
 
     const Input& m_Param;
+    const SharpLines m_Lines;
     Mesh& m_Mesh;
     std::deque<iS3_EdgeForReduce> m_Records;
     Collection::KylPriorityQueue<iS3_EdgeForReduce> m_Queue;
@@ -220,16 +245,18 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-void EdgeCollapse_internal::Compute() {
-    const Data::Surface::MeshEdit edit(m_Mesh.Convert());
-    GPolyhedron& mesh = m_Mesh.Convert();
+void CollapseShortEdges(const Input& iParam, SharpLines lines, Mesh& handle) {
+    GPolyhedron& mesh = handle.Convert();
+    const Data::Surface::MeshEdit edit(mesh);
     const Collection::KeptOrder triangles(mesh.Triangles);
     const Collection::KeptOrder vertices(mesh.Vertices);
-    Sweep(m_Param, m_Mesh).Run();
+    Sweep(iParam, lines, handle).Run();
     triangles.Restore();
     vertices.Restore();
-    m_Mesh.Convert().UpdateTriUsing();  // for pinched vertices
+    mesh.UpdateTriUsing();  // for pinched vertices
 }
+
+void EdgeCollapse_internal::Compute() { CollapseShortEdges(m_Param, SharpLines::Stay, m_Mesh); }
 
 ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

@@ -44,6 +44,10 @@ void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surfac
 // split fails.
 bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
+// What RemeshCollapseEdge does. With GetCoarser, vertices on sharp lines may go where these hardly bend.
+enum class SharpLines { Stay, GetCoarser };
+void CollapseShortEdges(const EdgeLengthInput& iParam, SharpLines lines, Mesh& mesh);
+
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);
 

@@ -137,6 +137,14 @@ TEST(Remesh, WhenAdaptiveLidsOfNeedlesGetEvenTriangles) {
     EXPECT_GT(ShareOfEdgesBetween(mesh, 5.0, 40.0), 0.99);
 }
 
+TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
+    const Mesh plate = Shapes::Box({10.0, 10.0, 0.5}, 40);
+    const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true, .TargetEdgeLength = 2.0});
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
+    EXPECT_LT(mesh.GetTriangleCount(), 300u);
+}
+
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
     for (const auto& [part, length] :
          {std::pair(Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), 1.0), std::pair(Mesh(Shapes::Torus(5.0, 1.0, 8, 4)), 1.0),
