@@ -44,6 +44,7 @@ SliverTree::Probe::Probe(const Corners& t, const SliverTree& tree, Wanted wanted
         m_Corners[k] = t[k] - m_Origin;
         m_Rounding = std::max(m_Rounding, Rounding * m_Corners[k].MaxAbs());
     }
+    m_Reach = tree.m_Margin + m_Rounding;
     m_PlaneMargin = wanted == Wanted::Near ? m_Rounding : -3.0 * m_Rounding;
     m_Normal = Cross(t[1] - t[0], t[2] - t[0]);
     m_IsSliver = tree.IsSliver(m_Box.GetDiagonal(), 0.5 * m_Normal.Normalize());

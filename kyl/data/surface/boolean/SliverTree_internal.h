@@ -50,7 +50,8 @@ public:
             const Node& node = m_Nodes[index];
             if (!probe.MayMeet(node.Box)) continue;
             if (IsLeaf(index)) {
-                for (std::uint32_t i = node.First; i < node.Last; ++i) visitOne(m_Slivers[i].Triangle);
+                for (std::uint32_t i = node.First; i < node.Last; ++i)
+                    if (probe.MayMeet(m_Slivers[i].Corners)) visitOne(m_Slivers[i].Triangle);
             } else {
                 open[count++] = 2 * index + 2;
                 open[count++] = 2 * index + 1;
@@ -97,6 +98,15 @@ private:
             return RangeAlong(acrossBoth).Meets(Dot(box.Middle, own), reachAlong(own));
         }
 
+        bool MayMeet(const std::array<GVector3, 3>& sliver) const {
+            const auto isWithin = [&sliver](const GVector3& axis, double low, double high) {
+                const double a = Dot(sliver[0], axis), b = Dot(sliver[1], axis), c = Dot(sliver[2], axis);
+                return std::min({a, b, c}) <= high && std::max({a, b, c}) >= low;
+            };
+            return isWithin(m_Normal, m_Height - m_Reach, m_Height + m_Reach) &&
+                   isWithin(m_Across.Axis, m_Across.Low - m_Reach, m_Across.High + m_Reach);
+        }
+
     private:
         struct Range {
             GVector3 Axis;
@@ -116,7 +126,7 @@ private:
         std::array<GVector3, 3> m_Corners;
         GVector3 m_Along, m_Normal;  // of length 1, or null where it has none
         Range m_Across;
-        double m_Height, m_Rounding, m_PlaneMargin;
+        double m_Height, m_Rounding, m_PlaneMargin, m_Reach;
         Wanted m_Wanted;
         bool m_IsSliver;
     };

@@ -41,10 +41,9 @@ using Primitive::TriangleSearchOctree;
 
 namespace {
 
-constexpr std::size_t FewAroundCorner = 100;                    // triangles: all pairs of them are soon compared
-constexpr std::size_t FewInLeaf = TriangleTree::MostTriangles;  // pairing them costs no more than sorting them out
-constexpr std::size_t ManyInLeaf = 4 * FewInLeaf;               // from here on, a tree pays
-constexpr double Safety = 10.0;                                 // for all that is computed on the way to a contact
+constexpr std::size_t FewAroundCorner = 100;                         // triangles: all pairs of them are soon compared
+constexpr std::size_t ManyInLeaf = 4 * TriangleTree::MostTriangles;  // from here on, a tree pays
+constexpr double Safety = 10.0;                                      // for all that is computed on the way to a contact
 constexpr std::uint32_t NoFan = ~0u;
 
 using Leaf = std::span<Triangle* const>;
@@ -64,7 +63,7 @@ void RemoveRepeated(std::vector<Leaf>& leaves, std::size_t triangleCount) {
     constexpr std::size_t MostKnown = 4;  // for each triangle: what a few large leaves don't cover is worth its pairs
     std::vector<std::uint32_t> crowded;
     for (std::uint32_t i = 0; i < leaves.size(); ++i)
-        if (leaves[i].size() > 2 * FewInLeaf) crowded.push_back(i);
+        if (2 * leaves[i].size() > ManyInLeaf) crowded.push_back(i);
     if (crowded.size() < 2) return;
     std::ranges::stable_sort(crowded, std::greater(), [&](std::uint32_t i) { return leaves[i].size(); });
 
@@ -277,8 +276,27 @@ public:
         m_Boxes = BoxTree(numbers, [&](std::uint32_t i) { return Widened(boxes[i], tolerance); });
     }
 
-    // For each triangle, itself and those near it that aren't of its own fan. A pair comes once.
+    // Hands out lists, and how many of their triangles are to be paired with those behind them. Those of one fan
+    // needn't.
+    template <class Visit>
+    void ForEachGroup(const Visit& visit, Thermometer* gauge) const {
+        std::vector<Triangle*> heaped, others;
+        std::vector<std::vector<Triangle*>> neighborhoods = FindNeighborhoods(gauge);
+        for (std::size_t i = 0; i < m_Triangles.size(); ++i)
+            (neighborhoods[i].empty() ? heaped : others).push_back(m_Mesh.Triangles[m_Triangles[i]]);
+        for (std::vector<Triangle*>& near : neighborhoods)
+            if (near.size() > 1) visit(std::move(near), 1);
+        if (heaped.empty()) return;
+        const std::size_t count = std::min(heaped.size(), m_Triangles.size() - 1);
+        heaped.insert(heaped.end(), others.begin(), others.end());
+        visit(std::move(heaped), count);
+    }
+
+private:
+    // Of each triangle, itself first. A pair comes once. Nothing where there are too many, as in a heap of equal
+    // triangles: their pairs would take all memory.
     std::vector<std::vector<Triangle*>> FindNeighborhoods(Thermometer* gauge) const {
+        constexpr std::size_t MostNear = 1000;
         std::vector<std::vector<Triangle*>> all(m_Triangles.size());
         Multithread::TBBHelper::ParallelForEach(
             Multithread::Indices(all),
@@ -293,14 +311,15 @@ public:
                     if (other < fan || (other == fan && fan != NoFan)) return;
                     tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t near) {
                         if (other != fan || near > t) all[i].push_back(m_Mesh.Triangles[near]);
+                        return all[i].size() <= MostNear;
                     });
                 });
+                if (all[i].size() > MostNear) all[i] = {};
             },
             gauge);
         return all;
     }
 
-private:
     SliverTree::Corners CornersOf(std::uint32_t t) const {
         const Triangle& triangle = *m_Mesh.Triangles[t];
         return {triangle.Corner(0), triangle.Corner(1), triangle.Corner(2)};
@@ -320,29 +339,11 @@ bool IsNarrow(const Triangle& t) {
     return LeastLength * Cross(a, b).Length() < longest;
 }
 
-bool IsFullOfSlivers(std::span<Triangle* const> leaf, const Fans& fans) {
-    const auto isSliver = [&](const Triangle* t) { return fans.Of(t->TableIndex) != NoFan || IsNarrow(*t); };
-    return leaf.size() > ManyInLeaf && 2 * std::size_t(std::ranges::count_if(leaf, isSliver)) > leaf.size();
-}
-
-// Puts the triangles of the largest fan behind the others, where they aren't paired with each other. Returns the number
-// of the others.
-std::size_t MoveFanBehind(std::vector<Triangle*>& triangles, const Fans& fans) {
-    std::vector<std::uint32_t> present;
-    for (const Triangle* const t : triangles)
-        if (fans.Of(t->TableIndex) != NoFan) present.push_back(fans.Of(t->TableIndex));
-    if (present.size() <= FewInLeaf) return triangles.size();
-    std::ranges::sort(present);
-    std::uint32_t largest = NoFan;
-    std::size_t most = 0;
-    for (auto first = present.begin(); first != present.end();) {
-        const auto end = std::upper_bound(first, present.end(), *first);
-        if (std::size_t(end - first) > most) most = std::size_t(end - first), largest = *first;
-        first = end;
-    }
-    const auto behind = std::stable_partition(triangles.begin(), triangles.end(),
-                                              [&](const Triangle* t) { return fans.Of(t->TableIndex) != largest; });
-    return std::size_t(behind - triangles.begin());
+bool IsFullOfSlivers(Leaf leaf, const Fans& fans) {
+    if (leaf.size() <= ManyInLeaf) return false;
+    const auto isInFan = [&fans](const Triangle* t) { return fans.Of(t->TableIndex) != NoFan; };
+    return std::size_t(std::ranges::count_if(leaf, isInFan)) > FewAroundCorner ||
+           2 * std::size_t(std::ranges::count_if(leaf, [](const Triangle* t) { return IsNarrow(*t); })) > leaf.size();
 }
 
 }  // namespace
@@ -364,29 +365,31 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
     ThrowIfStopped(gauge);
     Fans fans(mesh, leaves, tolerance, kind, gauge);
-    std::vector<bool> isAmongSlivers(mesh.Triangles.size());
-    for (const Leaf leaf : leaves) {
-        ThrowIfStopped(gauge);
-        if (leaf.size() <= FewInLeaf) {
-            m_Groups.push_back({leaf, leaf.size()});
-        } else if (IsFullOfSlivers(leaf, fans)) {
+    std::vector<char> isAmongSlivers(mesh.Triangles.size());
+    for (const Leaf leaf : leaves)
+        if (IsFullOfSlivers(leaf, fans))
             for (const Triangle* const t : leaf) isAmongSlivers[t->TableIndex] = true;
-        } else {
-            std::vector<Triangle*> triangles(leaf.begin(), leaf.end());
-            const std::size_t firstCount = MoveFanBehind(triangles, fans);
-            if (firstCount == triangles.size())
-                m_Groups.push_back({leaf, firstCount});
-            else if (firstCount > 0)
-                AddOwn(std::move(triangles), firstCount);
-        }
-    }
     std::vector<std::uint32_t> slivers;
     for (std::uint32_t t = 0; t < isAmongSlivers.size(); ++t)
         if (isAmongSlivers[t]) slivers.push_back(t);
-    if (!slivers.empty()) {
+    ThrowIfStopped(gauge);
+    const bool hasSlivers = !slivers.empty();
+    if (hasSlivers) {
         const Slivers trees(mesh, std::move(slivers), fans, Safety * tolerance, &onlyForStop);
-        for (std::vector<Triangle*>& near : trees.FindNeighborhoods(&onlyForStop))
-            if (near.size() > 1) AddOwn(std::move(near), 1);
+        trees.ForEachGroup([this](auto triangles, std::size_t count) { AddOwn(std::move(triangles), count); },
+                           &onlyForStop);
+    }
+    // With these, the others are left to be paired.
+    const auto isOther = [&isAmongSlivers](const Triangle* t) { return !isAmongSlivers[t->TableIndex]; };
+    for (const Leaf leaf : leaves) {
+        const auto otherCount = hasSlivers ? std::size_t(std::ranges::count_if(leaf, isOther)) : leaf.size();
+        if (otherCount + 1 >= leaf.size()) {
+            m_Groups.push_back({leaf, leaf.size()});
+        } else if (otherCount > 0) {
+            std::vector<Triangle*> triangles(leaf.begin(), leaf.end());
+            std::ranges::stable_partition(triangles, isOther);
+            AddOwn(std::move(triangles), otherCount);
+        }
     }
     fans.ForEachNeighborhood([&](std::vector<Triangle*> near) {
         ThrowIfStopped(gauge);
