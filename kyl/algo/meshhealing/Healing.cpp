@@ -10,6 +10,7 @@
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -23,13 +24,16 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
     return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
 }
 
-void TidyUp(Mesh& mesh) {
+void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {
     {
         const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
         mesh.Convert().CompactTables();
+        ThrowIfStopped(onlyForStop);
         mesh.Convert().BadLinkRepair(true);
+        ThrowIfStopped(onlyForStop);
         Data::Surface::RelinkCrowdedEdges(mesh.Convert(), true);
     }
+    ThrowIfStopped(onlyForStop);
     mesh.UpdateNormals();
 }
 

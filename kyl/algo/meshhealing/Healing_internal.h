@@ -27,8 +27,8 @@ bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triang
 // Whether any triangles have the same three vertices.
 bool HasDoubleTriangles(const Mesh& mesh);
 
-// After a change: drops the search octree, mends the links and computes the normals.
-void TidyUp(Mesh& mesh);
+// After a change: drops the search octree, mends the links and computes the normals. A stop is heeded between these.
+void TidyUp(Mesh& mesh, const Thermometer* onlyForStop = nullptr);
 // Whether more than that area of some triangles can be seen, with nothing beside it that would take its place.
 bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen);
 // Nothing where crumbs would be missed all together: thousands may be most of the mesh, like the leaves of a tree.

@@ -188,7 +188,7 @@ bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
         if (areTurned)
             for (const unsigned t : walls.InsideOut) united.Convert().Triangles[t]->Invert(AllThatTurnsAlong);
         DeleteWithVertices(united, walls.Within);
-        TidyUp(united);
+        TidyUp(united, progress);
         ThrowIfStopped(progress);
         return FaultyEdges(united);
     };
@@ -232,7 +232,7 @@ void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result,
         return Skip(result, "no modifications");
 
     if (wasLabelled && !AnalyseAfterwards(context, result, mesh, stages.Next())) return;
-    TidyUp(*mesh);
+    TidyUp(*mesh, progress);
     result.Message = fmt::format("removed {} vertices, {} triangles", vertices - mesh->GetVertexCount(),
                                  triangles - mesh->GetTriangleCount());
 }
@@ -327,7 +327,7 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
     std::vector<Mesh> kept;
     for (const ExplodeMeshByExtraData::AssignedMesh& chunk : exploded.Output.AssignedMeshes)
         if (chosen.Output.KeptChunks.contains(std::uint32_t(chunk.Key))) kept.push_back(chunk.Mesh);
-    if (Stitch(kept, context.Tolerance, result, "in merge mesh: ", mesh, stages.Next())) TidyUp(*mesh);
+    if (Stitch(kept, context.Tolerance, result, "in merge mesh: ", mesh, stages.Next())) TidyUp(*mesh, progress);
 }
 
 // First with edges as short as the tolerance asks for, and then what that leaves with any.

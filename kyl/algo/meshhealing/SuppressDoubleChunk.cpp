@@ -161,7 +161,7 @@ Result<SuppressDoubleChunk::Output, ExitCode> Run(const SuppressDoubleChunk::Inp
         if (chunk.isRemoved)
             for (const Triangle* const t : chunk.triangles) removed.push_back(t->TableIndex);
     DeleteWithVertices(mesh, removed);
-    TidyUp(mesh);
+    TidyUp(mesh, iParam.ProgressBar);
     return {{mesh}, ExitCode::Success};
 }
 

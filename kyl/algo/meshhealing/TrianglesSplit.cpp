@@ -12,6 +12,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -75,9 +76,11 @@ Result<TrianglesSplit::Output, ExitCode> Run(const TrianglesSplit::Input& iParam
     const CutTriangles cut = CutTriangles::Compute(mesh.Convert(), *iParam.Intersections, tolerance,
                                                    CutTriangles::Corners::Share, progress.Next());
     if (!cut.IsComplete) return {{}, ExitCode::Error};
+    ThrowIfStopped(iParam.ProgressBar);
     CollapseRepeatedSlivers(mesh, tolerance);
     if (cut.HasChanged) mesh.DeleteTriangleExtraData(GetHealingTypeId());
-    TidyUp(mesh);
+    TidyUp(mesh, iParam.ProgressBar);
+    ThrowIfStopped(iParam.ProgressBar);
     if (iParam.KeepOverlappingChunks) return {{mesh}, ExitCode::Success};
 
     const auto [single, code] = SuppressDoubleChunk::Compute({&mesh, false, progress.Next()});
