@@ -5,7 +5,10 @@
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Analysis::Details {
 
@@ -15,7 +18,8 @@ using Projection::ProjectPointOnMesh;
 
 std::vector<DistanceAccumulator> ComputeDistancePerTriangle(const PointCloud& cloud, Mesh& mesh,
                                                             Thermometer* progress) {
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, progress);
+    Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
     std::vector<std::uint32_t> triangles(cloud.GetPointCount(), NoTableIndex);
     std::vector<double> squareDistances(triangles.size());
     const auto project = [&](const InspectedPoint& point) {

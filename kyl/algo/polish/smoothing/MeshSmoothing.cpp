@@ -19,6 +19,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -247,7 +248,8 @@ Mesh ReferenceFor(const Input& in, const Mesh& mesh) {
     if (!IsLimited(in, MeshSmoothing::DistanceMode::Projection)) return {};
     if (in.OriginalMesh && &in.OriginalMesh->Convert() != &mesh.Convert()) return *in.OriginalMesh;
     Mesh copy = mesh.Clone();
-    copy.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, in.Thermo);
+    Data::Surface::Details::OptimStructWithProgress(CoreOf(copy), &onlyForStop);
     if (in.IsComplexSurface) copy.UpdateNormals();
     return copy;
 }

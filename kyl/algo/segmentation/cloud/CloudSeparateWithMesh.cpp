@@ -6,10 +6,12 @@
 #include "kyl/data/cloud/split/GCloudSplitEData_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/point/SelPrcPntDistPoly.h"
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Segmentation {
 
@@ -37,7 +39,8 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
     if (iParam.InputCloud.IsEmpty()) return {{}, ExitCode::InvalidInput};
     if (!iParam.FillInsideCloud && !iParam.FillOutsideCloud) return {{}, ExitCode::InvalidInput};
     const MeshCore& mesh = CoreOf(iParam.InputMesh);
-    auto* const tree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    auto* const tree = Data::Surface::Details::OptimStructWithProgress(mesh, &onlyForStop);
     if (!tree || mesh.Triangles.size() == 0) return {{}, ExitCode::InvalidInput};
 
     CloudSeparateWithMesh::Output parts;
