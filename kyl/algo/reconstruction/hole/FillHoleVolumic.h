@@ -8,7 +8,8 @@
 // island to the border around it, too. In return, a hole for which it finds no such faces stays open. A triangle beside
 // a hole that can't be a face of the tetrahedra may be replaced. The work grows with the holes, not with the mesh, once
 // that has its search octree; it gets one here. Where thousands of slivers around one vertex touch the holes, each may
-// take milliseconds instead of some 30 microseconds: there, FillHole is quicker.
+// take milliseconds instead of some 30 microseconds. And where a border of thousands of edges bends out of its plane,
+// the tetrahedra grow with the square of these: 5,000 take ten seconds. There, FillHole is quicker.
 //
 // Weld the mesh first: the two sides of an unwelded seam are holes in one place, and neither is filled. Where
 // holes touch each other, gaps may stay between the patches, which a second call often closes.
@@ -30,7 +31,9 @@ struct FillHoleVolumic {
         // Unless 0, the patches are refined, and curved by the normals of their vertices; but not where they would cut
         // the mesh.
         double Tension = 0.0;
-        bool CheckBorderMatch = true;  // drops a patch unless one of its own borders lies wholly on the mesh
+        // Drops a patch unless one of its own borders lies wholly on the mesh. Along hundreds of ragged edges a few
+        // corners often stay open: then the whole hole does, and without the check only these.
+        bool CheckBorderMatch = true;
         General::Thermometer* ProgressBar = nullptr;
     };
     struct InOut {
