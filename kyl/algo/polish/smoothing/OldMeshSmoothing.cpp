@@ -13,10 +13,13 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/attribute/CornerNormals_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -34,7 +37,8 @@ namespace {
 
 enum Code : unsigned { Done = 0, OutOfRange = 1, Failed = 2 };
 
-constexpr double NearlyAll = 0.95;  // of the vertices: from here on, all normals are computed sooner than sought out
+constexpr signed char AnyNormal = 73;  // each part of it, for a flat triangle, as the update of vertices has it
+constexpr double NearlyAll = 0.95;     // of the vertices: from here on, all normals are computed sooner than sought out
 
 // The records of one call, and the edit of the triangles that change.
 class Smoother {
@@ -97,15 +101,19 @@ public:
         return carried;
     }
 
-    // For vertices that only move from now on, and freely. Triangles around them suffice: in the patch of a long hole,
-    // nearly all of the others have a record, too.
-    void KeepOnlyMoving() {
+    // For vertices that only move from now on. Triangles around them suffice: in the patch of a long hole, nearly all
+    // of the others have a record, too.
+    void KeepOnlyMoving(bool alongNormals) {
+        if (alongNormals && Data::Surface::HasLinkRunningOneWay(m_Mesh)) return;  // their normals depend on all others
         for (Triangle* const t : m_Mesh.Triangles) {
             if (!iS3_ReorgInfoTri::Of(t) || std::any_of(t->Vertex, t->Vertex + 3, iS3_SmoothInfoVtx::Of)) continue;
             m_TriangleScratch.Detach(*t);
             std::fill_n(t->CompressedNormal, 3, static_cast<signed char>(0));
         }
         m_OnlyMoves = true;
+        if (!alongNormals) return;
+        std::ranges::copy_if(m_Mesh.Vertices, std::back_inserter(m_Moving), iS3_SmoothInfoVtx::Of);
+        m_Around = {m_Mesh.Triangles, m_Mesh.Vertices};
     }
 
     // False when links between triangles are broken.
@@ -159,9 +167,13 @@ private:
 
     // Those of the triangles tell afterwards how far they have turned.
     void StoreNormals(bool ofVerticesToo, bool withFlips) {
-        if (m_OnlyMoves)
-            return ForEachRecord<iS3_ReorgInfoTri>(m_Mesh.Triangles,
-                                                   [](Triangle& t, const iS3_ReorgInfoTri&) { t.GetNormal(1); });
+        if (m_OnlyMoves) {
+            ForEachRecord<iS3_ReorgInfoTri>(m_Mesh.Triangles, [&](Triangle& t, const iS3_ReorgInfoTri&) {
+                const bool isFlat = t.GetNormal(1).SquareLength() == 0.0;
+                if (isFlat && ofVerticesToo) std::fill_n(t.CompressedNormal, 3, AnyNormal);
+            });
+            return Data::Surface::Details::UpdateNormalsOf(m_Moving, m_Around);
+        }
         if (double(m_MovingCount) > NearlyAll * m_Mesh.Vertices.size())
             return m_Mesh.UpdateCompressedNormal(ofVerticesToo ? GPolyhedron::NormalUpdate::VerticesAndTriangles
                                                                : GPolyhedron::NormalUpdate::Triangles);
@@ -180,6 +192,8 @@ private:
     iS3_ReorgInfoTri::Table m_TriangleRecords;
     std::size_t m_MovingCount = 0;
     bool m_OnlyMoves = false;
+    std::vector<MeshVertex*> m_Moving;  // then, if along their normals
+    Data::Surface::TrianglesOfVertices m_Around;
     std::optional<MeshEdit> m_Edit;
     std::vector<Triangle*> m_Working;  // for the flips, as the seed of their patches
     Triangle* m_Seed = nullptr;
@@ -218,7 +232,7 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
                                          in.SlidesVertices() && !in.HasFlips(), stage);
             isGood = smoother.Move(short(in.Mode), in.Factor, in.MaximumDisplacement, withFlips, stages.Next()) &&
                      (!withFlips || smoother.Flip(in.FlipBudget, in.ParallelTolerance, in.MostMoved(), stages.Next()));
-            if (i == 0 && in.Iterations > 1 && in.SlidesVertices() && !withFlips) smoother.KeepOnlyMoving();
+            if (i == 0 && in.Iterations > 1 && !withFlips) smoother.KeepOnlyMoving(!in.SlidesVertices());
         }
     } catch (const Exception::CriticalException&) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { smoother.Detach(); });

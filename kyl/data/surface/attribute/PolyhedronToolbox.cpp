@@ -137,4 +137,10 @@ void UpdateCornerNormals(const std::vector<Triangle*>& triangles) {
     }
 }
 
+void UpdateNormalsOf(const std::vector<MeshVertex*>& vertices, const TrianglesOfVertices& around) {
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(vertices), [&](std::size_t i) {
+        Algo::PolyhedronToolbox::SetMeanNormal(*vertices[i], around[vertices[i]->TableIndex], {});
+    });
+}
+
 }  // namespace kyl::Data::Surface::Details
