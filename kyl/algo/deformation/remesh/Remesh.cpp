@@ -154,7 +154,9 @@ std::vector<double> FindLengthsAtHiddenBends(const Mesh& mesh, double tolerance)
     });
     forEachEdge([&](const Triangle& t, const Triangle* n, std::uint32_t v, double length) {
         if (!n || !(length < FarShorter * sums[v] / counts[v])) return;
-        const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), n->GetNormal(1)), -1.0, 1.0));
+        const GVector3 normal = t.GetNormal(1), other = n->GetNormal(1);
+        if (!normal.IsValid() || !other.IsValid()) return;  // triangles without area
+        const double bend = std::acos(std::clamp(Dot(normal, other), -1.0, 1.0));
         lengths[v] = std::min(lengths[v], std::max(6.0 * tolerance / bend, length));
     });
     return lengths;
