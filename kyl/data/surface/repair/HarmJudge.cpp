@@ -23,6 +23,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
@@ -156,14 +157,16 @@ public:
         return known;
     }
 
-    // The hint is the triangle that was near the place asked for before, or none: often it is near this one, too. Where
-    // long triangles lie side by side, as in a fan, nearly all of their boxes hold the place.
-    bool IsWithin(double reach, const GPointDouble& place, std::optional<std::uint32_t>& hint) const {
+    // Whether any triangle is. Nothing where too many boxes hold the place, as where long triangles lie side by side in
+    // a fan. The hint is the triangle that was near the place asked for before, or none: often it is near this one,
+    // too.
+    std::optional<bool> IsWithin(double reach, const GPointDouble& place, std::optional<std::uint32_t>& hint) const {
         if (hint && SquareDistance(place, (*this)[*hint]) <= reach * reach) return true;
         constexpr double Near = 1.0 / 16.0;  // most places are, and a wide box holds many triangles
-        hint = FindTriangleIn(Near * reach, place);
-        if (!hint) hint = FindTriangleIn(reach, place);
-        return hint.has_value();
+        int measured = 0;
+        hint = FindTriangleIn(Near * reach, place, measured);
+        if (!hint) hint = FindTriangleIn(reach, place, measured);
+        return hint || measured < MostMeasured ? std::optional(hint.has_value()) : std::nullopt;
     }
 
     bool IsInSight(const GPointDouble& place) const {
@@ -173,14 +176,18 @@ public:
     }
 
 private:
-    std::optional<std::uint32_t> FindTriangleIn(double reach, const GPointDouble& place) const {
+    static constexpr int MostMeasured = 64;  // triangles
+
+    std::optional<std::uint32_t> FindTriangleIn(double reach, const GPointDouble& place, int& measured) const {
         assert(m_Tree);  // made before the threads began
         const GBBox around = Widened({place, place}, reach);
         std::optional<std::uint32_t> found;
-        m_Tree->ForEachWhere([&](const GBBox& box) { return !found && box.Intersects(around, false); },
-                             [&](std::uint32_t t) {
-                                 if (SquareDistance(place, (*this)[t]) <= reach * reach) found = t;
-                             });
+        m_Tree->ForEachWhere(
+            [&](const GBBox& box) { return !found && measured < MostMeasured && box.Intersects(around, false); },
+            [&](std::uint32_t t) {
+                ++measured;
+                if (SquareDistance(place, (*this)[t]) <= reach * reach) found = t;
+            });
         return found;
     }
 
@@ -462,16 +469,46 @@ std::vector<Gap> FindGaps(const MeshShape& shape, const TriangleList& triangles,
 
     other.GetTree();
     std::vector<std::vector<Gap>> gaps(doubtful.size());
+    // isWithin(reach, place, hint) tells whether the other surface is near, if it can. Whether it always could.
+    const auto find = [&](std::size_t i, std::optional<std::uint32_t>& hint, const auto& isWithin) {
+        bool isKnown = true;
+        gaps[i].clear();
+        probes.ForEach(doubtful[i], [&](const Probe& probe) {
+            const std::optional<bool> isNear = isWithin(probe.Allowance * reach, probe.Place, hint);
+            if (isNear == false) gaps[i].push_back({doubtful[i], probe.Place, probe.Area});
+            return isKnown = isNear.has_value();
+        });
+        return isKnown;
+    };
+    std::vector<char> isCrowded(doubtful.size());
     const auto findIn = [&](const auto& chunk) {
         std::optional<std::uint32_t> hint;
         for (const std::size_t i : chunk)
-            probes.ForEach(doubtful[i], [&](const Probe& probe) {
-                if (!other.IsWithin(probe.Allowance * reach, probe.Place, hint))
-                    gaps[i].push_back({doubtful[i], probe.Place, probe.Area});
-                return true;
+            isCrowded[i] = !find(i, hint, [&](double distance, const GPointDouble& place, auto& last) {
+                return other.IsWithin(distance, place, last);
             });
     };
     ParallelForRange(Indices(doubtful), findIn, progress);
+    if (std::ranges::count(isCrowded, true) > 0) {
+        const SliverTree slivers(
+            other.FindKnown(), [&](std::uint32_t t) { return other[t]; }, Probes::AllowanceOfEdges * reach);
+        const auto isWithin = [&](double distance, const GPointDouble& place, std::optional<std::uint32_t>& hint) {
+            const auto isNear = [&](std::uint32_t t) { return SquareDistance(place, other[t]) <= distance * distance; };
+            if (hint && isNear(*hint)) return std::optional(true);
+            hint.reset();
+            slivers.ForEach(SliverTree::Wanted::Near, {place, place, place}, [&](std::uint32_t t) {
+                if (isNear(t)) hint = t;
+                return !hint;
+            });
+            return std::optional(hint.has_value());
+        };
+        const auto findAmongSlivers = [&](const auto& chunk) {
+            std::optional<std::uint32_t> hint;
+            for (const std::size_t i : chunk)
+                if (isCrowded[i]) find(i, hint, isWithin);
+        };
+        ParallelForRange(Indices(doubtful), findAmongSlivers, progress);
+    }
     std::vector<Gap> all;
     for (const std::vector<Gap>& own : gaps) all.insert(all.end(), own.begin(), own.end());
     return all;

@@ -168,6 +168,20 @@ TEST(HarmJudge, FindsAllCrossingsAmongThousandsOfSlivers) {
     EXPECT_EQ(HarmJudge(before, 1e-3).FindHarm(after).Crossings, expected);
 }
 
+TEST(HarmJudge, MeasuresWhatIsLostAmongThousandsOfSlivers) {
+    const auto disc = [](int slivers, double from, double to) {
+        return Shapes::Patch(slivers, 1, [=](double u, double v) {
+            const double angle = from + (to - from) * u, radius = 0.01 + v;
+            return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+        });
+    };
+    const double area = 0.5 * (1.01 * 1.01 - 0.01 * 0.01);  // of each radian
+    const HarmJudge judge(disc(1500, 0.0, 6.0), 1e-4);
+    EXPECT_NEAR(judge.FindLostArea(disc(1100, 0.0, 6.0)), 0.0, 1e-9);
+    EXPECT_NEAR(judge.FindLostArea(Shapes::Together(disc(400, 0.0, 2.0), disc(700, 2.5, 6.0))), 0.5 * area,
+                0.01 * area);
+}
+
 TEST(HarmJudge, StandsHardInput) {
     OnHardMeshes([](Mesh& handle, const HardCase&) {
         const GPolyhedron& mesh = handle.Convert();
