@@ -15,7 +15,7 @@ namespace kyl::Partition::Octree3D {
 using Math::Utility::ZERO_DBLE;
 
 namespace {
-constexpr double Rounding = 1e-6;  // of floats and of the octree, in half sides
+constexpr double Rounding = 2e-6;  // of floats and of the octree, in half sides
 }
 
 SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell) : m_Order(triangles.size()) {
@@ -25,7 +25,9 @@ SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell
     places.reserve(triangles.size());
     for (const Triangle* const t : triangles) {
         const Piece& piece = pieces.emplace_back(PieceOf(*t, cell));
-        const auto at = [&piece](int axis) { return float(piece.Corners[axis][0][0] + piece.Corners[axis][1][1]); };
+        const auto at = [&piece](int axis) {
+            return float(piece.Corners[std::size_t(axis)][0][0] + piece.Corners[std::size_t(axis)][1][1]);
+        };
         places.push_back({{at(0), at(1), at(2)}, std::uint32_t(places.size())});
     }
     const std::size_t leaves = std::bit_ceil((pieces.size() + Run::LeafSize - 1) / Run::LeafSize);
@@ -64,78 +66,101 @@ SliverTree::Piece SliverTree::PieceOf(const Triangle& t, const Cell<3>& cell) {
     LineMeetsCell<3>({}, 2.0 + (b - a).Length() + Rounding, GPointDouble(tip), along, range);
     const double from = std::clamp(range[0], 0.0, 1.0), to = std::clamp(range[1], 0.0, 1.0);
     const GVector3 p = tip + a * from, q = tip + b * from, r = tip + a * to, s = tip + b * to;
-    using Simd::Double2;
-    return {{{Double2{p.x, q.x}, Double2{r.x, s.x}},
-             {Double2{p.y, q.y}, Double2{r.y, s.y}},
-             {Double2{p.z, q.z}, Double2{r.z, s.z}}},
-            along * (to - from),
-            Cross(a, b)};
+    return {CornersOf(p, q, r, s), along * (to - from), Cross(a, b), {}};
 }
 
-void SliverTree::Course::operator+=(const Course& other) {
-    Along += Dot(other.Along, Along) < 0.0 ? -other.Along : other.Along;
-    Normal += Dot(other.Normal, Normal) < 0.0 ? -other.Normal : other.Normal;
+// The four places of a box's flat side, halfway up.
+SliverTree::Piece SliverTree::PieceOf(const Box& box, const GVector3& along, const GVector3& normal) {
+    const auto axisOf = [&](int k) {
+        const auto& [x, y, z] = box.Ranges[k].Axis;
+        return GVector3(x, y, z);
+    };
+    const GVector3 up = axisOf(0), across = axisOf(1), ahead = axisOf(2);
+    const auto& [axis, floor, ceiling] = box.Ranges[0];
+    const auto placeAt = [&](double place, const Box::Side& side) {
+        return up * (0.5 * (double(floor) + ceiling)) + across * (side.Start + side.Slope * place) + ahead * place;
+    };
+    const double from = box.Ranges[2].Low, to = box.Ranges[2].High;
+    const GVector3 p = placeAt(from, box.Low), q = placeAt(from, box.High), r = placeAt(to, box.Low),
+                   s = placeAt(to, box.High);
+    return {CornersOf(p, q, r, s), along, normal, up * (0.5 * (double(ceiling) - floor))};
 }
 
-SliverTree::Box SliverTree::BoxAlong(const Course& course) {
-    GVector3 normal = course.Normal;
-    if (normal.Normalize() < ZERO_DBLE) normal = GVector3::FindOrthogonal(course.Along);
-    GVector3 across = Cross(normal, course.Along);
+SliverTree::Box SliverTree::BoxAround(std::span<const Piece* const> pieces, const GVector3& course, GVector3 normal) {
+    if (normal.Normalize() < ZERO_DBLE) normal = GVector3::FindOrthogonal(course);
+    GVector3 across = Cross(normal, course);
     if (across.Normalize() < ZERO_DBLE) across = GVector3::FindOrthogonal(normal);
+
     Box box;
     const GVector3 axes[3] = {normal, across, Cross(across, normal)};
-    for (int k = 0; k < 3; ++k) box.Ranges[k].Axis = {float(axes[k].x), float(axes[k].y), float(axes[k].z)};
-    return box;
-}
-
-SliverTree::Box SliverTree::BoxAround(std::span<const Place> places, std::span<const Piece> pieces,
-                                      const Course& course) {
-    Box box = BoxAlong(course);
-    for (auto& [axis, low, high] : box.Ranges) {
-        const double x = axis[0], y = axis[1], z = axis[2], farthest = std::numeric_limits<double>::max();
-        Simd::Double2 lowest{farthest, farthest}, highest = -lowest;
-        for (const Place& place : places)
-            for (const int pair : {0, 1}) {
-                const auto& [xs, ys, zs] = pieces[place.Number].Corners;
-                const Simd::Double2 at = xs[pair] * x + ys[pair] * y + zs[pair] * z;
-                lowest = Simd::Min(at, lowest), highest = Simd::Max(at, highest);
-            }
-        const double least = std::min(lowest[0], lowest[1]), most = std::max(highest[0], highest[1]);
-        low = float(least - Rounding * (1 + std::abs(least)));
-        high = float(most + Rounding * (1 + std::abs(most)));
+    for (int k = 0; k < 3; ++k) {
+        auto& [axis, low, high] = box.Ranges[k];
+        axis = {float(axes[k].x), float(axes[k].y), float(axes[k].z)};
+        const auto [least, most] = RangeOf(pieces, GVector3(axis[0], axis[1], axis[2]));
+        low = float(least), high = float(most);
     }
+    LeanSides(box, pieces);
     return box;
 }
 
-// Around all of both boxes, which is little more than around what they hold, and much sooner found.
-SliverTree::Box SliverTree::BoxAround(const Box& a, const Box& b, const Course& course) {
-    Box box = BoxAlong(course);
-    for (auto& [axis, low, high] : box.Ranges) {
-        low = std::numeric_limits<float>::max(), high = -low;
-        for (const Box* const part : {&a, &b}) {
-            float middle = 0.0f, reach = 0.0f;
-            for (const auto& [own, from, to] : part->Ranges) {
-                const float slope = own[0] * axis[0] + own[1] * axis[1] + own[2] * axis[2];
-                middle += slope * (from + to) / 2;
-                reach += std::abs(slope) * (to - from) / 2;
-            }
-            const float margin = 4 * float(Rounding) * (1 + std::abs(middle) + reach);
-            low = std::min(low, middle - reach - margin);
-            high = std::max(high, middle + reach + margin);
+std::pair<double, double> SliverTree::RangeOf(std::span<const Piece* const> pieces, const GVector3& axis) {
+    constexpr double farthest = std::numeric_limits<double>::max();
+    Simd::Double2 lowest{farthest, farthest}, highest = -lowest;
+    for (const Piece* const piece : pieces) {
+        const double reach = std::abs(Dot(piece->Half, axis));
+        for (const int pair : {0, 1}) {
+            const Simd::Double2 at = piece->PlacesOn(axis, pair);
+            lowest = Simd::Min(at - reach, lowest), highest = Simd::Max(at + reach, highest);
         }
     }
-    return box;
+    const double least = std::min(lowest[0], lowest[1]), most = std::max(highest[0], highest[1]);
+    return {least - Rounding * (1 + std::abs(least)), most + Rounding * (1 + std::abs(most))};
 }
 
-SliverTree::Course SliverTree::Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces) {
-    Course course;
+// Each side leans as much as an edge of one of the pieces: that which leaves less room in the middle.
+void SliverTree::LeanSides(Box& box, std::span<const Piece* const> pieces) {
+    constexpr double MostSlope = 0.1;
+    const auto axisOf = [&](int k) {
+        const auto& [x, y, z] = box.Ranges[k].Axis;
+        return GVector3(x, y, z);
+    };
+    const GVector3 across = axisOf(1), along = axisOf(2);
+    box.Low = {box.Ranges[1].Low, 0.0f};
+    box.High = {box.Ranges[1].High, 0.0f};
+    box.Share = 1.0f;
+    double least = MostSlope, most = -MostSlope;
+    for (const Piece* const piece : pieces) {
+        const Simd::Double2 slope = (piece->PlacesOn(across, 1) - piece->PlacesOn(across, 0)) /
+                                    (piece->PlacesOn(along, 1) - piece->PlacesOn(along, 0));
+        if (!(std::abs(slope[0]) < MostSlope && std::abs(slope[1]) < MostSlope)) return;
+        least = std::min({least, slope[0], slope[1]});
+        most = std::max({most, slope[0], slope[1]});
+    }
+    const double middle = 0.5 * (double(box.Ranges[2].Low) + box.Ranges[2].High);
+    double lowest = box.Low.Start, highest = box.High.Start;
+    for (const float slope : {float(least), float(most)}) {
+        const auto [from, to] = RangeOf(pieces, across - double(slope) * along);
+        if (from + slope * middle > lowest) lowest = from + slope * middle, box.Low = {float(from), slope};
+        if (to + slope * middle < highest) highest = to + slope * middle, box.High = {float(to), slope};
+    }
+    const double slope = std::max(std::abs(box.Low.Slope), std::abs(box.High.Slope));
+    box.Share = float(1 / ((1 + slope * slope) * (1 + slope)));
+}
+
+// A node is made around the boxes of its halves, which is little more than around what they hold, and sooner found.
+SliverTree::Piece SliverTree::Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces) {
+    const auto close = [&](std::span<const Piece* const> parts) {
+        GVector3 along, normal;  // whichever way they point
+        for (const Piece* const part : parts) {
+            along += Dot(part->Along, along) < 0.0 ? -part->Along : part->Along;
+            normal += Dot(part->Normal, normal) < 0.0 ? -part->Normal : part->Normal;
+        }
+        return PieceOf(m_Boxes[run.Place] = BoxAround(parts, along, normal), along, normal);
+    };
     if (run.IsLeaf()) {
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            const Piece& piece = pieces[m_Order[run.First + i] = places[i].Number];
-            course += {piece.Along, piece.Normal};
-        }
-        m_Boxes[run.Place] = BoxAround(places, pieces, course);
-        return course;
+        std::array<const Piece*, Run::LeafSize> parts;
+        for (std::size_t i = 0; i < places.size(); ++i) parts[i] = &pieces[m_Order[run.First + i] = places[i].Number];
+        return close(std::span(parts).first(places.size()));
     }
     float widest = -1.0f;
     int axis = 0;
@@ -147,10 +172,9 @@ SliverTree::Course SliverTree::Build(const Run& run, std::span<Place> places, st
     const std::size_t half = run.Half(0).End - run.First;
     std::ranges::nth_element(places, places.begin() + std::ptrdiff_t(half), {},
                              [axis](const Place& place) { return place.At[axis]; });
-    course = Build(run.Half(0), places.first(half), pieces);
-    course += Build(run.Half(1), places.subspan(half), pieces);
-    m_Boxes[run.Place] = BoxAround(m_Boxes[run.Half(0).Place], m_Boxes[run.Half(1).Place], course);
-    return course;
+    const Piece halves[2] = {Build(run.Half(0), places.first(half), pieces),
+                             Build(run.Half(1), places.subspan(half), pieces)};
+    return close(std::array{&halves[0], &halves[1]});
 }
 
 }  // namespace kyl::Partition::Octree3D

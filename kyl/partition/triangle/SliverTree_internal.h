@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -29,13 +30,19 @@ public:
 
     static constexpr std::uint32_t WorthTriangles = 64;  // fewer are looked at one by one
 
-    // What lies between two places along each of three axes, which are upright on each other. Places are measured from
-    // the cell's centre, in half sides.
+    // What lies between two places along each of three axes, which are upright on each other: across the surface,
+    // across the slivers, and along them. Places are measured from the cell's centre, in half sides.
     struct Box {
         struct Range {
             std::array<float, 3> Axis;
             float Low, High;
         } Ranges[3];
+        // Slivers of a fan get wider along their way. So the second range is bounded by two lines, too, that lean as
+        // its sides do: at a place on the third axis it goes on from Start + Slope * place.
+        struct Side {
+            float Start, Slope;
+        } Low, High;
+        float Share;  // of the squared distance that is sure in spite of the slopes
     };
 
     SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell);
@@ -77,9 +84,15 @@ public:
 
 private:
     using Run = Segment::SegmentRun;  // of m_Order
-    struct Piece {                    // of a triangle, in the cell
-        Simd::Double2 Corners[3][2];  // the four places along each axis
+    // A sliver in the cell, or a box around some: two places at one end, and two at the other.
+    struct Piece {
+        std::array<std::array<Simd::Double2, 2>, 3> Corners;  // along x, y and z
         GVector3 Along, Normal;
+        GVector3 Half;  // of the thickness
+
+        Simd::Double2 PlacesOn(const GVector3& axis, std::size_t end) const {
+            return Corners[0][end] * axis.x + Corners[1][end] * axis.y + Corners[2][end] * axis.z;
+        }
     };
     struct Approach {
         GVector3 From;
@@ -90,28 +103,36 @@ private:
         float At[3];
         std::uint32_t Number;
     };
-    // The way that pieces lie, whichever way they point.
-    struct Course {
-        GVector3 Along, Normal;
-        void operator+=(const Course& other);
-    };
 
+    static auto CornersOf(const GVector3& p, const GVector3& q, const GVector3& r, const GVector3& s) {
+        using Simd::Double2;
+        return std::array{std::array{Double2{p.x, q.x}, Double2{r.x, s.x}},
+                          std::array{Double2{p.y, q.y}, Double2{r.y, s.y}},
+                          std::array{Double2{p.z, q.z}, Double2{r.z, s.z}}};
+    }
     static Piece PieceOf(const Triangle& t, const Cell<3>& cell);
-    static Box BoxAlong(const Course& course);  // still without ranges
-    static Box BoxAround(std::span<const Place> places, std::span<const Piece> pieces, const Course& course);
-    static Box BoxAround(const Box& a, const Box& b, const Course& course);
-    Course Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces);
+    static Piece PieceOf(const Box& box, const GVector3& along, const GVector3& normal);
+    static std::pair<double, double> RangeOf(std::span<const Piece* const> pieces, const GVector3& axis);
+    static Box BoxAround(std::span<const Piece* const> pieces, const GVector3& course, GVector3 normal);
+    static void LeanSides(Box& box, std::span<const Piece* const> pieces);
+    Piece Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces);
 
     Run Root() const { return {0, 0, std::uint32_t(m_Order.size())}; }
 
     static double SquareDistance(const GVector3& p, const Box& box) {
-        double square = 0.0;
-        for (const auto& [axis, low, high] : box.Ranges) {
-            const double at = p.x * axis[0] + p.y * axis[1] + p.z * axis[2];
-            const double gap = std::max(std::max(low - at, at - high), 0.0);
-            square += gap * gap;
-        }
-        return square;
+        const auto placeOn = [&p](const Box::Range& range) {
+            return p.x * range.Axis[0] + p.y * range.Axis[1] + p.z * range.Axis[2];
+        };
+        const auto gapTo = [](double at, double low, double high) {
+            return std::max(std::max(low - at, at - high), 0.0);
+        };
+        const auto& [normal, across, along] = box.Ranges;
+        const double place = placeOn(along);
+        const double height = gapTo(placeOn(normal), normal.Low, normal.High),
+                     ahead = gapTo(place, along.Low, along.High),
+                     beside = gapTo(placeOn(across), box.Low.Start + box.Low.Slope * place,
+                                    box.High.Start + box.High.Slope * place);
+        return height * height + (ahead * ahead + beside * beside) * box.Share;
     }
 
     template <class Visit>
