@@ -339,7 +339,7 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     };
     Remesh::InOut inOut{mesh};
     const EdgeLengthInput splits = limitedTo(length * SplitAbove);
-    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return false;
+    if (!SplitLongEdges(splits, lines, mesh)) return false;
     CollapseShortEdges(limitedTo(length * CollapseBelow), lines, mesh);
     if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
         return false;

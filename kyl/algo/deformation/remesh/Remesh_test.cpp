@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
@@ -143,6 +144,23 @@ TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
     ExpectSolid(mesh);
     EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
     EXPECT_LT(mesh.GetTriangleCount(), 300u);
+}
+
+// The edge around its base is too sharp to be rounded, so the surface keeps its shape, which bends between all needles.
+TEST(Remesh, AConeOfNeedlesGetsNoMoreOfThem) {
+    constexpr unsigned Around = 2048;
+    std::vector<GPointDouble> points{{0.0, 0.0, 100.0}, {}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Around; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Around;
+        points.push_back({100.0 * std::cos(angle), 100.0 * std::sin(angle), 0.0});
+        const unsigned a = 2 + i, b = 2 + (i + 1) % Around;
+        triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
+    }
+    const Mesh cone = Shapes::FromArrays(points, triangles);
+    const Mesh mesh = Remeshed(cone, {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
+    ExpectSolid(mesh);
+    EXPECT_LT(mesh.GetTriangleCount(), 2 * cone.GetTriangleCount());
 }
 
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
