@@ -31,6 +31,12 @@ namespace {
 constexpr unsigned MaxRefinements = 50;    // so many halvings use up the digits of a double
 constexpr double SmallestBracket = 1e-10;  // a length far below any accuracy
 
+// std::remainder, and as exact: mostly a height is within a turn or two, where that is a subtraction without rounding.
+double WithinHalfOf(double period, double height) {
+    if (std::abs(height) <= period / 2) return height;
+    return std::abs(height) < 1.5 * period ? height - std::copysign(period, height) : std::remainder(height, period);
+}
+
 // An end of a segment: at the vertex A, on the edge from A to B, or with neither at a singular point of the field.
 struct Crossing {
     GPointDouble Point;
@@ -83,7 +89,7 @@ private:
     // The value of a vertex less the iso value: exactly 0 on the line.
     double HeightOf(const MeshVertex& v) const {
         double height = m_Values[v.TableIndex] - m_IsoValue;
-        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : std::remainder(height, m_Period);
+        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : WithinHalfOf(m_Period, height);
         return std::abs(height) < m_Tolerance ? 0.0 : height;
     }
 
@@ -272,7 +278,7 @@ bool Gradient2Vrtx(const InterfaceForGradLines& field, double isoValue, const Me
         const GradEdgePoint onEdge{&to, &from, t};
         double height = field.Value(MeshVertex(crossing), &onEdge) - isoValue;
         if (period != 0.0) {
-            height = std::remainder(height, period);
+            height = WithinHalfOf(period, height);
             if (height < std::min(low.Height, high.Height) - tolerance ||
                 height > std::max(low.Height, high.Height) + tolerance)
                 return false;
