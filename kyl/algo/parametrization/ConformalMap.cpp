@@ -110,7 +110,10 @@ Container::Result<std::vector<Point2D>, LSCM::ExitCode> SolveConformalMap(const 
     Eigen::SparseMatrix<Complex> matrix(count, count);
     matrix.setFromTriplets(lowerHalf.begin(), lowerHalf.end());
 
-    const HermitianSolver solver(matrix, pause);
+    std::vector<GPointDouble> places(rightSide.size());
+    for (std::size_t v = 0; v < points.size(); ++v)
+        if (numbers[v] != NotFree) places[std::size_t(numbers[v])] = points[v];
+    const HermitianSolver solver(matrix, places, pause);
     if (!solver.IsRegular()) {
         Say(Verbosity::Error, "LSCM: the equations have no single solution");
         return {{}, ExitCode::SolverFailed};

@@ -1,4 +1,4 @@
-// The up-looking LDL' factorization by Davis, with a minimum-degree order: one row of L after the other. Column j of L
+// The up-looking LDL' factorization by Davis, after a nested dissection: one row of L after the other. Column j of L
 // has an entry in row k when j lies below k in the elimination tree, on the way up from an entry of row k of the
 // matrix.
 //
@@ -6,7 +6,9 @@
 // entries of the new row at a time, which stay in the processor for all of its columns.
 #include "kyl/algo/parametrization/HermitianSolver_internal.h"
 
-#include <Eigen/OrderingMethods>
+#include <algorithm>
+
+#include "kyl/algo/parametrization/NestedDissection_internal.h"
 
 namespace kyl::Algo::Parametrization::Details {
 namespace {
@@ -18,11 +20,12 @@ using Matrix = Eigen::SparseMatrix<std::complex<double>>;
 
 }  // namespace
 
-HermitianSolver::HermitianSolver(const Matrix& lowerHalf, const std::function<void()>& pause) {
+HermitianSolver::HermitianSolver(const Matrix& lowerHalf, const std::vector<GPointDouble>& places,
+                                 const std::function<void()>& pause) {
     const Matrix whole = lowerHalf.selfadjointView<Eigen::Lower>();
-    Eigen::PermutationMatrix<Eigen::Dynamic, Eigen::Dynamic, int> back;
-    Eigen::AMDOrdering<int>()(whole, back);
-    pause();
+    const std::vector<int> order = OrderByDissection(whole, places, pause);
+    Eigen::PermutationMatrix<Eigen::Dynamic, Eigen::Dynamic, int> back(whole.rows());
+    std::ranges::copy(order, back.indices().data());
     m_Order = back.inverse();
     Matrix upperHalf(whole.rows(), whole.cols());
     upperHalf.selfadjointView<Eigen::Upper>() = lowerHalf.selfadjointView<Eigen::Lower>().twistedBy(m_Order);

@@ -8,6 +8,8 @@
 #include <functional>
 #include <vector>
 
+#include "kyl/math/GPointDouble.h"
+
 namespace kyl::Algo::Parametrization::Details {
 
 // Factorizes a Hermitian matrix A, of which the lower half is given, as P A P' = L D L'. Its time grows with the power
@@ -16,8 +18,10 @@ class HermitianSolver {
 public:
     using Complex = std::complex<double>;
 
-    // Meanwhile it calls "pause" many times in a second, which may throw. Check IsRegular before anything is solved.
-    HermitianSolver(const Eigen::SparseMatrix<Complex>& lowerHalf, const std::function<void()>& pause);
+    // Each row has a place, near to those of the rows to which it is linked. Meanwhile it calls "pause" many times in a
+    // second, which may throw. Check IsRegular before anything is solved.
+    HermitianSolver(const Eigen::SparseMatrix<Complex>& lowerHalf,
+                    const std::vector<Math::Algebra::GPointDouble>& places, const std::function<void()>& pause);
 
     bool IsRegular() const { return m_IsRegular; }
     Eigen::VectorXcd Solve(const Eigen::VectorXcd& rightSide) const;

@@ -53,8 +53,8 @@ void ExpectSimilarImage(const Mesh& mesh) {
     EXPECT_NEAR(std::ranges::max(scales) / std::ranges::min(scales), 1.0, 1e-4);
 }
 
-Mesh HalfCylinder(double size, const GPointDouble& origin) {
-    return Shapes::Patch(12, 8, [&](double u, double v) {
+Mesh HalfCylinder(double size, const GPointDouble& origin, int across = 12, int along = 8) {
+    return Shapes::Patch(across, along, [&](double u, double v) {
         return origin + GVector3(std::cos(std::numbers::pi * u), std::sin(std::numbers::pi * u), 2 * v) * size;
     });
 }
@@ -94,6 +94,20 @@ TEST(LSCM, RollsOutHalfACylinder) {
     ASSERT_TRUE(PlainUVComputation(mesh));
     ExpectSimilarImage(mesh);
     EXPECT_LT(DistanceBetween(mesh, HalfCylinder(1.0, HardInput::MapOrigin)), 1e-6);
+}
+
+// Their equations are taken apart before they are solved.
+TEST(LSCM, KeepsTheProportionsOfFineMeshes) {
+    constexpr int Spokes = 1500;
+    std::vector<GPointDouble> points{{0, 0, 1}};
+    std::vector<std::array<unsigned, 3>> triangles;
+    for (unsigned i = 0; i <= Spokes; ++i)
+        points.emplace_back(std::cos(5.0 * i / Spokes), std::sin(5.0 * i / Spokes), 1);
+    for (unsigned i = 1; i <= Spokes; ++i) triangles.push_back({0, i, i + 1});
+    for (Mesh mesh : {HalfCylinder(1.0, {}, 70, 40), Mesh(Shapes::FromArrays(points, triangles))}) {
+        ASSERT_EQ(LSCM::Compute({mesh}), LSCM::ExitCode::Success);
+        ExpectSimilarImage(mesh);
+    }
 }
 
 TEST(LSCM, PinsTheFirstOfTheFarthestPairs) {
