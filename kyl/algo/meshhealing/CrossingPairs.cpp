@@ -5,12 +5,12 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 
@@ -52,14 +52,15 @@ void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& d
     };
     std::vector<std::uint32_t> indices(mesh.Triangles.size());
     std::iota(indices.begin(), indices.end(), 0u);
-    const Data::Surface::Details::BoxTree tree(indices, boxAround);
+    const Data::Surface::Details::MeshShape shape(mesh);
+    const Data::Surface::Details::FanTree tree(shape, indices);
     for (std::uint32_t i = 0; i < indices.size(); i += step) {
         const TriangleWithNormal own(cornersOf(i));
-        const Data::Primitive::GBBox box = boxAround(i);
-        const double depth = depthFor(box);
+        const double depth = depthFor(boxAround(i));
         std::size_t count = 0;
-        tree.ForEachMeeting(box, [&](std::uint32_t other) {
+        tree.ForEachThrough(i, [&](std::uint32_t other) {
             count += DoCrossDeeply(own, TriangleWithNormal(cornersOf(other)), depth);
+            return true;
         });
         if (!visit(count)) return;
     }

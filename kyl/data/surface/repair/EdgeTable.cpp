@@ -15,7 +15,9 @@ using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using Primitive::NextCorner;
 
-MeshShape::MeshShape(const GPolyhedron& mesh)
+MeshShape::MeshShape(const GPolyhedron& mesh) : MeshShape(static_cast<const MeshCore&>(mesh)) {}
+
+MeshShape::MeshShape(const MeshCore& mesh)
     : Places(MakeLarge<GPointDouble>(mesh.Vertices.size())),
       Corners(MakeLarge<std::array<std::uint32_t, 3>>(mesh.Triangles.size())) {
     ParallelForEach(Indices(Places), [&](std::size_t i) {
