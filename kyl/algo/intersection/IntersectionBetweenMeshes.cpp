@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <functional>
 #include <numbers>
 #include <optional>
 
@@ -166,7 +167,7 @@ public:
         if (m_Slivers) {
             m_Near.clear();
             m_Slivers->ForEach(SliverTree::Wanted::Near, CornersOf(a), [&](std::uint32_t i) { m_Near.push_back(i); });
-            std::ranges::sort(m_Near);
+            std::ranges::sort(m_Near, std::greater());  // the last first, as below: that decides which way a ring runs
             for (const std::uint32_t i : m_Near)
                 if (m_OfB[i] != &a && !std::ranges::count(a.Neighbor, m_OfB[i])) visit(*m_OfB[i]);
             return;
