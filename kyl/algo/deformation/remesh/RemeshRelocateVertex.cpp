@@ -138,7 +138,8 @@ void PutOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool use
         const bool isThere = useSharpEdges && !SharpLinksOf(v).empty();
         places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[v->TableIndex], surface);
     };
-    ParallelForEach(Indices(places), place, gauge);
+    constexpr std::size_t Grain = 16;  // beside thousands of slivers, a search takes milliseconds
+    ParallelForEach(Indices<std::size_t>(0, places.size(), Grain), place, gauge);
     for (std::size_t i = 0; i < places.size(); ++i) mesh.GetVertex(first + std::uint32_t(i)).Position = places[i];
 }
 

@@ -4,6 +4,7 @@
 // tells it by a message which step it is at. Any report throws Exception::E_Escape once a stop has been requested.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -77,12 +78,15 @@ inline void ReportItem(const ProgressSink& progress, const char* message, std::s
     if (i % ProgressBlock == 0 && progress) progress(message, -float(ProgressBlock) / float(total));
 }
 
-// Calls body(begin, end) for chunks of the indices below count, in parallel.
+// Calls body(begin, end) for chunks of the indices below count, in parallel. A chunk has one block at most.
 template <class Body>
 void ForEachChunk(std::size_t count, const ProgressSink& progress, const char* message, const Body& body) {
     Multithread::TBBHelper::ParallelForRange(Multithread::Indices(0, std::uint32_t(count)), [&](const auto& chunk) {
-        body(*chunk.begin(), *chunk.end());
-        ReportRange(progress, message, *chunk.begin(), *chunk.end(), count);
+        for (std::uint32_t begin = *chunk.begin(), end = 0; begin < *chunk.end(); begin = end) {
+            end = std::uint32_t(std::min<std::size_t>(std::size_t{begin} + ProgressBlock, *chunk.end()));
+            body(begin, end);
+            ReportRange(progress, message, begin, end, count);
+        }
     });
 }
 
