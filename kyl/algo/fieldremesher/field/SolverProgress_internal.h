@@ -65,7 +65,7 @@ private:
 ProgressSink SinkOf(IProgressBar* bar);  // a fresh ProgressFunctor; empty for null
 
 // Progress is counted in blocks of so many items.
-constexpr std::uint32_t ProgressBlock = 32768;
+constexpr std::uint32_t ProgressBlock = 8192;
 
 inline void ReportStart(const ProgressSink& progress, const char* message) {
     if (progress) progress(message, 0.0f);
