@@ -433,7 +433,8 @@ private:
     // ---- Boxes
 
     // Leaves those waiting that don't fit. With fewer points than vertices, most tetrahedra would reach too far. Where
-    // hardly any fit, many points are for the claims, while a few are done sooner in fewer and fewer boxes.
+    // less than a third fit, many points are for the claims, which take twice as long for each, while a few are done
+    // sooner in fewer and fewer boxes.
     void FillBoxes(std::vector<Candidates>& waiting, std::size_t vertexCount, General::ThermProgress& progress) {
         constexpr std::size_t fewestVertices = 1000, fewestPoints = 100;  // for each box
         constexpr std::size_t fewPoints = 8000;
@@ -449,7 +450,7 @@ private:
             const SpaceDivision division(TakeSample(waiting, count), std::bit_floor(most));
             FillBoxesOnce(waiting, division, progress);
             const std::size_t before = std::exchange(count, countWaiting());
-            if (count < before / 2) continue;
+            if (count < before - before / 3) continue;
             if (count > fewPoints) return;
             most /= 2;
         }
