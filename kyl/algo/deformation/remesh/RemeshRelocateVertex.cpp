@@ -107,20 +107,26 @@ void Relax(const Input& iParam, Mesh& mesh, const std::vector<MeshVertex*>& cand
     }
 }
 
+using Places = std::vector<GPointDouble>;  // of the vertices, by TableIndex
+
 // In a thin wall, the nearest place may lie on its other side. So one that faces the other way only counts if there is
-// no other within an edge's length.
-GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Mesh& surface) {
+// no other within an edge's length; or if moves have turned the vertex's own triangles over. On a flat surface nothing
+// faces the way of a fold, however long one looks, and folds are taken back anyway.
+GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Places& before, const Mesh& surface) {
     using Projection::ProjectPointOnMesh;
-    GVector3 normal;
+    const auto formerPlace = [&before](const MeshVertex* each) { return before[each->TableIndex]; };
+    GVector3 normal, formerNormal;
     double longest = 0.0;
     for (const FarEdge& edge : ring) {
         const GVector3 from = edge.From->Position - v->Position;
         normal += Cross(from, edge.To->Position - v->Position);
+        formerNormal += Cross(formerPlace(edge.From) - formerPlace(v), formerPlace(edge.To) - formerPlace(v));
         longest = std::max(longest, from.SquareLength());
     }
     const auto [nearest, code] = ProjectPointOnMesh::Compute({.Mesh = surface, .PointToProject = v->Position});
     if (code != ProjectPointOnMesh::ExitCode::Success) return v->Position;
-    if (!(Dot(nearest.ProjectionTriangle->GetNormal(0), normal) < 0.0)) return nearest.ProjectedPoint;
+    if (!(Dot(nearest.ProjectionTriangle->GetNormal(0), normal) < 0.0) || Dot(formerNormal, normal) < 0.0)
+        return nearest.ProjectedPoint;
     const auto [facing, facingCode] =
         ProjectPointOnMesh::Compute({.Mesh = surface, .PointToProject = v->Position, .PointScanDir = normal});
     const bool isInReach = facingCode == ProjectPointOnMesh::ExitCode::Success &&
@@ -130,28 +136,29 @@ GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Mesh& surface)
 
 // Puts each vertex, from an index on, on the nearest place of a surface, for which the sides of a thin wall are two.
 // Sharp vertices have never left it.
-void PutOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges, Thermometer* gauge) {
+void PutOnSurface(Mesh& mesh, std::uint32_t first, const Places& before, const Mesh& surface, bool useSharpEdges,
+                  Thermometer* gauge) {
     const Rings rings = RingsOf(mesh);
-    std::vector<GPointDouble> places(mesh.GetVertexCount() - first);
+    Places places(mesh.GetVertexCount() - first);
     const auto place = [&](std::size_t i) {
         MeshVertex* const v = &mesh.GetVertex(first + std::uint32_t(i));
         const bool isThere = useSharpEdges && !SharpLinksOf(v).empty();
-        places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[v->TableIndex], surface);
+        places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[v->TableIndex], before, surface);
     };
     constexpr std::size_t Grain = 16;  // beside thousands of slivers, a search takes milliseconds
     ParallelForEach(Indices<std::size_t>(0, places.size(), Grain), place, gauge);
     for (std::size_t i = 0; i < places.size(); ++i) mesh.GetVertex(first + std::uint32_t(i)).Position = places[i];
 }
 
-std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
-    std::vector<GPointDouble> places;
+Places PlacesOf(const Mesh& mesh) {
+    Places places;
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
     return places;
 }
 
 // Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. And a tiny
 // solid may shrink into a point. Then all corners of the triangle go back to where they were.
-void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
+void TakeBackFolds(Mesh& mesh, const Places& before) {
     constexpr double LeastArea = 1e-6;  // of the former one
     const auto formerPlace = [&before](const MeshVertex* v) { return before[v->TableIndex]; };
     for (bool isFolded = true; isFolded;) {
@@ -171,7 +178,7 @@ void TakeBackFolds(Mesh& mesh, const std::vector<GPointDouble>& before) {
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    const std::vector<GPointDouble> before = PlacesOf(mesh);
+    const Places before = PlacesOf(mesh);
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
@@ -181,7 +188,7 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
     if (iParam.ReferenceMesh && !isReferenceEmpty)
-        PutOnSurface(mesh, 0, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
+        PutOnSurface(mesh, 0, before, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
     mesh.UpdateNormals();
@@ -191,8 +198,8 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 }  // namespace
 
 void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges) {
-    const std::vector<GPointDouble> before = PlacesOf(mesh);
-    PutOnSurface(mesh, first, surface, useSharpEdges, nullptr);
+    const Places before = PlacesOf(mesh);
+    PutOnSurface(mesh, first, before, surface, useSharpEdges, nullptr);
     TakeBackFolds(mesh, before);
     mesh.UpdateNormals();
 }
