@@ -212,6 +212,20 @@ TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
     }
 }
 
+// Models from CAD close T-junctions by triangles without area, here five along the diagonal.
+TEST(ConstrainMesh, BreaklinesCrossTrianglesWithoutArea) {
+    const GPolyhedron square =
+        Shapes::FromArrays({{0, 0, 0}, {8, 0, 0}, {8, 8, 0}, {0, 8, 0}, {4, 4, 0}, {6, 6, 0}, {2, 2, 0}},
+                           {{2, 5, 1}, {0, 2, 3}, {4, 0, 1}, {0, 6, 2}, {5, 4, 1}, {2, 4, 5}, {6, 4, 2}, {0, 4, 6}});
+    for (const Multiline& line : {Multiline{{4, 4, 0}, {8, 5, 0}}, {{4, 4, 0}, {7, 4, 0}}, {{1, 6, 0}, {7, 3, 0}}}) {
+        Mesh mesh(GPolyhedron{square});
+        ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(mesh.ComputeSurface(), 64, 1e-9);
+        EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-6);
+    }
+}
+
 TEST(ConstrainMesh, BreaklinesFarAboveRoughGroundDontFoldIt) {
     for (unsigned seed = 1; seed <= 3; ++seed) {
         SCOPED_TRACE(seed);

@@ -16,7 +16,6 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/foundation/Exceptions.h"
@@ -71,17 +70,11 @@ bool Touches(const PolylineTree& line, const Corners& triangle) {
 
 // Where a corner of a triangle lies on the edge across from it, a line through that place would get a second vertex
 // there, and go astray. So the lines find such triangles flipped, or gone from the border: the surface stays the same.
-//
-// Lines whose points are vertices already need no others. And where they were put between thousands of slivers, flips
-// would fold the needles beside them.
 void RemoveCapsUnder(const std::vector<Multiline>& lines, const GVector3& direction, GPolyhedron& mesh) {
     using namespace Details;
     std::vector<Triangle*> flat;
     std::ranges::copy_if(mesh.Triangles, std::back_inserter(flat), [](const Triangle* t) { return IsFlat(*t); });
     if (flat.empty()) return;
-    std::vector<GPointDouble> linePoints;
-    for (const Multiline& line : lines) linePoints.insert(linePoints.end(), line.begin(), line.end());
-    if (AreVertices(linePoints, mesh)) return;
 
     const GVector3 view = direction.Normalized();
     const auto seen = [&view](const GPointDouble& p) { return p - view * Dot(GVector3(p), view); };

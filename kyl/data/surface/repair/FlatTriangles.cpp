@@ -63,8 +63,13 @@ bool FlipBase(GPolyhedron& mesh, Triangle& cap, int base) {
     if (back < 0 || !TakesPart(behind)) return false;
     const MeshVertex *const tip = cap.Vertex[PreviousCorner(base)], *const far = behind.Vertex[PreviousCorner(back)];
     const GPointDouble &a = cap.Corner(base), &b = cap.Corner(NextCorner(base));
-    const bool getsArea = RelativeHeight(a, far->Position, tip->Position) > FlatHeight &&
-                          RelativeHeight(b, tip->Position, far->Position) > FlatHeight;
+    const GVector3 facing = Cross(a - b, far->Position - b);
+    const auto getsTriangle = [&facing](const GPointDouble& p, const GPointDouble& q, const GPointDouble& r) {
+        return RelativeHeight(p, q, r) > FlatHeight && Dot(Cross(q - p, r - p), facing) > 0.0;
+    };
+    // Behind the cap may lie a needle that is hardly higher, and reaches past the base: it would fold.
+    const bool getsArea =
+        getsTriangle(a, far->Position, tip->Position) && getsTriangle(b, tip->Position, far->Position);
     if (!(getsArea || BaseOfCap(behind) == back) || AreJoined(cap, tip, far)) return false;
 
     PassMarkOn(cap, base);

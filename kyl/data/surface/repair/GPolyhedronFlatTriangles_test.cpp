@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
@@ -44,6 +45,15 @@ TEST(FlatTriangleRepair, Cases) {
         EXPECT_NEAR(mesh.GetSurface(), area, 1e-3);
         for (const Triangle* const t : mesh.Triangles) EXPECT_TRUE(borderOnly || t->GetArea() > 1e-5);
     }
+}
+
+// The needle behind the cap is hardly higher, and reaches past it.
+TEST(RemoveCaps, ACapStaysWhereItsFlipWouldFoldANeedle) {
+    GPolyhedron mesh =
+        Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {9.5, 9e-6, 0}, {12, -1.6e-5, 0}}, {{0, 1, 2}, {1, 0, 3}});
+    std::vector<Triangle*> cap{mesh.Triangles[0]};
+    Details::RemoveCaps(mesh, cap, /*deleteOnFreeEdges=*/false);
+    for (const Triangle* const t : mesh.Triangles) EXPECT_GT(t->GetNormal(0).z, 0.0);
 }
 
 TEST(FlatTriangleRepair, NeitherOpensNorFoldsTheMeshHoweverMuchCollapses) {
