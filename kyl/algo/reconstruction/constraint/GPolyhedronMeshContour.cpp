@@ -18,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
+#include "kyl/data/surface/repair/OverlappingTriangles_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
@@ -122,8 +123,12 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
         if (hasOctree || Algo::MeshToolbox::Details::HasVertexToCorrect(mesh, lines))
             Algo::MeshToolbox::CorrectVeryNear::Compute({lines, 0.0}, corrected);
         ThrowIfStopped(progress);
-        // Triangles that are seen along a direction are found by a walk. Nobody would need the octree that follows.
-        if (isSeen && (divides || !hasOctree)) mesh.Convert().OptimStruct(Operation::Delete, WaitMode::Wait);
+        // A walk finds the triangles of a single layer, and nobody would need the octree that follows. Of several
+        // layers only the octree knows the one nearest to a point.
+        if (isSeen && (divides || !hasOctree)) {
+            const bool isOneLayer = Details::IsOneLayer(mesh.Convert(), direction);
+            mesh.Convert().OptimStruct(isOneLayer ? Operation::Delete : Operation::Create, WaitMode::Wait);
+        }
     }
     const Math::Utility::ScopeChangeAbsoluteAccuracy accuracy(AccuracyFor(cloud));
 

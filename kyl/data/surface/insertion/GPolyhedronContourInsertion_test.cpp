@@ -352,6 +352,23 @@ TEST(MeshContour, AMeshIsDividedAndKeepsItsLargestZone) {
     }
 }
 
+TEST(MeshContour, OfSeveralLayersTheNearestIsDivided) {
+    const Multiline onTop = Polylines::Rectangle(3, 2, {4.3, 5.1, 10}),
+                    below = Polylines::Rectangle(3, 2, {4.3, 5.1, 0});
+    const GPolyhedron box = Shapes::GriddedCube(10, 10),
+                      storeys =
+                          Shapes::Together(Shapes::Sheet(10, 10), Shapes::Moved(Shapes::Sheet(10, 10), {0, 0, 10}));
+    for (const auto& [shape, area] : {std::pair(&box, 600.0), {&storeys, 200.0}}) {
+        for (const Multiline& line : {onTop, below}) {
+            const std::vector<Mesh> zones = Divide(Mesh(GPolyhedron(*shape)), {line}, Up);
+            double sum = 0.0;
+            for (const Mesh& zone : zones) sum += zone.ComputeSurface();
+            EXPECT_NEAR(sum, area, 1e-9);
+            EXPECT_NEAR(zones.back().ComputeSurface(), 6, 1e-9);
+        }
+    }
+}
+
 TEST(MeshContour, AMeshIsDividedRightWhereACornerLiesOnAnEdge) {
     const GPolyhedron square = Shapes::FromArrays({{-10, -10, 0}, {-10, 10, 0}, {10, -10, 0}, {10, 10, 0}, {3, 3, 0}},
                                                   {{0, 2, 3}, {0, 3, 4}, {3, 1, 4}, {1, 0, 4}});

@@ -270,4 +270,14 @@ std::optional<TriangleList> FindOverlapping(const MeshCore& mesh, const Triangle
     return overlapping ? overlapping : surface.FindOverlapping(*facing);
 }
 
+bool IsOneLayer(const MeshCore& mesh, const GVector3& direction) {
+    TriangleList all(mesh.Triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    const std::optional<GVector3> facing = FindFacing(mesh, all);
+    if (!facing) return false;
+    const GVector3 view = direction.Normalized();
+    const auto overlapping = SeenSurface(mesh, all).FindOverlapping(Dot(view, *facing) < 0.0 ? -view : view);
+    return overlapping && overlapping->empty();
+}
+
 }  // namespace kyl::Data::Surface::Details

@@ -20,5 +20,8 @@ namespace Details {
 std::optional<std::vector<std::uint32_t>> FindOverlapping(const MeshCore& mesh,
                                                           const std::vector<std::uint32_t>& triangles);
 
+// Whether each line along the direction surely meets the mesh once at most. Steep triangles leave it in doubt.
+bool IsOneLayer(const MeshCore& mesh, const GVector3& direction);
+
 }  // namespace Details
 }  // namespace kyl::Data::Surface
