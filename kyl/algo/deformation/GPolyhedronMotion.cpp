@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/data/primitive/LargeFan_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
@@ -56,9 +57,12 @@ public:
     bool Run(const std::vector<std::uint32_t>& candidates, General::ThermProgress& progress) {
         std::vector<std::uint32_t> refused;
         for (const std::uint32_t i : candidates) {
-            const Outcome outcome = Remove(i, Carefully);
+            // One with thousands of triangles hands them over to the next vertex, which then takes as long. So it comes
+            // last: once the vertices around it are gone, it has fewer.
+            const bool canWait = UsedVertex(i) && Primitive::HasLargeFan(*UsedVertex(i)->TriUsing, UsedVertex(i));
+            const Outcome outcome = canWait ? Outcome::Kept : Remove(i, Carefully);
             if (outcome == Outcome::Failed) return false;
-            if (outcome != Outcome::Gone) refused.push_back(i);
+            if (outcome != Outcome::Gone) refused.insert(canWait ? refused.begin() : refused.end(), i);
             progress.Progress(1, ProgressMode::Increment);
         }
         for (; !refused.empty(); refused.pop_back()) {

@@ -4,6 +4,7 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
+#include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -25,12 +26,6 @@ int SharedEdge(const Triangle& t1, const Triangle& t2) {
     for (int k = 0; k < 3; ++k)
         if (t1.Neighbor[k] == &t2 && EdgeBack(t1, k) >= 0 && t2.Vertex[EdgeBack(t1, k)] != t1.Vertex[k]) return k;
     return -1;
-}
-
-bool MayBeJoined(const Triangle& t, const MeshVertex* corner, const MeshVertex* other) {
-    bool isJoined = false;
-    const auto state = WalkFan(&t, corner, [&](const Triangle& each, int) { return isJoined = Holds(&each, other); });
-    return isJoined || state == FanCursor::State::Broken;
 }
 
 // Each flip of a chain may turn a triangle a little. So it is held to where it faced at first, as in collapses.
@@ -87,7 +82,9 @@ bool IsFlipAcceptable(Triangle& t1, Triangle& t2, const Matrix3x3* frame, const 
     const double before = TriangleAspectRatio(t1, frame) + TriangleAspectRatio(t2, frame);
     const double after = TriangleAspectRatio(t1.Corner(e1), s->Position, r->Position, frame) +
                          TriangleAspectRatio(t2.Corner(e2), r->Position, s->Position, frame);
-    if (!(after < before) || !IsSound(t1) || !IsSound(t2) || MayBeJoined(t1, r, s)) return false;
+    if (!(after < before) || !IsSound(t1) || !IsSound(t2) ||
+        FindCommonEdge(t1, r, t2, s) != Data::Primitive::Joined::No)
+        return false;
     if (Data::Surface::IsSeam(t1, e1)) return false;
     const SimulatedSurface flipped = SimulateFlip(t1, t2);
     return KeepsOrientation(t1, t2, flipped, frame) && (!criterion || criterion(t1, t2, flipped, param));

@@ -7,12 +7,15 @@
 #include <tuple>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
+#include "kyl/data/primitive/LargeFan_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/Matrix3x3.h"
 
 namespace kyl::Data::Surface {
 
 using namespace Algo::Deformation::GPolyEdgeCollapse;
+using Primitive::HasLargeFan;
+using Primitive::LargeFan;
 using Primitive::NextCorner;
 using Primitive::PreviousCorner;
 
@@ -60,16 +63,39 @@ public:
 private:
     const Matrix3x3* Frame() const { return m_Frame ? &*m_Frame : nullptr; }
 
-    // The criteria go by them, and callers needn't keep them.
+    // The criteria go by them, and callers needn't keep them. Those of the vertices around only count at a border.
     void RefreshFreeEdgeAttributes() const {
         for (const Triangle* const t : m_Fan) {
             const int corner = t->FindVertexIndex(m_Vertex);
             assert(corner >= 0);
-            const auto refresh = [t](int k) { t->Vertex[k]->SetAttribFreeEdge(t->IsOnFreeBorder(unsigned(k)) != 0); };
+            const auto refresh = [&](int k) {
+                MeshVertex* const v = t->Vertex[k];
+                if (v == m_Vertex || m_Vertex->GetAttribFreeEdge() || !HasLargeFan(*t, v))
+                    v->SetAttribFreeEdge(t->IsOnFreeBorder(unsigned(k)) != 0);
+            };
             if (t == m_Fan.front()) refresh(corner);
             refresh(NextCorner(corner));
             if (!t->Neighbor[PreviousCorner(corner)]) refresh(PreviousCorner(corner));
         }
+    }
+
+    // For its price. Of thousands of triangles, some show as well as all what shape they have: spread over the fan of
+    // the vertex, and at the edge in that of a target, which doesn't change there.
+    bool GatherForPrice(const Candidate& c, int costMode) {
+        const bool isLarge = m_Fan.size() > LargeFan;
+        if (costMode != MeanShape || m_Options & Option::MoveKeptVertex ||
+            (!isLarge && !HasLargeFan(*c.Holder, c.Target)))
+            return GatherAround(c);
+        constexpr std::size_t Some = 64;
+        m_Around.clear();
+        const std::size_t step = isLarge ? m_Fan.size() / Some : 1;
+        for (std::size_t i = 0; i < m_Fan.size(); i += step) m_Around.push_back(m_Fan[i]);
+        Triangle* const across = c.Holder->Neighbor[c.Holder->GetEdge(m_Vertex, c.Target)];
+        WalkFan(across ? across : c.Holder, c.Target, [this, most = m_Around.size() + Some](Triangle& t, int) {
+            m_Around.push_back(&t);
+            return m_Around.size() == most;
+        });
+        return true;
     }
 
     bool GatherAround(const Candidate& c) {
@@ -86,7 +112,7 @@ private:
             if (!t->Neighbor[before]) m_Candidates.push_back({t, t->Vertex[before], false});
         }
         for (Candidate& c : m_Candidates) {
-            if (!GatherAround(c)) return false;
+            if (!GatherForPrice(c, costMode)) return false;
             c.Cost = EdgeCollapseEstimation(m_Vertex, c.Target, m_Around, m_Options & Option::MoveKeptVertex, costMode,
                                             0, Frame());
         }
@@ -99,13 +125,15 @@ private:
     Outcome CollapseFirstFit(bool allowReversedNormals) {
         const bool moves = m_Options & Option::MoveKeptVertex;
         for (const Candidate& c : m_Candidates) {
-            if (!GatherAround(c)) return BrokenLinks;
+            if (moves && !GatherAround(c)) return BrokenLinks;
             const GPointDouble position =
                 moves ? EdgeCollapseNewPosition(m_Vertex, c.Target, m_Around) : c.Target->Position;
-            if (CheckCriteriaDeviation(m_Vertex, c.Target, position, *c.Holder, moves ? m_Around : m_Fan,
-                                       m_Options & Option::AvoidFlatTriangles, allowReversedNormals, {}, {}, {}, {}, {},
-                                       Frame(), m_MaxCosine) &&
-                (moves || CheckTopologicalErrorCriterion(m_Vertex, c.Target, m_Around)) &&
+            if (!CheckCriteriaDeviation(m_Vertex, c.Target, position, *c.Holder, moves ? m_Around : m_Fan,
+                                        m_Options & Option::AvoidFlatTriangles, allowReversedNormals, {}, {}, {}, {},
+                                        {}, Frame(), m_MaxCosine))
+                continue;
+            if (!moves && !GatherAround(c)) return BrokenLinks;
+            if ((moves || CheckTopologicalErrorCriterion(m_Vertex, c.Target, m_Around)) &&
                 EdgeCollapse(m_Vertex, c.Target, position, *c.Holder, m_Around, false))
                 return Removed;
         }
