@@ -100,6 +100,19 @@ private:
         return found - m_Indices.begin();
     }
 
+    // The point on an edge of a triangle, if the one across has been cut there before. In a field of distances it takes
+    // long to find.
+    const Crossing* FindKnown(const Triangle& t, int edge) const {
+        const Triangle* const across = t.Neighbor[edge];
+        if (!across || across->TableIndex >= t.TableIndex) return nullptr;
+        const auto place = PlaceOf(across);
+        if (!place || m_Segments[*place].In != across) return nullptr;
+        const Crossing here{{}, t.Vertex[edge], t.Vertex[NextCorner(edge)]};
+        for (const Crossing& end : m_Segments[*place].Ends)
+            if (end.Meets(here)) return &end;
+        return nullptr;
+    }
+
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
     Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) const {
         double otherHeight = 0.0;
@@ -130,8 +143,11 @@ private:
             if (atA == 0.0) {
                 if (atB == 0.0) kind = KindOfEdge(t, k, heights[PreviousCorner(k)]);
                 segment.Ends[count++] = {a.Position, &a};
-            } else if (atA * atB < 0.0 && !isJump &&
-                       Gradient2Vrtx(m_Field, m_IsoValue, a, m_IsoValue + atA, b, m_IsoValue + atB, MaxRefinements,
+            } else if (!(atA * atB < 0.0) || isJump) {
+                continue;
+            } else if (const Crossing* const known = FindKnown(t, k)) {
+                segment.Ends[count++] = {known->Point, &a, &b, t.Neighbor[k]};
+            } else if (Gradient2Vrtx(m_Field, m_IsoValue, a, m_IsoValue + atA, b, m_IsoValue + atB, MaxRefinements,
                                      m_Accuracy, m_Period, p)) {
                 segment.Ends[count++] = {p, &a, &b, t.Neighbor[k]};
             }
