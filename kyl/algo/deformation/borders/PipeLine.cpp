@@ -146,12 +146,15 @@ std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble
                                        double reach) {
     if (line.DistanceTo(a) <= reach || line.DistanceTo(b) <= reach) return std::nullopt;
     constexpr double StepsPerReach = 4.0;  // so that no place within reach lies between two steps
-    const int steps = int(std::min(1e4, std::ceil(StepsPerReach * (b - a).Length() / reach)));
+    const double length = (b - a).Length();
+    const int steps = int(std::min(1e4, std::ceil(StepsPerReach * length / reach)));
     GPointDouble nearest;
     double least = reach;
-    for (int i = 1; i < steps; ++i) {
+    for (int i = 1; i < steps;) {
         const GPointDouble p = a + (b - a) * (double(i) / steps);
-        if (const double distance = line.DistanceTo(p); distance < least) least = distance, nearest = p;
+        const double distance = line.DistanceTo(p), excess = 0.999 * (distance - least);
+        if (distance < least) least = distance, nearest = p;
+        i += 1 + int(std::clamp(excess * steps / length - 1.0, 0.0, double(steps)));  // the next ones can't be nearer
     }
     return least < reach ? std::optional(nearest) : std::nullopt;
 }
