@@ -118,7 +118,9 @@ Container::Result<std::vector<Point2D>, LSCM::ExitCode> SolveConformalMap(const 
         Say(Verbosity::Error, "LSCM: the equations have no single solution");
         return {{}, ExitCode::SolverFailed};
     }
-    const Eigen::VectorXcd solution = solver.Solve(rightSide);
+    Eigen::VectorXcd solution = solver.Solve(rightSide);
+    // Needles give equations of very different size. What rounding has left of those is solved once more.
+    solution += solver.Solve(rightSide - matrix.selfadjointView<Eigen::Lower>() * solution);
     if (!solution.allFinite()) {
         Say(Verbosity::Warning, "LSCM: the solution isn't finite");
         return {{}, ExitCode::SolverFailed};

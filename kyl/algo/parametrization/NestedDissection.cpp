@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -18,6 +19,7 @@ namespace kyl::Algo::Parametrization::Details {
 namespace {
 
 constexpr std::size_t SmallPart = 1000;
+constexpr double UsualCut = 1.5;   // in roots of a part's size
 constexpr double WidestCut = 5.0;  // in roots of a part's size. Fans of thousands of triangles can't be cut well
 constexpr int None = -1;
 
@@ -54,6 +56,25 @@ private:
     // Halves the part, and moves the unknowns of one half that have neighbours in the other to the end. Gives their
     // number.
     std::size_t Cut(Part part, std::size_t half) {
+        OrderAlongLongestSide(part, half);
+        if (const std::size_t length = LengthOfCut(part, half);
+            double(length) > UsualCut * std::sqrt(double(part.size()))) {
+            const std::vector<int> former(part.begin(), part.end());
+            OrderFromOneEnd(part);
+            if (LengthOfCut(part, half) > length) {
+                std::ranges::copy(former, part.begin());
+                LengthOfCut(part, half);
+            }
+        }
+        const Part own = m_IsCutFromFirst ? part.first(half) : part.subspan(half);
+        const auto along = std::ranges::partition(own, [this](int v) { return !TouchesOtherHalf(v); });
+        const std::size_t count = along.size();
+        for (const int v : part) m_Mark[std::size_t(v)] = None;
+        if (m_IsCutFromFirst) std::rotate(along.begin(), along.end(), part.end());
+        return count;
+    }
+
+    void OrderAlongLongestSide(Part part, std::size_t half) {
         GBBox box;
         for (const int v : part) box.Update(m_Places[std::size_t(v)]);
         const GVector3 size = box.GetDiagonal();
@@ -61,24 +82,49 @@ private:
         const auto key = [&](int v) { return std::pair(m_Places[std::size_t(v)][axis], v); };
         std::nth_element(part.begin(), part.begin() + std::ptrdiff_t(half), part.end(),
                          [&](int a, int b) { return key(a) < key(b); });
+    }
 
+    // By the number of edges up to there. Where triangles are long and thin, the shortest cut goes along the part.
+    void OrderFromOneEnd(Part part) {
+        constexpr int Waiting = 0, Reached = 1;
+        std::vector<int> reached;
+        reached.reserve(part.size());
+        for (int round = 0; round < 2; ++round) {  // what the first one reaches last is an end
+            for (const int v : part) m_Mark[std::size_t(v)] = Waiting;
+            const auto reach = [&](int v) {
+                if (m_Mark[std::size_t(v)] != Waiting) return;
+                m_Mark[std::size_t(v)] = Reached;
+                reached.push_back(v);
+            };
+            reached.clear();
+            for (const int v : std::views::reverse(part)) {
+                std::size_t next = reached.size();
+                reach(v);
+                for (; next < reached.size(); ++next)
+                    for (Matrix::InnerIterator it(m_Whole, reached[next]); it; ++it) reach(int(it.index()));
+            }
+            std::ranges::copy(reached, part.begin());
+        }
+    }
+
+    // Counts the unknowns of the half that has fewer along the cut.
+    std::size_t LengthOfCut(Part part, std::size_t half) {
         const std::array halves{part.first(half), part.subspan(half)};
         for (const int side : {0, 1})
             for (const int v : halves[std::size_t(side)]) m_Mark[std::size_t(v)] = side;
-        const auto touchesOther = [this](int v) {
-            const int other = 1 - m_Mark[std::size_t(v)];
-            for (Matrix::InnerIterator it(m_Whole, v); it; ++it)
-                if (m_Mark[std::size_t(it.index())] == other) return true;
-            return false;
+        const auto count = [&](Part own) {
+            return std::size_t(std::ranges::count_if(own, [this](int v) { return TouchesOtherHalf(v); }));
         };
-        m_IsCutFromFirst =
-            std::ranges::count_if(halves[0], touchesOther) < std::ranges::count_if(halves[1], touchesOther);
-        const Part own = halves[m_IsCutFromFirst ? 0 : 1];
-        const auto along = std::ranges::partition(own, [&](int v) { return !touchesOther(v); });
-        const std::size_t count = along.size();
-        for (const int v : part) m_Mark[std::size_t(v)] = None;
-        if (m_IsCutFromFirst) std::rotate(along.begin(), along.end(), part.end());
-        return count;
+        const std::size_t inFirst = count(halves[0]), inSecond = count(halves[1]);
+        m_IsCutFromFirst = inFirst < inSecond;
+        return std::min(inFirst, inSecond);
+    }
+
+    bool TouchesOtherHalf(int v) const {
+        const int other = 1 - m_Mark[std::size_t(v)];
+        for (Matrix::InnerIterator it(m_Whole, v); it; ++it)
+            if (m_Mark[std::size_t(it.index())] == other) return true;
+        return false;
     }
 
     void OrderByDegree(Part part) {

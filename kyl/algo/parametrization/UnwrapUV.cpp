@@ -44,7 +44,7 @@ bool UnwrapUV(Mesh& mesh, std::vector<Mesh>& charts, Thermometer* thermometer) {
 bool UnwrapUV(const Collection::Span<Mesh>& meshes, std::vector<Mesh>& charts, Thermometer* thermometer) {
     if (meshes.empty()) return false;
     Say(Verbosity::Progress, "UnwrapUV: processing {} meshes.", meshes.size());
-    Thermometer share(0.3f, thermometer);  // the rest is left to the caller, who goes on to pack and paint
+    Thermometer share(0.3f, thermometer);
     double triangleCount = 0.0;
     for (const Mesh& mesh : meshes) triangleCount += mesh.GetTriangleCount();
     General::ThermProgress flattened(&share, triangleCount);

@@ -10,7 +10,8 @@
 // packed, have no common scale, and one may overlap itself. The result doesn't depend on the number of threads.
 //
 // The charts are appended, and the meshes are only read. False, and nothing is appended, when there is no mesh or one
-// can't be unwrapped; one without area just gives no chart. The thermometer may be null. A stop throws.
+// can't be unwrapped; one without area just gives no chart. The thermometer may be null, and ends at 0.3: the
+// rest is left to the caller, who goes on to pack and paint. A stop throws.
 #pragma once
 
 #include <utility>

@@ -110,6 +110,18 @@ TEST(LSCM, KeepsTheProportionsOfFineMeshes) {
     }
 }
 
+// Rounding errors once made strips of needles wider.
+TEST(LSCM, KeepsTheAreaOfNeedles) {
+    constexpr double Length = 100.0, Width = 0.002;
+    Mesh strip =
+        Shapes::Patch(100, 100, [](double u, double v) { return GPointDouble(Length * u * u * u, Width * v, 0); });
+    ASSERT_EQ(LSCM::Compute({strip}), LSCM::ExitCode::Success);
+    double area = 0.0;
+    for (const Triangle* t : strip.GetTriangles())
+        area += Cross(UVOf(*t, 1) - UVOf(*t, 0), UVOf(*t, 2) - UVOf(*t, 0)) / 2;
+    EXPECT_NEAR(area / (2 * Width / Length), 1.0, 0.01);  // it lies along the diagonal of the unit square
+}
+
 TEST(LSCM, PinsTheFirstOfTheFarthestPairs) {
     Mesh square = Shapes::FromArrays({{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {0, 3, 0}}, {{0, 1, 2}, {0, 2, 3}});
     ASSERT_EQ(LSCM::Compute({square}), LSCM::ExitCode::Success);
