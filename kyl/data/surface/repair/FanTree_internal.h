@@ -22,10 +22,15 @@ public:
     // Calls visit(triangle) for those that may run through t, and perhaps for t itself, until it returns false.
     template <class Visit>
     void ForEachThrough(std::uint32_t t, const Visit& visit) const {
+        ForEach(SliverTree::Wanted::Through, t, visit);
+    }
+    // Near: also those that may lie on t, but not all that only have a corner in common with it.
+    template <class Visit>
+    void ForEach(SliverTree::Wanted wanted, std::uint32_t t, const Visit& visit) const {
         const SliverTree::Corners corners = CornersOf(t);
         bool isOn = true;
         const auto visitOne = [&](std::uint32_t other) { return isOn = isOn && visit(other); };
-        m_Others.ForEach(SliverTree::Wanted::Through, corners, visitOne);
+        m_Others.ForEach(wanted, corners, visitOne);
         GBBox box;
         for (const GPointDouble& p : corners) box.Update(p);
         m_FanBoxes.ForEachMeeting(box, [&](std::uint32_t i) {
@@ -33,7 +38,7 @@ public:
             if (IsAround(fan.Center, t))
                 fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visitOne);
             else if (isOn)
-                fan.Triangles.ForEach(SliverTree::Wanted::Through, corners, visitOne);
+                fan.Triangles.ForEach(wanted, corners, visitOne);
         });
     }
 

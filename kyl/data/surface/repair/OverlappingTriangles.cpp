@@ -11,6 +11,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/AccuracyWithin.h"
@@ -194,7 +195,13 @@ public:
         const Border border(FindBorder(view));
         if (border.CrossesItself() || border.HasLayerOutside(m_Mesh.Vertices.size())) return {};
         if (turned.empty()) return turned;
+        return turned.size() < Many ? FindOverlapped(view, turned) : FindOverlappedByMany(view, turned);
+    }
 
+private:
+    static constexpr std::size_t Many = 256;  // to compare fewer with all triangles takes no time
+
+    TriangleList FindOverlapped(const View& view, const TriangleList& turned) const {
         const auto imageOf = [&](std::uint32_t i) { return Image(view, *m_Mesh.Triangles[i]); };
         const BoxTree tree(turned, [&](std::uint32_t i) { return imageOf(i).Box(); });
         return FindWhere([&](const Triangle& t) {
@@ -204,7 +211,28 @@ public:
         });
     }
 
-private:
+    // They may be slivers around one vertex, whose boxes all meet.
+    TriangleList FindOverlappedByMany(const View& view, const TriangleList& turned) const {
+        MeshShape seen(m_Mesh);
+        for (GPointDouble& p : seen.Places) {
+            const Point2D image = view(p);
+            p = GPointDouble(image.x, image.y, 0.0);
+        }
+        std::vector<char> isTurned(m_Mesh.Triangles.size());
+        for (const std::uint32_t i : turned) isTurned[i] = true;
+        const FanTree tree(seen, turned);
+        return FindWhere([&](const Triangle& t) {
+            bool isFound = isTurned[t.TableIndex];
+            if (isFound) return true;
+            const Image image(view, t);
+            tree.ForEach(SliverTree::Wanted::Near, t.TableIndex, [&](std::uint32_t i) {
+                isFound = Image(view, *m_Mesh.Triangles[i]).Overlaps(image);
+                return !isFound;
+            });
+            return isFound;
+        });
+    }
+
     template <class Test>
     TriangleList FindWhere(const Test& test) const {
         std::vector<char> isFound(m_Triangles.size());
