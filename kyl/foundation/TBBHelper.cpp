@@ -72,15 +72,15 @@ void InParts(const Chunk& chunk, const General::Thermometer* gauge, General::The
         work(chunk);
         return;
     }
-    std::size_t length = chunk.grainsize();
-    for (std::size_t first = chunk.begin(); first < chunk.end();) {
-        const std::size_t last = first + std::min(length, chunk.end() - first);
+    std::size_t first = chunk.begin();
+    for (std::size_t length = chunk.grainsize(); length < chunk.end() - first;) {
         const Clock::time_point start = Clock::now();
-        if (!work(Chunk(first, last))) return;
-        progress.Progress(double(last - first), ProgressMode::Increment);
+        if (!work(Chunk(first, first + length))) return;
+        progress.Progress(double(length), ProgressMode::Increment);
+        first += length;
         if (Clock::now() - start < Moment) length *= 2;
-        first = last;
     }
+    if (work(Chunk(first, chunk.end()))) progress.Progress(double(chunk.end() - first), ProgressMode::Increment);
 }
 
 // The value of one part of a reduction. It comes into being with the first chunk, outside the scheduler's own steps,
