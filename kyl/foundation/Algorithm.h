@@ -22,6 +22,7 @@
 // While nothing traces, KYL_TRACE costs some nanoseconds and doesn't evaluate its arguments.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <initializer_list>
 #include <memory>
@@ -44,12 +45,20 @@ namespace kyl {
 
 using Container::Result;
 
+namespace Details {
+std::uint64_t CountMemoryFailures() noexcept;  // see kyl/platform/MemoryFailures_internal.h
+}
+
 // What work(args...) returns; after an exception, which is reported, the exit code given and an empty output.
-// Work returns a Result, or the exit code alone.
+// Work returns a Result, or the exit code alone. Its result doesn't count either when memory ran out in one of its
+// steps, even if that step ended with a code and the work went on.
 template <class ExitCode, class Work, class... Args>
 std::invoke_result_t<Work, Args...> RunAlgorithm(ExitCode afterException, Work&& work, Args&&... args) {
     try {
-        return std::invoke(std::forward<Work>(work), std::forward<Args>(args)...);
+        const std::uint64_t failures = Details::CountMemoryFailures();
+        std::invoke_result_t<Work, Args...> result = std::invoke(std::forward<Work>(work), std::forward<Args>(args)...);
+        if (Details::CountMemoryFailures() != failures) throw Exception::E_NotEnoughMemory();
+        return result;
     } catch (...) {
         HandleException();
     }

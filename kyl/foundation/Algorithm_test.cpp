@@ -2,15 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <new>
+#include <thread>
+
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/Tracker.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DebugTools.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo {
 namespace {
@@ -87,6 +94,39 @@ TEST(Algorithm, TurnsExceptionsIntoItsExitCode) {
     int edited = 0;
     EXPECT_EQ(RunAlgorithm(Halve::ExitCode::UnexpectedError, codeAlone, edited), Halve::ExitCode::UnexpectedError);
     EXPECT_EQ(edited, 1);
+}
+
+// Many callers take a step that failed for one that found nothing.
+TEST(Algorithm, FailsWhenMemoryRanOutInAStep) {
+    using enum Halve::ExitCode;
+    const Testing::HandledExceptions handled;
+    const auto fail = [](const auto& exception) {
+        RunAlgorithm(UnexpectedError, [&]() -> Halve::ExitCode { throw exception; });
+    };
+    const auto run = [](const auto& step) {
+        return RunAlgorithm(UnexpectedError, [&] {
+            step();
+            return Success;
+        });
+    };
+    EXPECT_EQ(run([&] { fail(std::bad_alloc()); }), UnexpectedError);
+    EXPECT_EQ(run([&] { fail(Exception::TopologyError()); }), Success);
+    EXPECT_EQ(run([&] {
+                  const ReplaceableStep replaceable;
+                  fail(std::bad_alloc());
+              }),
+              Success);
+
+    // On another thread than the caller's: both calls wait for each other.
+    const auto inLoop = [&] {
+        std::atomic<int> arrived = 0;
+        const auto step = [&, caller = std::this_thread::get_id()](int) {
+            for (++arrived; arrived < 2;) std::this_thread::yield();
+            if (std::this_thread::get_id() != caller) fail(Exception::E_NotEnoughMemory());
+        };
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, 2, 1), step);
+    };
+    EXPECT_EQ(Testing::OnThreads(2, [&] { return run(inLoop); }), UnexpectedError);
 }
 
 TEST(Algorithm, StagesShareTheProgress) {

@@ -18,6 +18,7 @@
 #include <thread>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Thread.h"
 
@@ -44,9 +45,10 @@ void LetOthersCome() {}
 // Runs body on the chunks of [0, count).
 template <class Body>
 void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group_context& context) {
+    FailuresInLoop failures;
     const auto run = [&](const Chunk& chunk) {
         LetOthersCome();
-        body(chunk);
+        failures.Run([&] { body(chunk); });
     };
     const Chunk all = Whole(count, grain);
     if (all.is_divisible()) ReserveWorkers();
@@ -87,9 +89,11 @@ void InParts(const Chunk& chunk, const General::Thermometer* gauge, General::The
 // which must not throw. A join is one of these steps: its exception travels on in place of the value.
 class PartialValue {
 public:
-    PartialValue(const Reduction& reduction, const General::Thermometer* gauge, General::ThermProgress& progress)
-        : m_Reduction(reduction), m_Gauge(gauge), m_Progress(progress) {}
-    PartialValue(PartialValue& other, tbb::split) : PartialValue(other.m_Reduction, other.m_Gauge, other.m_Progress) {}
+    PartialValue(const Reduction& reduction, const General::Thermometer* gauge, General::ThermProgress& progress,
+                 FailuresInLoop& failures)
+        : m_Reduction(reduction), m_Gauge(gauge), m_Progress(progress), m_Failures(failures) {}
+    PartialValue(PartialValue& other, tbb::split)
+        : PartialValue(other.m_Reduction, other.m_Gauge, other.m_Progress, other.m_Failures) {}
     PartialValue(const PartialValue&) = delete;
     ~PartialValue() {
         if (m_Value) m_Reduction.Delete(m_Value);
@@ -100,7 +104,7 @@ public:
         ThrowIfFailed();
         InParts(chunk, m_Gauge, m_Progress, [&](const Chunk& part) {
             if (!m_Value) m_Value = m_Reduction.CopyIdentity();
-            m_Reduction.Fold(m_Value, part.begin(), part.end());
+            m_Failures.Run([&] { m_Reduction.Fold(m_Value, part.begin(), part.end()); });
             return true;
         });
     }
@@ -109,7 +113,7 @@ public:
         if (m_Failure || !right.m_Value) return;
         if (!m_Value) return std::swap(m_Value, right.m_Value);
         try {
-            m_Reduction.Merge(m_Value, right.m_Value);
+            m_Failures.Run([&] { m_Reduction.Merge(m_Value, right.m_Value); });
         } catch (...) {
             m_Failure = std::current_exception();
         }
@@ -127,6 +131,7 @@ private:
     const Reduction& m_Reduction;
     const General::Thermometer* const m_Gauge;
     General::ThermProgress& m_Progress;
+    FailuresInLoop& m_Failures;
     void* m_Value = nullptr;
     std::exception_ptr m_Failure;
 };
@@ -166,7 +171,8 @@ void* Reduce(std::size_t count, std::size_t grain, const Reduction& reduction, S
              General::Thermometer* thermometer) {
     General::ThermProgress progress(thermometer, double(count));
     tbb::task_group_context context;
-    PartialValue value(reduction, thermometer, progress);
+    FailuresInLoop failures;
+    PartialValue value(reduction, thermometer, progress, failures);
     const Chunk all = Whole(count, grain);
     if (all.is_divisible()) ReserveWorkers();
     if (!all.is_divisible()) {

@@ -8,6 +8,7 @@
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Thread.h"
 
 namespace kyl::Multithread::ThreadAlgo::Core {
@@ -107,9 +108,10 @@ void ForEachBatch(std::size_t count, std::size_t batch, std::uint32_t slots, con
 
 void RunTasks(std::size_t count, const std::function<void(const MoreCalls&)>& task) {
     TBBHelper::ReserveWorkers();
+    FailuresInLoop failures;
     tbb::task_group group;
     const MoreCalls callMore = [&](std::size_t calls) {
-        for (; calls > 0; --calls) group.run([&] { task(callMore); });
+        for (; calls > 0; --calls) group.run([&] { failures.Run([&] { task(callMore); }); });
     };
     group.run_and_wait([&] { callMore(count); });
     TBBHelper::Core::ThrowIfCancelled();

@@ -13,6 +13,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/FailureCause.h"
 #include "kyl/platform/Log.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl {
 namespace {
@@ -39,6 +40,13 @@ std::string TypeInFlight() {
 struct Caught {
     std::uint64_t count = 0;
     FailureCause last = FailureCause::None;
+    std::uint64_t memoryFailures = 0;
+
+    void Add(FailureCause cause) {
+        ++count;
+        last = cause;
+        memoryFailures += cause == FailureCause::NotEnoughMemory;
+    }
 };
 thread_local Caught t_Caught;
 
@@ -64,6 +72,10 @@ FailureCause CauseOf(const std::exception_ptr& exception) {
 
 }  // namespace
 
+std::uint64_t Details::CountMemoryFailures() noexcept { return t_Caught.memoryFailures; }
+void Details::NoteMemoryFailure() noexcept { t_Caught.Add(FailureCause::NotEnoughMemory); }
+void Details::ForgetMemoryFailuresSince(std::uint64_t count) noexcept { t_Caught.memoryFailures = count; }
+
 FailureWatch::FailureWatch() : m_CountBefore(t_Caught.count) {}
 
 FailureCause FailureWatch::GetCause() const {
@@ -79,7 +91,7 @@ void SetExceptionObserver(std::function<void(std::exception_ptr)> observer) {
 void HandleException() noexcept {
     const std::exception_ptr exception = std::current_exception();
     if (!exception) return;
-    t_Caught = {t_Caught.count + 1, CauseOf(exception)};
+    t_Caught.Add(CauseOf(exception));
     try {
         std::function<void(std::exception_ptr)> observer;
         {

@@ -251,11 +251,7 @@ Result<BoundaryCloudFeatureFilter::Output, ExitCode> Run(const Input& iParam) {
 }  // namespace
 
 Result<BoundaryCloudFeatureFilter::Output, ExitCode> BoundaryCloudFeatureFilter::Compute(const Input& iParam) {
-    try {
-        return Run(iParam);
-    } catch (...) {
-        return {{}, ExitCode::ExceptionOccurred};
-    }
+    return RunAlgorithm(ExitCode::ExceptionOccurred, Run, iParam);
 }
 
 }  // namespace kyl::Algo::Experimental::Filter

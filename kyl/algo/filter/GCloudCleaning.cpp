@@ -24,6 +24,7 @@
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud {
@@ -85,6 +86,7 @@ int GCloud::CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejecte
             SplitWhole(*this, angle >= 90.0, selected, rejected);
             return 0;
         }
+        const StepsInMemory steps;
         GCloud measured(*this);
         General::Thermometer estimating(0.5, progress), judging(0.5, progress);
         EstimateNormals(measured, &estimating);
@@ -100,6 +102,7 @@ int GCloud::CleanWithLocalNormal(double angle, GCloud* selected, GCloud* rejecte
             }
         };
         TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, marks.size(), Grain), judge, &judging);
+        steps.ThrowIfOneFailed();  // a normal that is missing rejects its point
         Split(measured, marks, selected, rejected);
         return 0;
     } catch (...) {
@@ -154,6 +157,7 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
         } else if (!useNormals && !hasDirections) {
             result = CleanResult::NoScanningDirections;
         } else {
+            const StepsInMemory steps;
             const double minCosine = CosineOf(std::max(angle, 0.0));
             const double reach = maxDistance > 0.0 ? 1.5 * maxDistance : 1e19;
             // A thin sheet has a side that faces the scanner behind the nearest one. A feature has no other side.
@@ -173,7 +177,9 @@ int GCloud::CleanWithObjectOrientation(GComp& object, GCloud* selected, GCloud* 
             if (compared && IsClone(*this, *compared, true) && compared->GetNumber() == GetNumber()) {
                 if (useNormals) compared->ComputePointNormals(0.0, NormalsFlag::KeepKnown, &estimating);
                 const OrientationLimits limits{minCosine, maxDistance, useNormals, !hasDirections};
-                Split(*this, MarkAlignedPoints(*compared, limits, &judging), selected, rejected);
+                const Marks marks = MarkAlignedPoints(*compared, limits, &judging);
+                steps.ThrowIfOneFailed();
+                Split(*this, marks, selected, rejected);
             } else {
                 result = 1;
             }
@@ -212,6 +218,7 @@ int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned 
     const auto last = std::min(end == 0 ? GetNumber() : std::size_t(end), GetNumber());
     if (last <= first) return ScanFilterResult::EmptyRange;
     try {
+        const StepsInMemory steps;
         VoxBaseMulti& octree = *GetOctree(true);
         // The threads may only read normals, so all must be known before.
         if (last - first > GetNumber() / 8) {
@@ -255,6 +262,7 @@ int GCloud::FilterWithScanDir(double angle, int flags, unsigned first, unsigned 
             }
         };
         TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, marks.size(), Grain), judge, progress);
+        steps.ThrowIfOneFailed();
 
         if (scores) {
             const CloudRange written(*this, first, last, Component::WriteExtraData<CloudScoreExtraData>());

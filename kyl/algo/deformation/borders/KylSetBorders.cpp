@@ -23,6 +23,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/MSD.h"
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -168,6 +169,7 @@ void KylSetBordersInternal::RunToStep(int target, Thermometer* progress) {
     if (m_Step + 1 < target) RunStepsBefore(target, progress);
     if (m_Step < target) {
         assert(m_Step + 1 == target);
+        const StepsInMemory steps;
         Thermometer own(1.0, ThermoShare::OfRest, progress);
         switch (target) {
             case Step::Borders:
@@ -191,6 +193,7 @@ void KylSetBordersInternal::RunToStep(int target, Thermometer* progress) {
             default:
                 break;
         }
+        steps.ThrowIfOneFailed();
     }
     m_Step = target;
 }
@@ -207,6 +210,7 @@ void KylSetBordersInternal::ClearBorderResults() {
 int KylSetBordersInternal::ComputeBorders(Thermometer* progress, BorderLines* borderLines, BorderLines* pieceLines,
                                           BorderLines* cleaningLines) {
     RunStepsBefore(Step::Borders, progress);
+    const StepsInMemory steps;
     Thermometer own(1.0, ThermoShare::OfRest, progress);
     SmoothBorderLine();
     ClearBorderResults();
@@ -230,6 +234,7 @@ int KylSetBordersInternal::ComputeBorders(Thermometer* progress, BorderLines* bo
         m_Status |= border->m_Status;
         if (border->m_Status != 0) ++m_NbFailedBorders;
     }
+    steps.ThrowIfOneFailed();
     m_Step = Step::Borders;
     return int(m_NbFailedBorders);
 }

@@ -19,7 +19,6 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/platform/FailureCause.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -260,14 +259,12 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
         if (const ExitCode code = groups.Add(constraint, place); code != ExitCode::Success) return {{}, code};
 
     Mesh before = mesh.Clone();
-    const FailureWatch watch;
     ConstrainMesh::Input input = iParam;
     for (const bool isLastTry : {false, true}) {
         Groups work = groups;
         std::optional<Lines> projected = ApplyGroups(mesh, work, place, input);
         const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
         const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before, input.ProgressBar);
-        if (watch.GetCause() == FailureCause::NotEnoughMemory) throw Exception::E_NotEnoughMemory();  // in some step
         if (isSound && !crosses) {
             if (projected->empty()) Restore(mesh, before);
             return {{std::move(*projected)}, ExitCode::Success};
