@@ -26,7 +26,9 @@ inline constexpr int NoType = -1;
 
 // A new datum; null for a type that isn't known, or not for meshes.
 inline std::unique_ptr<MeshExtraDataBase> MakeDatum(int typeId) {
-    std::unique_ptr<General::IFactoryProduct> product(General::IFactory::GetInstance().Create(typeId));
+    const General::IFactory& factory = General::IFactory::GetInstance();
+    std::unique_ptr<General::IFactoryProduct> product(factory.Create(typeId));
+    if (!product && factory.IsKnown(typeId)) throw Exception::E_NotEnoughMemory();
     auto* const datum = dynamic_cast<MeshExtraDataBase*>(product.get());
     if (datum) (void)product.release();
     return std::unique_ptr<MeshExtraDataBase>(datum);
@@ -44,9 +46,7 @@ bool AddExtraData_Tpl(const Elements& elements, int typeId, MeshExtraDataTable* 
         if (!elements[i]) return;
         data[i] = elements[i]->ExtraData.GetExtraData(typeId);
         if (data[i]) return;
-        auto datum = Details::MakeDatum(typeId);
-        if (!datum) throw Exception::E_NotEnoughMemory();
-        data[i] = datum.release();
+        data[i] = Details::MakeDatum(typeId).release();
         elements[i]->ExtraData.AddExtraData(*data[i]);
     });
     if (all) *all = std::move(data);

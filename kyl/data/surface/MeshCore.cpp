@@ -29,6 +29,19 @@ void TakeOwnership(MeshCore& mesh) {
                     });
 }
 
+// Mostly it is linked already: what finds no room mustn't be a neighbour.
+void Detach(Primitive::Triangle& t) {
+    for (int i = 0; i < 3; ++i)
+        if (Primitive::MeshVertex* const v = t.Vertex[i]; v && v->TriUsing == &t)
+            v->TriUsing = t.Neighbor[i] ? t.Neighbor[i] : t.Neighbor[Primitive::PreviousCorner(i)];
+    for (Primitive::Triangle*& neighbor : t.Neighbor) {
+        if (neighbor)
+            std::replace(std::begin(neighbor->Neighbor), std::end(neighbor->Neighbor), &t,
+                         static_cast<Primitive::Triangle*>(nullptr));
+        neighbor = nullptr;
+    }
+}
+
 }  // namespace
 
 MeshCore::MeshCore() : GComp(GCompType::Surface), m_OptimStructTask(std::make_unique<Multithread::AsyncTaskHolder>()) {}
@@ -88,7 +101,13 @@ void MeshCore::InsertInTable(Triangle* t) {
     auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait);
     // One that was never in a table can't be in the list, which may be long.
     const bool isNew = t->TableIndex == Primitive::NoTableIndex;
-    const bool isAdded = Triangles.RecordNewElm(t) != 0;
+    bool isAdded = false;
+    try {
+        isAdded = Triangles.RecordNewElm(t) != 0;
+    } catch (...) {
+        Detach(*t);
+        throw;
+    }
     t->Owner = static_cast<GPolyhedron*>(this);
     if (Inserted && (isNew || std::find(Inserted->begin(), Inserted->end(), t) == Inserted->end()))
         Inserted->push_back(t);

@@ -726,6 +726,9 @@ std::vector<MeshVertex*> CollapseFan(TrackedMesh& tracked, std::span<Triangle* c
     MoveTextureCorners(fan, lost, &kept, kept.Position);
     std::vector<Triangle*> staying, vanishing;
     std::vector<MeshVertex*> concerned;
+    staying.reserve(2 * fan.size());  // a lack of memory mustn't come half-way
+    vanishing.reserve(fan.size());
+    concerned.reserve(2 * fan.size());
     for (Triangle* const t : fan) {
         const int edge = t->GetEdge(&lost, &kept);
         if (edge < 0) continue;

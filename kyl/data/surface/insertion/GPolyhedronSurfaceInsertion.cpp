@@ -716,8 +716,15 @@ bool Voro3DInserter::CloseGap(MeshVertex& v, Triangle& first) {
 class LateSearch : public Primitive::TriangleSearch {
 public:
     explicit LateSearch(TriangleSearch& search) : m_Search(search) {}
-    ~LateSearch() override {
-        for (Triangle* const t : m_New) m_Search.InsertTriangle(t);
+    ~LateSearch() override {  // after an exception
+        try {
+            PassOn();
+        } catch (...) {
+            HandleException();
+        }
+    }
+    void PassOn() {
+        for (Triangle* const t : std::exchange(m_New, {})) m_Search.InsertTriangle(t);
     }
 
     Triangle* GetTriangle(const GPointDouble& p, double goodEnough, int& where, double& squareDistance,
@@ -763,6 +770,7 @@ int GPolyhedron::AddPointVoro3D(int depth, MeshVertex& v, double minimumSquareDi
         TrackedMesh tracked(*this, &late);
         Voro3DInserter inserter(tracked, late, request);
         const int result = inserter.Run();
+        late.PassOn();
         if (result != Code::Done && located) *located = inserter.GetLocated();
         return result;
     } catch (...) {
