@@ -89,7 +89,7 @@ void RemoveCapsUnder(const std::vector<Multiline>& lines, const GVector3& direct
         const Corners corners{seen(t->Corner(0)), seen(t->Corner(1)), seen(t->Corner(2))};
         return std::ranges::none_of(seenLines, [&](const PolylineTree& line) { return Touches(line, corners); });
     });
-    RemoveCaps(mesh, flat, /*deleteOnFreeEdges=*/true);
+    RemoveCaps(mesh, flat, /*deleteOnFreeEdges=*/true, MarkedLines::Follow, Math::Utility::s_AbsoluteAccuracy);
 }
 
 // The mesh keeps its largest zone, and comes first. Empty when nothing is left of it.

@@ -29,8 +29,9 @@ namespace {
 bool TakesPart(const Triangle& t) { return t.IsSelected() && !(t.Flags & Triangle::InternalFlag); }
 
 // The edge of a cap on which its third corner lies; -1 for all other triangles, and where a marked edge must stay.
-int BaseOfCap(const Triangle& t, MarkedLines marked = MarkedLines::Follow) {
-    if (!(RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2)) <= FlatHeight)) return -1;
+int BaseOfCap(const Triangle& t, MarkedLines marked = MarkedLines::Follow, double mostHeight = AnyHeight) {
+    const double height = RelativeHeight(t.Corner(0), t.Corner(1), t.Corner(2));
+    if (!(height <= FlatHeight && height * t.LongestEdge() <= mostHeight)) return -1;
     for (int k = 0; k < 3; ++k) {
         const GVector3 base = t.Corner(NextCorner(k)) - t.Corner(k);
         const double along = Dot(t.Corner(PreviousCorner(k)) - t.Corner(k), base), square = base.SquareLength();
@@ -82,15 +83,17 @@ bool FlipBase(GPolyhedron& mesh, Triangle& cap, int base) {
 
 }  // namespace
 
-void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges, MarkedLines marked) {
+void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges, MarkedLines marked,
+                double mostHeight) {
     std::vector<Triangle*> waiting, gone;
-    const auto lookAt = [&waiting, marked](Triangle* t) {
-        if (t && TakesPart(*t) && BaseOfCap(*t, marked) >= 0) waiting.push_back(t);
+    const auto baseOf = [=](const Triangle& t) { return BaseOfCap(t, marked, mostHeight); };
+    const auto lookAt = [&](Triangle* t) {
+        if (t && TakesPart(*t) && baseOf(*t) >= 0) waiting.push_back(t);
     };
     std::ranges::for_each(triangles, lookAt);
     for (std::size_t i = 0; i < waiting.size(); ++i) {
         Triangle* const cap = waiting[i];
-        const int base = mesh.Triangles.IsPresent(cap) ? BaseOfCap(*cap, marked) : -1;
+        const int base = mesh.Triangles.IsPresent(cap) ? baseOf(*cap) : -1;
         if (base < 0) continue;
         if (Triangle* const behind = cap->Neighbor[base]) {
             if (!FlipBase(mesh, *cap, base)) continue;

@@ -3,6 +3,7 @@
 // A cap has a corner on its longest edge, as where a T-junction was closed. A needle has two corners in one place.
 #pragma once
 
+#include <limits>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -22,8 +23,10 @@ enum class MarkedLines { Follow, Keep };
 
 // Gets rid of the caps among the triangles, and of those next to them, by flipping their longest edge: the surface
 // stays the same, and so do marked lines. Only selected triangles take part. A cap on a free edge is deleted if that is
-// allowed. Triangles that have changed are appended to the list, and deleted ones leave it.
+// allowed. Triangles that have changed are appended to the list, and deleted ones leave it. The surface moves by the
+// height of a cap, which counts where the edge is long.
+constexpr double AnyHeight = std::numeric_limits<double>::infinity();
 void RemoveCaps(GPolyhedron& mesh, std::vector<Triangle*>& triangles, bool deleteOnFreeEdges,
-                MarkedLines marked = MarkedLines::Follow);
+                MarkedLines marked = MarkedLines::Follow, double mostHeight = AnyHeight);
 
 }  // namespace kyl::Data::Surface::Details
