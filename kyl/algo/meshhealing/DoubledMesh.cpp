@@ -193,33 +193,6 @@ Mesh PartOf(const Mesh& mesh, const std::vector<bool>& isTaken, bool isWanted) {
     return part.ExtractedMesh;
 }
 
-// One copy of each piece that is there several times, apart from all the rest; all of these are turned, or none.
-std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
-    const MeshCore& core = mesh.Convert();
-    if (core.GetNumberOfPieces(/*recount=*/false) < 2 || HasUnusedVertex(core)) return {};
-    const std::vector<Piece> pieces = PiecesOf(core);
-    Indices order(pieces.size());
-    std::iota(order.begin(), order.end(), 0u);
-    const auto keyOf = [&pieces](unsigned i) {
-        const GPointDouble &low = pieces[i].Box.GetLowerPt(), &high = pieces[i].Box.GetUpperPt();
-        return std::tuple(pieces[i].Triangles.size(), low.x, low.y, low.z, high.x, high.y, high.z);
-    };
-    std::ranges::stable_sort(order, {}, keyOf);
-
-    std::optional<bool> areTurned;
-    std::vector<bool> isSecond(core.Triangles.size());
-    for (std::size_t i = 1; i < order.size(); ++i) {
-        if (keyOf(order[i - 1]) != keyOf(order[i])) continue;
-        const std::optional<bool> isTurned = CompareCopies(pieces[order[i - 1]], pieces[order[i]]);
-        if (!isTurned || areTurned.value_or(*isTurned) != *isTurned) continue;
-        areTurned = isTurned;
-        for (const Triangle* const t : pieces[order[i]].Triangles) isSecond[t->TableIndex] = true;
-        ++i;  // a third one is the next time's
-    }
-    if (!areTurned) return {};
-    return MeshCopies{PartOf(mesh, isSecond, false), PartOf(mesh, isSecond, true), *areTurned};
-}
-
 // What work has made of the second copies: the pieces whose outlines are nearest. Nothing if pieces were lost or split,
 // or can't be told apart: where one wall lies close around another, both may have moved by more than that.
 std::optional<Mesh> FindChanged(const MeshCopies& copies, const Mesh& changed) {
@@ -339,6 +312,38 @@ std::optional<MeshCopies> SplitCopies(const Mesh& mesh) {
 
 Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies) { return JoinCopies(changed, changed, copies); }
 
+// All second copies are turned, or none.
+std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
+    const MeshCore& core = mesh.Convert();
+    if (core.GetNumberOfPieces(/*recount=*/false) < 2 || HasUnusedVertex(core)) return {};
+    const std::vector<Piece> pieces = PiecesOf(core);
+    Indices order(pieces.size());
+    std::iota(order.begin(), order.end(), 0u);
+    const auto keyOf = [&pieces](unsigned i) {
+        const GPointDouble &low = pieces[i].Box.GetLowerPt(), &high = pieces[i].Box.GetUpperPt();
+        return std::tuple(pieces[i].Triangles.size(), low.x, low.y, low.z, high.x, high.y, high.z);
+    };
+    std::ranges::stable_sort(order, {}, keyOf);
+
+    std::optional<bool> areTurned;
+    std::vector<bool> isSecond(core.Triangles.size());
+    for (std::size_t i = 1; i < order.size(); ++i) {
+        if (keyOf(order[i - 1]) != keyOf(order[i])) continue;
+        const std::optional<bool> isTurned = CompareCopies(pieces[order[i - 1]], pieces[order[i]]);
+        if (!isTurned || areTurned.value_or(*isTurned) != *isTurned) continue;
+        areTurned = isTurned;
+        for (const Triangle* const t : pieces[order[i]].Triangles) isSecond[t->TableIndex] = true;
+        ++i;  // a third one is the next time's
+    }
+    if (!areTurned) return {};
+    return MeshCopies{PartOf(mesh, isSecond, false), PartOf(mesh, isSecond, true), *areTurned};
+}
+
+std::optional<Mesh> JoinDoubledPieces(const Mesh& changed, const MeshCopies& copies) {
+    const std::optional<Mesh> repeated = FindChanged(copies, changed);
+    return repeated ? std::optional(JoinCopies(changed, *repeated, copies)) : std::nullopt;
+}
+
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work) {
     if (!MayChangeAlike(mesh)) return false;
     const std::optional<MeshCopies> copies = SplitCopies(mesh);
@@ -355,9 +360,9 @@ bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work)
     if (!copies) return false;
     Mesh first = copies->First.Clone();
     if (!work(first)) return true;
-    const std::optional<Mesh> repeated = FindChanged(*copies, first);
-    if (repeated) ReplaceBy(JoinCopies(first, *repeated, *copies), mesh);
-    return repeated.has_value();
+    const std::optional<Mesh> joined = JoinDoubledPieces(first, *copies);
+    if (joined) ReplaceBy(*joined, mesh);
+    return joined.has_value();
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

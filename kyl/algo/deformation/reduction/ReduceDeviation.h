@@ -37,7 +37,7 @@ public:
         bool AvoidFlatTriangle = false;  // no angle shrinks to less than 0.1 radians
         bool MoveVertices = false;       // those that stay may move, too, unless they are on free edges
         bool ReduceOnFreeEdges = false;  // else their vertices stay
-        bool UseSelection = false;       // only selected triangles take part
+        bool UseSelection = false;       // only selected triangles take part; else all are selected afterwards
         bool ComputeStat = false;
         std::optional<double> FreeEdgeDeviation = {};     // of borders from where they were; else the deviation
         std::optional<double> SharpEdgeDeviation = {};    // takes the place of the deviation at sharp edges

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <span>
@@ -217,7 +218,7 @@ public:
             ThrowIfStopped(&m_Step);
             if (harmful.empty()) break;
             if (std::exchange(mayBeDoubled, false))
-                if (auto copies = MeshHealing::Details::SplitCopies(m_Oriented)) return ReduceAlike(*copies);
+                if (const auto alike = ReduceCopiesAlike()) return *alike;
             if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
             if (partedCount > 0) {
                 if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
@@ -253,22 +254,48 @@ private:
         return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
     }
 
-    Result<Mesh, ExitCode> ReduceAlike(MeshHealing::Details::MeshCopies& copies) {
-        const auto halfOf = [](std::optional<std::uint64_t> count) {
-            return count ? std::optional(*count / 2) : count;
+    // Nothing unless the model, or some of its pieces, are stored twice in the same place.
+    std::optional<Result<Mesh, ExitCode>> ReduceCopiesAlike() {
+        using namespace MeshHealing::Details;
+        if (auto copies = SplitCopies(m_Oriented)) {
+            m_Step.ReInitChild(1.0, ThermoShare::OfRest);
+            const auto [light, code] = ReduceFirst(copies->First, 0.5);
+            LevelGrain(copies->Second.Convert());
+            return {{code == ExitCode::Success ? JoinCopies(light, *copies) : Mesh(), code}};
+        }
+        auto copies = SplitDoubledPieces(m_Oriented);
+        if (!copies) return {};
+        LevelGrain(copies->Second.Convert());
+        // Some pieces get coarser than others. So only the result tells how large a part of it the copies are.
+        constexpr int MostTries = 4;
+        constexpr double Near = 0.01;
+        const bool hasCount = m_Input.TargetVertexCount || m_Input.TargetTriangleCount;
+        double share = double(copies->First.GetTriangleCount()) / double(m_Former.Triangles.size()), change = 1.0;
+        std::optional<Result<Mesh, ExitCode>> reduced;
+        for (int i = 0; i < (hasCount ? MostTries : 1) && change > Near; ++i) {
+            m_Step.ReInitChild(0.5, ThermoShare::OfRest);
+            const auto [light, code] = ReduceFirst(copies->First, share);
+            const auto joined = code == ExitCode::Success ? JoinDoubledPieces(light, *copies) : std::nullopt;
+            if (!joined) break;
+            reduced = {*joined, code};
+            const double former = std::exchange(share, double(light.GetTriangleCount()) / joined->GetTriangleCount());
+            change = std::abs(share / former - 1.0);
+        }
+        return reduced;
+    }
+
+    Result<Mesh, ExitCode> ReduceFirst(const Mesh& first, double shareOfTarget) {
+        const auto shareOf = [shareOfTarget](std::optional<std::uint64_t> count) {
+            return count ? std::optional(std::uint64_t(shareOfTarget * double(*count))) : count;
         };
-        m_Step.ReInitChild(1.0, ThermoShare::OfRest);
-        const ReduceMesh::Input input{.Mesh = copies.First,
-                                      .TargetVertexCount = halfOf(m_Input.TargetVertexCount),
-                                      .TargetTriangleCount = halfOf(m_Input.TargetTriangleCount),
+        const ReduceMesh::Input input{.Mesh = first,
+                                      .TargetVertexCount = shareOf(m_Input.TargetVertexCount),
+                                      .TargetTriangleCount = shareOf(m_Input.TargetTriangleCount),
                                       .MaxError = m_Input.MaxError,
                                       .LockBorderVertices = m_Input.LockBorderVertices,
                                       .Sequential = m_Input.Sequential,
                                       .ProgressBar = &m_Step};
-        const auto [light, code] = Reduction(input).Run();
-        if (code != ExitCode::Success) return {{}, code};
-        LevelGrain(copies.Second.Convert());
-        return {MeshHealing::Details::JoinCopies(light, copies), code};
+        return Reduction(input).Run();
     }
 
     // Where a model has a back of its own in the same place, both get coarser alike only by their shape.

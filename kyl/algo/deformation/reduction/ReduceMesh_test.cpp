@@ -269,6 +269,22 @@ TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
     }
 }
 
+TEST(ReduceMesh, PiecesThatAreStoredTwiceGetCoarserAlike) {
+    const GPolyhedron sheet =
+        Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
+    GPolyhedron back(sheet, /*withOptimStruct=*/false);
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    const GPolyhedron ball = Shapes::Moved(Shapes::Sphere(3, 10), {60, 0, 0});
+    for (const GPolyhedron* const copy : {&sheet, &std::as_const(back)}) {
+        const Mesh mesh(Shapes::Together(Shapes::Together(sheet, *copy), ball));
+        const unsigned half = mesh.GetTriangleCount() / 2;
+        const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_NEAR(light.GetTriangleCount(), half, 0.03 * half);
+        EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+    }
+}
+
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
     const Mesh mesh(Shapes::Sphere(4));
     const auto countAt = [&](double error) {
