@@ -105,7 +105,7 @@ double WantedLength(const Remesh::Input& iParam, const Mesh& mesh) {  // when it
 struct Hold {
     enum : std::uint8_t {
         Nothing,
-        Surface,    // bends stay, and flat faces get new triangles that lie in them
+        Surface,    // bends stay, and flat faces and round ones of needles get new triangles
         Edges,      // all are only split: so triangles that crossed others from the beginning don't come to cross more
         Triangles,  // none is split
     };
@@ -257,20 +257,34 @@ VertexPairs FindBendsOfPicture(const Mesh& handle) {
     return found;
 }
 
+double WidthOf(const Triangle& t) {
+    double longest = 0.0;
+    for (int k = 0; k < 3; ++k)
+        longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
+    return longest > 0.0 ? t.GetNormal(0).Length() / longest : 0.0;
+}
+
 // Whether a triangle is far narrower than edges are to be long.
 bool IsNeedle(const Triangle& t, double length) {
     constexpr double Narrow = 0.1;
-    double longest = 0.0;
-    for (int k = 0; k < 3; ++k)
-        longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength());
-    return t.GetNormal(0).SquareLength() < Narrow * Narrow * length * length * longest;
+    return WidthOf(t) < Narrow * length;
 }
 
-void LinkSharpEdges(Mesh& mesh, double angleInDegrees, double length, const Kept& kept, TangledVertices& tangled,
+// Whether needles follow a round face, as of a drum, from which edges of the wanted length go hardly away.
+bool IsRound(const Triangle& t, const Triangle& neighbor, const Remesh::Input& iParam, double length) {
+    constexpr double MostSunk = 0.02;  // of the length
+    if (!IsNeedle(t, length) || !IsNeedle(neighbor, length)) return false;
+    const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), neighbor.GetNormal(1)), -1.0, 1.0));
+    const double curvature = 2.0 * bend / (WidthOf(t) + WidthOf(neighbor));
+    const double sunk = curvature * length * length / 8.0;
+    return sunk < MostSunk * length && (!iParam.Adaptive || sunk < iParam.Tolerance);
+}
+
+void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, const Kept& kept, TangledVertices& tangled,
                     Thermometer* gauge) {
     assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
-    const double cosine = std::cos(angleInDegrees * Degree);
+    const double cosine = std::cos(iParam.SharpEdgeAngle * Degree);
     const auto holdOf = [&](const MeshVertex* v) {
         return kept.Holds.empty() ? std::uint8_t(Hold::Nothing) : kept.Holds[v->TableIndex];
     };
@@ -293,9 +307,11 @@ void LinkSharpEdges(Mesh& mesh, double angleInDegrees, double length, const Kept
             const double bend = Dot(normal, n->GetNormal(1));
             const bool isSharp = hasSharp && bend < cosine && !isTangled(a) && !isTangled(b);
             const std::uint8_t hold = std::min(holdOf(a), holdOf(b));
-            const bool isHeld =
-                hold >= Hold::Edges ||
-                (hold >= Hold::Surface && (!IsFlat(*t, *n) || std::ranges::binary_search(kept.Bends, PairOf(a, b))));
+            const auto isBent = [&] {
+                return (!IsFlat(*t, *n) && !IsRound(*t, *n, iParam, length)) ||
+                       std::ranges::binary_search(kept.Bends, PairOf(a, b));
+            };
+            const bool isHeld = hold >= Hold::Edges || (hold >= Hold::Surface && isBent());
             if (!isSharp && !isHeld && !(keepsSeams && Data::Surface::IsSeam(*t, k))) continue;
             SharpLinksOf(a).insert(b);
             SharpLinksOf(b).insert(a);
@@ -339,7 +355,7 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     };
     Remesh::InOut inOut{mesh};
     const EdgeLengthInput splits = limitedTo(length * SplitAbove);
-    if (!SplitLongEdges(splits, lines, mesh)) return false;
+    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return false;
     CollapseShortEdges(limitedTo(length * CollapseBelow), lines, mesh);
     if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
         return false;
@@ -450,8 +466,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
         Thermometer onlyForStop(0.0, preparing);
-        LinkSharpEdges(mesh, iParam.SharpEdgeAngle, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, tangled,
-                       &onlyForStop);
+        LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, tangled, &onlyForStop);
     }
 
     Thermometer* const iterating = stages.Next();

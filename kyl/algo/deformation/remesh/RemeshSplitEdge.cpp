@@ -28,9 +28,8 @@ struct iS3_EdgeForSplit {
 class EdgeSplit_internal {
 public:
     // Only the edges of the triangles that are marked by their indices, or without marks all.
-    EdgeSplit_internal(const Input& iParam, SharpLines lines, const Mesh& mesh, const std::vector<bool>& marks,
-                       Thermometer* gauge)
-        : m_Param(iParam), m_Lines(lines), m_Mesh(mesh), m_NextPiece(mesh.GetTriangleCount()) {
+    EdgeSplit_internal(const Input& iParam, const Mesh& mesh, const std::vector<bool>& marks, Thermometer* gauge)
+        : m_Param(iParam), m_Mesh(mesh), m_NextPiece(mesh.GetTriangleCount()) {
         std::iota(m_NextPiece.begin(), m_NextPiece.end(), 0u);
         const auto isWanted = [&marks](const Triangle* t) { return t && (marks.empty() || marks[t->TableIndex]); };
         General::ThermProgress progress(gauge, mesh.GetTriangleCount());
@@ -55,20 +54,9 @@ private:
         if (n && n->FindVertexIndex(t.Vertex[PreviousCorner(k)]) >= 0) return;
         MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
         const double square = (b->Position - a->Position).SquareLength();
-        const double limit = SquaredLimit(m_Param, a, b, SplitAbove);
-        if (!(square > limit)) return;
+        if (!(square > SquaredLimit(m_Param, a, b, SplitAbove))) return;
         if (m_Param.UseSharpEdges && IsBetweenStaying(a, b)) return;
-        if (n && m_Param.UseSharpEdges && m_Lines == SharpLines::GetCoarser && SharpLinksOf(a).contains(b) &&
-            IsNeedle(t, square, limit) && IsNeedle(*n, square, limit))
-            return;
         (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
-    }
-
-    // Of a triangle at a long edge: whether splits would only make more needles, as the sharp edges beside it stay.
-    // Both lengths are squared.
-    static bool IsNeedle(const Triangle& t, double edge, double limit) {
-        constexpr double Narrow = 0.05;  // of the limit
-        return t.GetNormal(0).SquareLength() < Narrow * Narrow * limit * edge;
     }
 
     bool SplitEdges(std::vector<iS3_EdgeForSplit>& edges, Thermometer* gauge) {
@@ -117,7 +105,6 @@ private:
     }
 
     const Input& m_Param;
-    const SharpLines m_Lines;
     Data::Surface::MeshExt m_Mesh;
     std::vector<iS3_EdgeForSplit> m_BorderEdges, m_InnerEdges;
     std::vector<std::uint32_t> m_NextPiece;  // for each triangle, the next one that is part of the same original
@@ -128,23 +115,19 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (!HasLimit(iParam)) return ExitCode::InvalidEdgeLength;
     DebugTool::Dump().Mesh("RemeshSplitEdge_Mesh", mesh);
 
-    if (!SplitLongEdges(iParam, SharpLines::Stay, mesh)) return ExitCode::SplitFailed;
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    ProgressStages stages(iParam.Thermo, {0.25, 0.75});
+    EdgeSplit_internal split(iParam, mesh, {}, stages.Next());
+    if (!split.Compute(stages.Next())) return ExitCode::SplitFailed;
     DebugTool::Dump().Mesh("RemeshSplitEdge_Mesh", mesh);
     return ExitCode::Success;
 }
 
 }  // namespace
 
-bool SplitLongEdges(const Input& iParam, SharpLines lines, Mesh& mesh) {
-    const Data::Surface::MeshEdit edit(mesh.Convert());
-    ProgressStages stages(iParam.Thermo, {0.25, 0.75});
-    EdgeSplit_internal split(iParam, lines, mesh, {}, stages.Next());
-    return split.Compute(stages.Next());
-}
-
 bool SplitEdgesOf(const std::vector<bool>& triangles, const Input& iParam, Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
-    return EdgeSplit_internal(iParam, SharpLines::Stay, mesh, triangles, nullptr).Compute(nullptr);
+    return EdgeSplit_internal(iParam, mesh, triangles, nullptr).Compute(nullptr);
 }
 
 ExitCode RemeshSplitEdge::Compute(const Input& iParam, InOut& ioParam) {

@@ -44,10 +44,8 @@ void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surfac
 // split fails.
 bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
-// What RemeshSplitEdge and RemeshCollapseEdge do. With GetCoarser, vertices on sharp lines may go where these hardly
-// bend, and lines with only needles between them aren't split. False when a split fails.
+// What RemeshCollapseEdge does. With GetCoarser, vertices on sharp lines may go where these hardly bend.
 enum class SharpLines { Stay, GetCoarser };
-bool SplitLongEdges(const EdgeLengthInput& iParam, SharpLines lines, Mesh& mesh);
 void CollapseShortEdges(const EdgeLengthInput& iParam, SharpLines lines, Mesh& mesh);
 
 // Selects the vertices that have no unselected triangle, and no others.

@@ -147,7 +147,7 @@ TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
 }
 
 // The edge around its base is too sharp to be rounded, so the surface keeps its shape, which bends between all needles.
-TEST(Remesh, AConeOfNeedlesGetsNoMoreOfThem) {
+TEST(Remesh, AConeOfNeedlesGetsEvenTriangles) {
     constexpr unsigned Around = 2048;
     std::vector<GPointDouble> points{{0.0, 0.0, 100.0}, {}};
     std::vector<Shapes::Corners> triangles;
@@ -160,7 +160,15 @@ TEST(Remesh, AConeOfNeedlesGetsNoMoreOfThem) {
     const Mesh cone = Shapes::FromArrays(points, triangles);
     const Mesh mesh = Remeshed(cone, {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
     ExpectSolid(mesh);
-    EXPECT_LT(mesh.GetTriangleCount(), 2 * cone.GetTriangleCount());
+    EXPECT_LT(mesh.GetTriangleCount(), cone.GetTriangleCount());
+}
+
+TEST(Remesh, FacetsOfAThinRodAreCutToLengthOnce) {
+    const Mesh rod = Shapes::Cylinder(1.0, 100.0, 48, 1);
+    const Mesh mesh = Remeshed(rod, {.IsProjectionNeeded = true, .TargetEdgeLength = 5.0});
+    ExpectSolid(mesh);
+    EXPECT_LT(DistanceBetween(mesh, rod), 0.01);
+    EXPECT_LT(mesh.GetTriangleCount(), 2000u);
 }
 
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
