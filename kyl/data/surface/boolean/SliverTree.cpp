@@ -45,7 +45,9 @@ SliverTree::Probe::Probe(const Corners& t, const SliverTree& tree, Wanted wanted
         m_Rounding = std::max(m_Rounding, Rounding * m_Corners[k].MaxAbs());
     }
     m_Reach = tree.m_Margin + m_Rounding;
-    m_PlaneMargin = wanted == Wanted::Near ? m_Rounding : -3.0 * m_Rounding;
+    constexpr double MostRounding = 1e-6;  // of the triangle's size: beside a far outlier, no one can tell what is flat
+    const bool isExact = 3.0 * m_Rounding < MostRounding * m_Box.GetMaxDimension();
+    m_PlaneMargin = wanted == Wanted::Through && isExact ? -3.0 * m_Rounding : m_Rounding;
     m_Normal = Cross(t[1] - t[0], t[2] - t[0]);
     m_IsSliver = tree.IsSliver(m_Box.GetDiagonal(), 0.5 * m_Normal.Normalize());
     m_Height = Dot(m_Corners[0], m_Normal);
@@ -62,7 +64,8 @@ SliverTree::SliverTree(const std::vector<std::uint32_t>& triangles,
     constexpr std::size_t LargestLeaf = 4;
     if (triangles.empty()) return;
     GBBox whole;
-    for (const std::uint32_t t : triangles) whole.Update(BoxOf(cornersOf(t)));
+    for (const std::uint32_t t : triangles)
+        if (const GBBox box = BoxOf(cornersOf(t)); std::isfinite(box.GetMaxDimension())) whole.Update(box);
     m_Origin = whole.GetCenter();
     m_Rounding = Rounding * (whole.GetMaxDimension() + 0.1 * ReachOf(whole));
     const double spacing = whole.GetDiagonalLength() / std::sqrt(double(triangles.size()));  // if spread evenly

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -69,6 +70,22 @@ TEST(SliverTree, FindsAllThatRunThroughALargeTriangleUntilItIsStopped) {
     EXPECT_EQ(found, slivers.size());
     tree.ForEach(Wanted::Through, middle, [&](std::uint32_t) { return --found > 900; });
     EXPECT_EQ(found, 900u);
+}
+
+TEST(SliverTree, FindsAllThatCrossBesideAFarOutlier) {
+    const auto tilted = Fan({0.8, 0.3, 0.01}, 0.5);
+    for (const double far : {1e9, 1e13, 1e30, std::numeric_limits<double>::infinity()}) {
+        SCOPED_TRACE(far);
+        auto flat = Fan({}, 0.0);
+        flat.push_back({GPointDouble(far, 0, 0), {0, 1, 0}, {0, 0, 1}});
+        const SliverTree tree = TreeOf(flat);
+        for (std::size_t i = 0; i < tilted.size(); i += 20) {
+            std::vector<bool> isFound(flat.size());
+            tree.ForEach(Wanted::Through, tilted[i], [&](std::uint32_t u) { isFound[u] = true; });
+            for (std::uint32_t u = 0; u + 1 < flat.size(); ++u)
+                ASSERT_GE(isFound[u], DoCrossDeeply(tilted[i], flat[u], 0.0)) << i << ' ' << u;
+        }
+    }
 }
 
 // All meet in the centre, which would make millions of pairs.
