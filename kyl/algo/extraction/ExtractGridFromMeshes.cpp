@@ -14,6 +14,7 @@
 #include "kyl/data/line/MultilineArea.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -85,12 +86,14 @@ bool HasTooManyColumns(const Mesh& mesh, const Grid& grid) {
 std::vector<Multiline> CutColumns(const Input& iParam, const Grid& grid, Thermometer* gauge) {
     using Section::MeshPlaneSection;
     ThermProgress progress(gauge, double(iParam.Meshes.size()));
+    Thermometer onlyForStop(0.0, gauge);
     std::vector<Multiline> sections;
     for (const Mesh& mesh : iParam.Meshes) {
         const auto [output, code] = MeshPlaneSection::Compute({.Mesh = mesh,
                                                                .Normal = grid.first,
                                                                .PointOnTheFirstPlane = iParam.Origin,
-                                                               .DistanceBetweenPlanes = grid.firstStep});
+                                                               .DistanceBetweenPlanes = grid.firstStep,
+                                                               .Thermo = &onlyForStop});
         if (code == MeshPlaneSection::ExitCode::Success)
             sections.insert(sections.end(), output.Multilines.begin(), output.Multilines.end());
         progress.Progress(1, ProgressMode::Increment);
@@ -140,10 +143,14 @@ void ScanSection(Grid& grid, const Multiline& section) {
 std::optional<Multiline> FindOutline(const std::vector<Mesh>& meshes, const GVector3& up, Thermometer* gauge) {
     using Analysis::MultilineArea;
     ThermProgress progress(gauge, double(meshes.size()) + 1.0);
+    Thermometer onlyForStop(0.0, gauge);
     std::vector<Multiline> contours;
     for (const Mesh& mesh : meshes) {
         const auto [output, code] =
-            ExtractMeshContourFromView::Compute({mesh, up, ExtractMeshContourFromView::ContourFromViewType::Contour3D});
+            ExtractMeshContourFromView::Compute({.Mesh = mesh,
+                                                 .ViewDirection = up,
+                                                 .Type = ExtractMeshContourFromView::ContourFromViewType::Contour3D,
+                                                 .ProgressBar = &onlyForStop});
         if (code == ExtractMeshContourFromView::ExitCode::Success)
             contours.insert(contours.end(), output.Contours.begin(), output.Contours.end());
         progress.Progress(1, ProgressMode::Increment);
@@ -151,7 +158,11 @@ std::optional<Multiline> FindOutline(const std::vector<Mesh>& meshes, const GVec
     if (contours.empty()) return {};
 
     const auto [united, code] =
-        ExtractMultilineContour::Compute({contours, ExtractMultilineContour::ContourType::Contour3D, up});
+        ExtractMultilineContour::Compute({.Multilines = contours,
+                                          .Type = ExtractMultilineContour::ContourType::Contour3D,
+                                          .Direction = up,
+                                          .ProgressBar = &onlyForStop});
+    ThrowIfStopped(gauge);
     if (code != ExtractMultilineContour::ExitCode::Success || united.Contours.empty()) return {};
     Multiline outline = united.Contours.front();
     const auto [area, areaCode] = MultilineArea::Compute({outline, up});

@@ -19,6 +19,7 @@
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
@@ -287,7 +288,9 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     DebugTool::Dump().Mesh("IntersectionBetweenMeshes_internal_MeshB", iParam.MeshB);
 
     ProgressStages progress(iParam.ProgressBar, {1, 8, 1});
-    progress.Next();
+    Thermometer* const preparing = progress.Next();
+    for (const Mesh& mesh : {iParam.MeshA, iParam.MeshB})
+        Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), preparing);
     const VoxOcExplo3D treeA = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.MeshA);
     const VoxOcExplo3D treeB = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.MeshB);
     const std::vector<Triangle*> near = TrianglesNear(treeA, treeB);

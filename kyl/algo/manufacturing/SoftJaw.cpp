@@ -26,6 +26,7 @@
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
@@ -137,6 +138,7 @@ std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Fa
     const GPointDouble corner = face.Node(0, 0);
     const auto [grid, code] = ExtractGridFromMeshes::Compute(
         {pieces, GVector3::XDir, GVector3::YDir, stepX, stepY, /*Tolerance=*/0.0, corner, progress});
+    ThrowIfStopped(progress);
     if (code == ExtractGridFromMeshes::ExitCode::NoOutline) return {};
     if (code != ExtractGridFromMeshes::ExitCode::Success && code != ExtractGridFromMeshes::ExitCode::NoSection)
         throw Exception::E_Exception(("SoftJaw: the grid extraction ended with " + std::to_string(int(code))).c_str());
