@@ -32,11 +32,15 @@ Point2D Project(const GPointDouble& p, const GVector3& normal) {
     return normal[up] < 0.0 ? Point2D(second, first) : Point2D(first, second);
 }
 
+// Which ears are cut off first. Where the sides cross by a trace, there are spikes that are turned over. Then a true
+// ear may seem to lie between both sides of one, unless it has gone before.
+enum class Order { AsTheyCome, SpikesFirst };
+
 class Triangulation {
 public:
     Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
-                  double tolerance, double distance)
-        : m_Tolerance(tolerance), m_Distance(distance) {
+                  double tolerance, double distance, Order order)
+        : m_Tolerance(tolerance), m_Distance(distance), m_Order(order) {
         FindRings(std::move(sides), places, normal);
         for (const Node& node : m_Nodes)
             m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
@@ -199,7 +203,8 @@ private:
     // ---- Ears
 
     // Whether other points must keep away from an ear by the distance, or by what rounding does, or just out of it.
-    enum class Rule { Wide, Clear, Clean, Convex, Any };
+    // Spikes have no area, so nothing can lie in them.
+    enum class Rule { Spike, Wide, Clear, Clean, Convex, Any };
 
     static bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to, double reach) {
         const double x = to.x - from.x, y = to.y - from.y;
@@ -212,8 +217,9 @@ private:
         if (rule == Rule::Any) return true;
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
                       &c = m_Nodes[m_Nodes[n].Next].Place;
-        const double reach = rule == Rule::Wide ? m_Distance : m_Rounding;
+        const double reach = rule <= Rule::Wide ? m_Distance : m_Rounding;
         if (IsNear(a, b, c, reach) || IsNear(c, a, b, reach)) return true;  // a spike without area, or a doubled point
+        if (rule == Rule::Spike) return false;
         if (Orient(a, b, c) <= 0) return false;
         if (rule == Rule::Convex) return true;
         const double left = std::min({a.x, b.x, c.x}) - reach, right = std::max({a.x, b.x, c.x}) + reach;
@@ -237,7 +243,7 @@ private:
         ForEachNode(n, [&](std::uint32_t each) { m_FromLeft.push_back(each); });
         std::uint32_t count = std::uint32_t(m_FromLeft.size());
         if (count > 3) std::ranges::sort(m_FromLeft, {}, [&](std::uint32_t each) { return m_Nodes[each].Place.x; });
-        Rule rule = Rule::Wide;
+        Rule rule = m_Order == Order::SpikesFirst ? Rule::Spike : Rule::Wide;
         for (std::uint32_t tried = 0; count > 3;) {
             if (!IsEar(n, rule)) {
                 n = m_Nodes[n].Next;
@@ -248,16 +254,14 @@ private:
                 continue;
             }
             const std::uint32_t previous = m_Nodes[n].Previous, next = m_Nodes[n].Next;
-            const std::uint32_t inEar = NewHalfEdge + Result.NewCount;
-            Result.NewCount += 2;
-            Result.Triangles.push_back({{m_Nodes[previous].Corner, m_Nodes[n].Corner, m_Nodes[next].Corner},
-                                        {m_Nodes[previous].HalfEdge, m_Nodes[n].HalfEdge, inEar}});
-            m_Nodes[previous].HalfEdge = inEar + 1;
-            m_Nodes[previous].Next = next;
-            m_Nodes[next].Previous = previous;
-            m_Nodes[n].IsGone = true;
-            if (2 * --count < m_FromLeft.size())
+            count -= CutOff(n);
+            if (2 * count < m_FromLeft.size())
                 std::erase_if(m_FromLeft, [&](std::uint32_t each) { return m_Nodes[each].IsGone; });
+            if (rule == Rule::Spike) {
+                n = previous;  // may be the next tip
+                tried -= std::min(tried, 1u);
+                continue;
+            }
             n = m_Nodes[next].Next;  // two ears side by side make slivers
             rule = Rule::Wide;
             tried = 0;
@@ -269,11 +273,37 @@ private:
             Result.Slits.emplace_back(a.HalfEdge, b.HalfEdge);
     }
 
+    // Returns how many nodes are gone then.
+    std::uint32_t CutOff(std::uint32_t n) {
+        const std::uint32_t previous = m_Nodes[n].Previous, next = m_Nodes[n].Next;
+        m_Nodes[n].IsGone = true;
+        if (m_Nodes[previous].Corner == m_Nodes[next].Corner) {  // a triangle would have a corner twice
+            Result.Slits.emplace_back(m_Nodes[previous].HalfEdge, m_Nodes[n].HalfEdge);
+            m_Nodes[previous].HalfEdge = m_Nodes[next].HalfEdge;
+            JoinNodes(previous, m_Nodes[next].Next);
+            m_Nodes[next].IsGone = true;
+            return 2;
+        }
+        const std::uint32_t inEar = NewHalfEdge + Result.NewCount;
+        Result.NewCount += 2;
+        Result.Triangles.push_back({{m_Nodes[previous].Corner, m_Nodes[n].Corner, m_Nodes[next].Corner},
+                                    {m_Nodes[previous].HalfEdge, m_Nodes[n].HalfEdge, inEar}});
+        m_Nodes[previous].HalfEdge = inEar + 1;
+        JoinNodes(previous, next);
+        return 1;
+    }
+
+    void JoinNodes(std::uint32_t one, std::uint32_t next) {
+        m_Nodes[one].Next = next;
+        m_Nodes[next].Previous = one;
+    }
+
     // ---- Flips
 
     struct Side {
-        std::uint32_t Triangle, Position;
+        std::uint32_t Triangle = NoTriangle, Position = 0;  // none at a slit
     };
+    static constexpr std::uint32_t NoTriangle = ~0u;
 
     // Until all new edges are locally Delaunay. Triangles without area don't count as such, if a flip gives them some.
     void FlipEdges() {
@@ -290,6 +320,7 @@ private:
             const std::uint32_t edge = open.back();
             open.pop_back();
             const Side one = sideOf[edge], other = sideOf[edge ^ 1];
+            if (one.Triangle == NoTriangle || other.Triangle == NoTriangle) continue;
             RegionTriangle &t = Result.Triangles[one.Triangle], &u = Result.Triangles[other.Triangle];
             if (&t == &u) continue;
             // The corners a, d, b, c run around both; the edge joins a and b.
@@ -318,6 +349,7 @@ private:
     }
 
     const double m_Tolerance, m_Distance;
+    const Order m_Order;
     double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
     std::vector<Ring> m_Rings;
@@ -331,10 +363,11 @@ private:
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance) {
     Region region;
-    for (const double share : {1.0, 0.1, 10.0, 0.01}) {  // sides that cross by a trace may need another distance
-        region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance).Result);
-        if (!region.IsFolded) break;
-    }
+    for (const Order order : {Order::AsTheyCome, Order::SpikesFirst})
+        for (const double share : {1.0, 0.1, 10.0, 0.01}) {  // sides that cross by a trace may need another distance
+            region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance, order).Result);
+            if (!region.IsFolded) return region;
+        }
     return region;
 }
 

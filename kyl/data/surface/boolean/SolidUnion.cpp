@@ -48,7 +48,7 @@ struct Wish {
     bool InPieces = true;    // else in one mesh
     bool KeepInner = false;  // solids within the other one that don't touch it
     bool MayCross = true;    // what crosses itself isn't wanted else
-    int MostAttempts = 10;   // the first ones mostly do best
+    int MostAttempts = 14;   // the first ones mostly do best
 };
 
 // An edge of the result beside a face that is cut. Its half-edges 2 i, as it runs, and 2 i + 1 belong to two faces:
@@ -486,10 +486,9 @@ private:
     std::vector<bool> m_IsAtCut;  // for each place of the result
 };
 
-// Whether the other solid holds each place of the edges once, or not at all. Stretches that are as short as the trace
-// may seem otherwise.
+// Whether the other solid holds each place of the edges once, or not at all. Short stretches may seem otherwise.
 bool IsHeldOnce(const ClosedSurface& surface, const std::vector<int>& windings, const std::vector<Piercing>& piercings,
-                bool isOtherInverted, double trace) {
+                bool isOtherInverted, double longestStretch) {
     const auto isSimple = [&](int winding) { return winding + isOtherInverted == 0 || winding + isOtherInverted == 1; };
     if (!std::ranges::all_of(windings, isSimple)) return false;
     std::vector<std::pair<double, int>> onEdge;  // distances from its start
@@ -502,7 +501,7 @@ bool IsHeldOnce(const ClosedSurface& surface, const std::vector<int>& windings, 
         int winding = windings[start];
         for (std::size_t i = 0; i + 1 < onEdge.size(); ++i) {
             winding -= onEdge[i].second;
-            if (!isSimple(winding) && onEdge[i + 1].first - onEdge[i].first > 10.0 * trace) return false;
+            if (!isSimple(winding) && onEdge[i + 1].first - onEdge[i].first > longestStretch) return false;
         }
     }
     return true;
@@ -518,7 +517,15 @@ struct Attempt {
     std::size_t Crossings = 0;  // pairs of triangles
 };
 
-Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, double traceFactor, Thermometer* progress) {
+// By how much longer the trace is than usual, and what it leaves. Where a surface touches itself, swelling makes it
+// overlap by two traces. What runs through there at a small angle does so over many of them: then a short trace needs
+// the tolerance of a longer one.
+struct Precision {
+    double Trace, Tolerance;
+};
+
+Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, const Precision& precision,
+              Thermometer* progress) {
     constexpr double MostNoise = 2e-7;       // of the size: floats are good to 6e-8, and two faces may part by more
     constexpr double LeastTrace = 1e-12;     // above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
@@ -531,14 +538,16 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
     const GBBox boxOfB = surfaceOfB.Box();
     const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
     const double leastTrace = LeastTrace * size + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
-    double trace = 0.0, tolerance = leastTrace;
+    double trace = 0.0, tolerance = leastTrace, longestStretch = 0.0;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, MostNoise * size, stages.Next());
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
     if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
-        trace = traceFactor * std::max(2.0 * crossings.Noise, leastTrace);
+        const double usual = std::max(2.0 * crossings.Noise, leastTrace);
+        trace = precision.Trace * usual;
         const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, MostNoise * size));
-        tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * trace;
+        tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * precision.Tolerance * usual;
+        longestStretch = 10.0 * precision.Tolerance * usual;
         crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
     }
     ThrowIfStopped(stages.Next());
@@ -548,8 +557,8 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, doub
     if (!result.DoMeet && wish.KeepInner)
         for (std::vector<int>* const windings : {&crossings.AroundA, &crossings.AroundB})
             std::ranges::fill(*windings, 0);
-    result.IsHeldOnce = IsHeldOnce(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted, trace) &&
-                        IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, trace);
+    result.IsHeldOnce = IsHeldOnce(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted, longestStretch) &&
+                        IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, longestStretch);
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
         Thermometer onlyForStop(0.0, progress);
@@ -572,22 +581,27 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     ProgressStages stages(progress, {9, 1});
     Thermometer* stage = stages.Next();
     Attempt best{{}, /*DoMeet=*/true};
+    constexpr Precision Tried[] = {{1.0, 1.0},   {0.1, 0.1}, {5.0, 5.0}, {0.3, 0.3},
+                                   {0.01, 0.01}, {0.1, 1.0}, {0.01, 1.0}};
     int attempts = 0;
-    for (const double traceFactor : {1.0, 0.1, 5.0, 0.3, 0.01}) {
+    for (const Precision& precision : Tried) {
+        bool mayDiffer = false;  // else there is no trace, and another one would change nothing
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA) continue;
             if (attempts++ == wish.MostAttempts) return best;
             try {
-                Attempt united =
-                    isSwapped ? Unite(b, a, wish, traceFactor, stage) : Unite(a, b, wish, traceFactor, stage);
+                Attempt united = isSwapped ? Unite(b, a, wish, precision, stage) : Unite(a, b, wish, precision, stage);
                 if (!united.DoMeet || (united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)))
                     return united;
+                mayDiffer |= united.IsSwollen;
                 if (united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
                     best = std::move(united);
             } catch (const Exception::TopologyError&) {
+                mayDiffer = true;
             }
-            if (traceFactor == 1.0 && !isSwapped) stage = stages.Next();
+            if (attempts == 1) stage = stages.Next();
         }
+        if (!mayDiffer) return best;
     }
     return best;
 }

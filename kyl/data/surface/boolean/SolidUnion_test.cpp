@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <numbers>
 #include <utility>
 
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
@@ -47,6 +49,23 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     const double ofA = 16.0 - 1.0 * 1.5 * 1.75 + 2.0 - 0.5 * 0.75 * 0.875, withFirst = 1.25 * 1.75 * 0.9,
                  withSecond = 1.75 * 1.25 * 1.15, withBoth = 1.0 * 1.25 * 0.9;
     EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-9);
+}
+
+// A frame whose ends lie on each other, and a bar that runs through there at small angles.
+TEST(SolidUnion, ASolidThatTouchesItself) {
+    const GPolyhedron bent = Shapes::Box({2.0 * std::numbers::pi, 1.0, 1.0}, 8);
+    const GPolyhedron frame = Shapes::Mapped(bent, [](const GPointDouble& p) {
+        const double x = std::cos(p.x), y = std::sin(p.x), scale = (3.0 - p.y) / std::max(std::abs(x), std::abs(y));
+        return GPointDouble(scale * x, scale * y, p.z);
+    });
+    for (const double tilt : {0.1, 0.03, 0.001}) {
+        SCOPED_TRACE(tilt);
+        const double x = std::cos(tilt), y = std::sin(tilt);
+        const GPolyhedron bar = Shapes::Mapped(
+            Shapes::Box({3.0, 0.4, 0.5}, 1, {-1.5, 0.0, 0.0}),
+            [=](const GPointDouble& p) { return GPointDouble(2.5 + x * p.x - y * p.y, y * p.x + x * p.y, p.z); });
+        EXPECT_NEAR(VolumeOf(UniteSolids(frame, bar, false, nullptr)), 20.0 + 0.6 - 0.2 / x, 1e-9);
+    }
 }
 
 TEST(SolidUnion, VerticesWithoutTrianglesDoNotMatter) {
