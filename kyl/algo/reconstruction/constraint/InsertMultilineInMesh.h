@@ -8,6 +8,9 @@
 // Each point must carry a ProjectionLocationExtraData for the mesh as it is now: an insertion replaces triangles, which
 // outdates the locations of other polylines. A segment whose ends share no triangle doesn't become an edge. New
 // vertices and triangles get the colours, textures and extra data of their places.
+//
+// Triangles without area, as in many models from CAD, can't take a point. GPolyhedron::FlatTriangleRepair removes them
+// before the projection.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +34,8 @@ struct InsertMultilineInMesh {
         EmptyMultiline = 2,
         MissingLocations = 3,  // some point hasn't the extra datum
         UnlocatedPoint = 4,
-        InsertionFailed = 5,  // no point is located, a location is wrong, or segments cross inside a triangle
+        // No point is located, a location is wrong, a triangle has no area, or segments cross inside one.
+        InsertionFailed = 5,
         UnexpectedError = 6,
     };
     static ExitCode Compute(const Input& iParam, const InOut& ioParam);
