@@ -1,6 +1,7 @@
 #include "kyl/foundation/Algorithm.h"
 
 #include <gtest/gtest.h>
+#include <oneapi/tbb/task_group.h>
 
 #include <atomic>
 #include <new>
@@ -116,6 +117,8 @@ TEST(Algorithm, FailsWhenMemoryRanOutInAStep) {
                   fail(std::bad_alloc());
               }),
               Success);
+    General::Thermometer gauge({}, [&](double, const auto&) { fail(std::bad_alloc()); });
+    EXPECT_EQ(run([&] { gauge.ProgressUntilMaxi(); }), Success);
 
     // On another thread than the caller's: both calls wait for each other.
     const auto inLoop = [&] {
@@ -127,6 +130,26 @@ TEST(Algorithm, FailsWhenMemoryRanOutInAStep) {
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, 2, 1), step);
     };
     EXPECT_EQ(Testing::OnThreads(2, [&] { return run(inLoop); }), UnexpectedError);
+
+    // While a thread waits for its loop, it takes up a task of other work.
+    const auto besideOthers = [&] {
+        tbb::task_group others;
+        std::atomic<int> arrived = 0;
+        std::atomic<bool> hasFailed = false;
+        const auto step = [&, caller = std::this_thread::get_id()](int) {
+            for (++arrived; arrived < 2;) std::this_thread::yield();
+            if (std::this_thread::get_id() != caller) return hasFailed.wait(false);
+            others.run([&] {
+                fail(std::bad_alloc());
+                hasFailed = true;
+                hasFailed.notify_one();
+            });
+        };
+        const auto code = run([&] { Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, 2, 1), step); });
+        others.wait();
+        return code;
+    };
+    EXPECT_EQ(Testing::OnThreads(2, besideOthers), Success);
 }
 
 TEST(Algorithm, StagesShareTheProgress) {

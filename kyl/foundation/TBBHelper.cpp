@@ -45,17 +45,19 @@ void LetOthersCome() {}
 // Runs body on the chunks of [0, count).
 template <class Body>
 void For(std::size_t count, std::size_t grain, const Body& body, tbb::task_group_context& context) {
-    FailuresInLoop failures;
-    const auto run = [&](const Chunk& chunk) {
-        LetOthersCome();
-        failures.Run([&] { body(chunk); });
-    };
     const Chunk all = Whole(count, grain);
-    if (all.is_divisible()) ReserveWorkers();
-    if (all.is_divisible())
+    if (all.is_divisible()) {
+        ReserveWorkers();
+        FailuresInLoop failures;
+        const auto run = [&](const Chunk& chunk) {
+            LetOthersCome();
+            const FailuresInLoop::Call call(failures);
+            body(chunk);
+        };
         tbb::parallel_for(all, run, tbb::auto_partitioner(), context);
-    else if (!all.empty())
+    } else if (!all.empty()) {
         body(all);
+    }
     ThrowIfCancelled();
 }
 
@@ -104,7 +106,8 @@ public:
         ThrowIfFailed();
         InParts(chunk, m_Gauge, m_Progress, [&](const Chunk& part) {
             if (!m_Value) m_Value = m_Reduction.CopyIdentity();
-            m_Failures.Run([&] { m_Reduction.Fold(m_Value, part.begin(), part.end()); });
+            const FailuresInLoop::Call call(m_Failures);
+            m_Reduction.Fold(m_Value, part.begin(), part.end());
             return true;
         });
     }
@@ -113,7 +116,8 @@ public:
         if (m_Failure || !right.m_Value) return;
         if (!m_Value) return std::swap(m_Value, right.m_Value);
         try {
-            m_Failures.Run([&] { m_Reduction.Merge(m_Value, right.m_Value); });
+            const FailuresInLoop::Call call(m_Failures);
+            m_Reduction.Merge(m_Value, right.m_Value);
         } catch (...) {
             m_Failure = std::current_exception();
         }

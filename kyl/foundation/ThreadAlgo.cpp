@@ -111,7 +111,11 @@ void RunTasks(std::size_t count, const std::function<void(const MoreCalls&)>& ta
     FailuresInLoop failures;
     tbb::task_group group;
     const MoreCalls callMore = [&](std::size_t calls) {
-        for (; calls > 0; --calls) group.run([&] { failures.Run([&] { task(callMore); }); });
+        const auto run = [&] {
+            const FailuresInLoop::Call call(failures);
+            task(callMore);
+        };
+        for (; calls > 0; --calls) group.run(run);
     };
     group.run_and_wait([&] { callMore(count); });
     TBBHelper::Core::ThrowIfCancelled();

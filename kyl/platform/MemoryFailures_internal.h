@@ -42,24 +42,35 @@ private:
     const std::uint64_t m_Before = Details::CountMemoryFailures();
 };
 
-// Tells the thread that waits for a loop what the others have caught there.
+// Tells the thread that waits for a loop what failed there, on any thread. While it waits it may also take up tasks of
+// other work: what fails in these is forgotten.
 class FailuresInLoop {
 public:
     FailuresInLoop() = default;
     ~FailuresInLoop() {
+        Details::ForgetMemoryFailuresSince(m_Before);
         if (m_HasFailed) Details::NoteMemoryFailure();
     }
     FailuresInLoop(const FailuresInLoop&) = delete;
     FailuresInLoop& operator=(const FailuresInLoop&) = delete;
 
-    template <class Work>
-    void Run(const Work& work) {
-        const std::uint64_t before = Details::CountMemoryFailures();
-        work();
-        if (Details::CountMemoryFailures() != before) m_HasFailed = true;
-    }
+    // Lives during each call of the loop's body.
+    class Call {
+    public:
+        explicit Call(FailuresInLoop& loop) : m_Loop(loop) {}
+        ~Call() {
+            if (Details::CountMemoryFailures() != m_Before) m_Loop.m_HasFailed = true;
+        }
+        Call(const Call&) = delete;
+        Call& operator=(const Call&) = delete;
+
+    private:
+        FailuresInLoop& m_Loop;
+        const std::uint64_t m_Before = Details::CountMemoryFailures();
+    };
 
 private:
+    const std::uint64_t m_Before = Details::CountMemoryFailures();
     std::atomic<bool> m_HasFailed = false;
 };
 

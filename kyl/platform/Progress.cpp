@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::General {
 namespace {
@@ -50,6 +51,7 @@ public:
             const double shown = m_Shown.load();
             if (now - shown < SmallestMove && (now < 1.0 || shown >= 1.0)) return;
             if (m_Busy.exchange(true)) return;
+            const ReplaceableStep display;  // what fails there is none of the algorithm's
             try {
                 const double latest = position.load();
                 if (latest > m_Shown.load()) {
