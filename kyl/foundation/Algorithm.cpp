@@ -7,6 +7,7 @@
 #include "kyl/foundation/Configuration.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Tracker.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl {
@@ -34,18 +35,24 @@ struct TracedCall::Frame {
     bool isTracked;
 };
 
+// A trace that fails is reported, and the algorithm goes on.
 TracedCall::TracedCall(const char* signature, int& callCount) {
-    const ConfigurationEmpty& config = DebugToolsManager::GetInstance().Config();
-    const bool isTracked = config.IsTrackerActivated() && config.TrackerLevel() >= ETrackerVerbosity::Algo;
-    const bool isFiltered = DebugToolsMemoryManager::GetInstance().Stack().IsFiltering();
-    if (!isTracked && !isFiltered) return;
-    m_Frame = std::make_unique<Frame>(DebugToolsStackFrame::Create(signature, callCount), nullptr, isTracked);
-    if (isFiltered) m_Frame->stack = std::make_unique<DebugToolsStack>(m_Frame->names);
+    try {
+        const ConfigurationEmpty& config = DebugToolsManager::GetInstance().Config();
+        const bool isTracked = config.IsTrackerActivated() && config.TrackerLevel() >= ETrackerVerbosity::Algo;
+        const bool isFiltered = DebugToolsMemoryManager::GetInstance().Stack().IsFiltering();
+        if (!isTracked && !isFiltered) return;
+        auto frame = std::make_unique<Frame>(DebugToolsStackFrame::Create(signature, callCount), nullptr, isTracked);
+        if (isFiltered) frame->stack = std::make_unique<DebugToolsStack>(frame->names);
+        m_Frame = std::move(frame);
+    } catch (...) {
+        const ReplaceableStep trace;
+        HandleException();
+    }
 }
 
 TracedCall::~TracedCall() = default;
 
-// A trace that fails is reported, and the algorithm goes on.
 void TracedCall::Write(const char* names, std::initializer_list<Details::Parameter> parameters) const noexcept {
     try {
         const bool isForStack = m_Frame->stack && m_Frame->stack->CouldBeActivatedByParameters();
@@ -62,6 +69,7 @@ void TracedCall::Write(const char* names, std::initializer_list<Details::Paramet
         if (m_Frame->isTracked)
             DebugToolsManager::GetInstance().Tracker().Track(ETrackerVerbosity::Algo, "%s", line.str().c_str());
     } catch (...) {
+        const ReplaceableStep trace;
         HandleException();
     }
 }
