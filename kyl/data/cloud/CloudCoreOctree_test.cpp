@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <functional>
@@ -13,6 +15,7 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -301,6 +304,34 @@ TEST(CloudCoreOctree, LosesTheRightPointsOfACloudThatWasAddedToItself) {
             EXPECT_EQ(cloud.GetClosestSelectedComp(p, nullptr, 0.0).Subset, cloud.GetSubsets()[0]);
     }
 }
+
+#ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
+// In a new process, which has no free memory left from other work.
+[[noreturn]] void LackMemoryOnce() {
+    constexpr std::size_t Count = 400'000;
+    GCloud cloud;
+    AddPoints(cloud, 1, Count);
+    bool hasFailed = false;
+    Testing::RunOnThreads(1, [&] {
+        rlimit old;
+        getrlimit(RLIMIT_AS, &old);
+        const rlimit nothingMore{1, old.rlim_max};
+        setrlimit(RLIMIT_AS, &nothingMore);
+        try {
+            cloud.GetOctree(true);
+        } catch (...) {
+            hasFailed = true;
+        }
+        setrlimit(RLIMIT_AS, &old);
+    });
+    _exit(hasFailed && cloud.GetOctree(true)->Count() == Count ? 0 : 1);
+}
+
+TEST(CloudCoreOctree, IsBuiltAnewAfterALackOfMemory) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(LackMemoryOnce(), testing::ExitedWithCode(0), "");
+}
+#endif
 
 }  // namespace
 }  // namespace kyl::Data::Cloud

@@ -20,6 +20,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -353,6 +354,8 @@ int CreateOptimStruct::FillCloudOctree(VoxBaseMulti& octree, const GCloud& cloud
     } catch (const Exception::E_StopParallelLoop&) {
         return Result::Stopped;
     } catch (const Exception::CriticalException&) {
+        throw;
+    } catch (const std::bad_alloc&) {
         throw;
     } catch (...) {
         HandleException();
