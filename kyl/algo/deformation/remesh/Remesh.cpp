@@ -8,7 +8,6 @@
 #include <array>
 #include <cassert>
 #include <cmath>
-#include <limits>
 #include <numbers>
 #include <optional>
 #include <stdexcept>
@@ -132,34 +131,36 @@ std::vector<bool> FindKeptSurface(const Mesh& mesh, const Kept& kept) {
     return isKept;
 }
 
-// A curvature is a mean over the edges at a vertex. Where these are far longer than those that bend, as in a drum's lid
-// of thousands of needles around its middle, it hardly tells of the bend. So here is the length that suits the bends
-// between such short edges, for each vertex: the same as on a ball that turns by as much along one edge.
-std::vector<double> FindLengthsAtHiddenBends(const Mesh& mesh, double tolerance) {
-    constexpr double FarShorter = 0.02;  // than the mean edge
-    std::vector<double> sums(mesh.GetVertexCount()), lengths(sums.size(), std::numeric_limits<double>::max());
-    std::vector<std::uint32_t> counts(sums.size());
-    const auto forEachEdge = [&mesh](const auto& visit) {
-        for (const Triangle* const t : mesh.GetTriangles()) {
-            for (int k = 0; k < 3; ++k) {
-                const MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
-                const double length = (b->Position - a->Position).Length();
-                for (const MeshVertex* const v : {a, b}) visit(*t, t->Neighbor[k], v->TableIndex, length);
-            }
-        }
-    };
-    forEachEdge([&](const Triangle&, const Triangle*, std::uint32_t v, double length) {
-        sums[v] += length;
-        ++counts[v];
-    });
-    forEachEdge([&](const Triangle& t, const Triangle* n, std::uint32_t v, double length) {
-        if (!n || !(length < FarShorter * sums[v] / counts[v])) return;
-        const GVector3 normal = t.GetNormal(1), other = n->GetNormal(1);
-        if (!normal.IsValid() || !other.IsValid()) return;  // triangles without area
-        const double bend = std::acos(std::clamp(Dot(normal, other), -1.0, 1.0));
-        lengths[v] = std::min(lengths[v], std::max(6.0 * tolerance / bend, length));
-    });
-    return lengths;
+double WidthOf(const Triangle& t) {
+    double longest = 0.0;
+    for (int k = 0; k < 3; ++k)
+        longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
+    return longest > 0.0 ? t.GetNormal(0).Length() / longest : 0.0;
+}
+
+// Whether a triangle is far narrower than edges are to be long.
+bool IsNeedle(const Triangle& t, double length) {
+    constexpr double Narrow = 0.1;
+    return WidthOf(t) < Narrow * length;
+}
+
+// The length of edges on a round face that two needles follow, as of a drum, if even triangles hardly leave it.
+std::optional<double> FindLengthOnRoundFace(const Triangle& t, const Triangle& neighbor, const Remesh::Input& iParam,
+                                            double length) {
+    constexpr double MostSunk = 0.02;  // of the length
+    if (!IsNeedle(t, length) || !IsNeedle(neighbor, length)) return {};
+    const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), neighbor.GetNormal(1)), -1.0, 1.0));
+    const double curvature = 2.0 * bend / (WidthOf(t) + WidthOf(neighbor));
+    if (iParam.Adaptive) {
+        // Where edges would have to be shorter, those bends that stay beside would be cut into more needles.
+        constexpr double Shortest = 0.5;  // of the length
+        const double suitable = WantedLength(curvature, iParam);
+        if (!(suitable > Shortest * length)) return {};
+        length = suitable;
+    }
+    const double sunk = curvature * length * length / 8.0;
+    if (!(sunk < (iParam.Adaptive ? iParam.Tolerance : MostSunk * length))) return {};
+    return length;
 }
 
 void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Thermometer* gauge) {
@@ -170,12 +171,18 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Th
     if (result != Data::Surface::CurvatureResult::Done)
         throw std::runtime_error("The curvatures of the mesh can't be estimated");
     const std::vector<bool> isKept = FindKeptSurface(mesh, kept);
-    const std::vector<double> atBends = FindLengthsAtHiddenBends(mesh, iParam.Tolerance);
     ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
-        const double byCurvature = WantedLength(std::abs(double(curvatures[i])), iParam);
-        SizingOf(&mesh.GetVertex(i)) =
-            isKept[i] ? iParam.MaxEdgeLength : std::min(byCurvature, std::max(atBends[i], iParam.MinEdgeLength));
+        const double curvature = isKept[i] ? 0.0 : std::abs(double(curvatures[i]));
+        SizingOf(&mesh.GetVertex(i)) = WantedLength(curvature, iParam);
     });
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+            if (!t->Neighbor[k] || !isKept[a->TableIndex] || !isKept[b->TableIndex]) continue;
+            if (const auto length = FindLengthOnRoundFace(*t, *t->Neighbor[k], iParam, iParam.MaxEdgeLength))
+                for (MeshVertex* const v : {a, b}) SizingOf(v) = std::min(SizingOf(v), *length);
+        }
+    }
 }
 
 using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
@@ -257,29 +264,6 @@ VertexPairs FindBendsOfPicture(const Mesh& handle) {
     return found;
 }
 
-double WidthOf(const Triangle& t) {
-    double longest = 0.0;
-    for (int k = 0; k < 3; ++k)
-        longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
-    return longest > 0.0 ? t.GetNormal(0).Length() / longest : 0.0;
-}
-
-// Whether a triangle is far narrower than edges are to be long.
-bool IsNeedle(const Triangle& t, double length) {
-    constexpr double Narrow = 0.1;
-    return WidthOf(t) < Narrow * length;
-}
-
-// Whether needles follow a round face, as of a drum, from which edges of the wanted length go hardly away.
-bool IsRound(const Triangle& t, const Triangle& neighbor, const Remesh::Input& iParam, double length) {
-    constexpr double MostSunk = 0.02;  // of the length
-    if (!IsNeedle(t, length) || !IsNeedle(neighbor, length)) return false;
-    const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), neighbor.GetNormal(1)), -1.0, 1.0));
-    const double curvature = 2.0 * bend / (WidthOf(t) + WidthOf(neighbor));
-    const double sunk = curvature * length * length / 8.0;
-    return sunk < MostSunk * length && (!iParam.Adaptive || sunk < iParam.Tolerance);
-}
-
 void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, const Kept& kept, TangledVertices& tangled,
                     Thermometer* gauge) {
     assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
@@ -308,7 +292,7 @@ void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, cons
             const bool isSharp = hasSharp && bend < cosine && !isTangled(a) && !isTangled(b);
             const std::uint8_t hold = std::min(holdOf(a), holdOf(b));
             const auto isBent = [&] {
-                return (!IsFlat(*t, *n) && !IsRound(*t, *n, iParam, length)) ||
+                return (!IsFlat(*t, *n) && !FindLengthOnRoundFace(*t, *n, iParam, length)) ||
                        std::ranges::binary_search(kept.Bends, PairOf(a, b));
             };
             const bool isHeld = hold >= Hold::Edges || (hold >= Hold::Surface && isBent());

@@ -128,14 +128,14 @@ TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
     EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
 }
 
-TEST(Remesh, WhenAdaptiveLidsOfNeedlesGetEvenTriangles) {
+TEST(Remesh, WhenAdaptiveADrumOfNeedlesKeepsItsRimsWithFarFewerTriangles) {
     const Mesh drum = Shapes::Cylinder(100.0, 40.0, 1024, 1);
     const Mesh mesh = Remeshed(
         drum,
         {.IsProjectionNeeded = true, .Adaptive = true, .MinEdgeLength = 8.0, .MaxEdgeLength = 40.0, .Tolerance = 0.8});
     ExpectSolid(mesh);
-    EXPECT_LT(DistanceBetween(mesh, drum), 6.0);
-    EXPECT_GT(ShareOfEdgesBetween(mesh, 5.0, 40.0), 0.99);
+    EXPECT_LT(DistanceBetween(mesh, drum), 1.6);
+    EXPECT_LT(mesh.GetTriangleCount(), drum.GetTriangleCount() / 2);
 }
 
 TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
