@@ -10,6 +10,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Dump.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Parametrization {
@@ -49,10 +50,12 @@ bool UnwrapUV(const Collection::Span<Mesh>& meshes, std::vector<Mesh>& charts, T
     for (const Mesh& mesh : meshes) triangleCount += mesh.GetTriangleCount();
     General::ThermProgress flattened(&share, triangleCount);
 
+    const StepsInMemory steps;
     std::vector<std::optional<std::vector<Mesh>>> results(meshes.size());
     const std::size_t grain = DebugTool::Dump().IsActivated() ? meshes.size() : 1;  // dumps need a single thread
     TBBHelper::ParallelForEach(Indices(0, meshes.size(), grain),
                                [&](std::size_t i) { results[i] = ChartsOf(meshes[i], flattened); });
+    steps.ThrowIfOneFailed();
     if (!std::ranges::all_of(results, [](const auto& result) { return result.has_value(); })) {
         Say(Verbosity::Error, "UnwrapUV: fail.\n");
         return false;
