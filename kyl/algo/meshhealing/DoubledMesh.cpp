@@ -124,13 +124,11 @@ struct Piece {
 
 std::vector<Piece> PiecesOf(const MeshCore& mesh) {
     std::vector<Piece> pieces;
-    std::vector<bool> isReached(mesh.Triangles.size());
-    for (Triangle* const t : mesh.Triangles) {
-        if (isReached[t->TableIndex]) continue;
-        Piece& piece = pieces.emplace_back();
-        piece.Triangles = Data::Surface::FloodTriangles(t, Data::Surface::AcrossAnyEdge, isReached);
-        for (const Triangle* const own : piece.Triangles)
-            for (const MeshVertex* const v : own->Vertex) piece.Box.Update(v->Position);
+    for (std::vector<Triangle*>& triangles : Data::Surface::PiecesOf(mesh.Triangles)) {
+        GBBox box;
+        for (const Triangle* const t : triangles)
+            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+        pieces.push_back({std::move(triangles), box});
     }
     return pieces;
 }

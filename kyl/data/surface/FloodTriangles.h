@@ -87,4 +87,16 @@ void VisitFlooded(Triangle& seed, MayCross&& mayCross, std::vector<bool>& isReac
 
 inline constexpr auto AcrossAnyEdge = [](const Triangle&, int) { return true; };
 
+// What hangs together by edges, in the order of the first triangles.
+inline std::vector<std::vector<Triangle*>> PiecesOf(Collection::Span<Triangle* const> triangles) {
+    std::vector<std::vector<Triangle*>> pieces;
+    std::vector<bool> isReached(triangles.size());
+    for (Triangle* const seed : triangles) {
+        if (!FloodDetails::IsNew(seed, isReached)) continue;
+        std::vector<Triangle*>& piece = pieces.emplace_back();
+        VisitFlooded(*seed, AcrossAnyEdge, isReached, [&piece](Triangle& t) { piece.push_back(&t); });
+    }
+    return pieces;
+}
+
 }  // namespace kyl::Data::Surface

@@ -18,6 +18,7 @@ namespace kyl::Algo::Fusion::Stitch {
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::MeshEdit;
+using Data::Surface::PiecesOf;
 using Math::Utility::s_AbsoluteAccuracy;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
@@ -33,18 +34,6 @@ constexpr double MostSnap = 0.05;          // of its shortest edge, lest a gener
 constexpr double AlikeCosine = 0.5;        // 60 degrees
 
 using Piece = std::vector<Triangle*>;
-
-std::vector<Piece> PiecesOf(const GPolyhedron& mesh) {
-    std::vector<Piece> pieces;
-    std::vector<bool> isReached(mesh.Triangles.size());
-    for (Triangle* const seed : mesh.Triangles) {
-        if (isReached[seed->TableIndex]) continue;
-        Piece& piece = pieces.emplace_back();
-        Data::Surface::VisitFlooded(*seed, Data::Surface::AcrossAnyEdge, isReached,
-                                    [&](Triangle& t) { piece.push_back(&t); });
-    }
-    return pieces;
-}
 
 bool HasFreeEdge(const Triangle* t) { return !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2]; }
 
@@ -69,7 +58,7 @@ std::vector<CornerPlaces> SortedPlacesOf(const GPolyhedron& mesh) {
 class Crumbs {
 public:
     Crumbs(GPolyhedron& mesh, const GPolyhedron& other) : m_Mesh(mesh), m_PacketOf(mesh.Triangles.size(), None) {
-        std::vector<Piece> pieces = PiecesOf(mesh);
+        std::vector<Piece> pieces = PiecesOf(mesh.Triangles);
         std::vector<double> areas(pieces.size());
         for (std::size_t i = 0; i < pieces.size(); ++i)
             for (const Triangle* const t : pieces[i]) areas[i] += t->GetArea();
@@ -127,7 +116,7 @@ void OrientPieces(GPolyhedron& mesh, const std::vector<MeshPoint>& feet) {
                 best = cosine;
         return std::abs(best) >= Along ? best : 0.0;
     };
-    for (const Piece& piece : PiecesOf(mesh)) {
+    for (const Piece& piece : PiecesOf(mesh.Triangles)) {
         double agreement = 0.0;
         for (const Triangle* const t : piece)
             for (const MeshVertex* const v : t->Vertex)
