@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -195,8 +196,9 @@ bool TakeApart(const HarmJudge::Pair& pair, const MeshCore& light, CollapseTree&
 // Where moving vertices a little doesn't help, collapses are taken back there, by one stage after another.
 class Reduction {
 public:
-    explicit Reduction(const ReduceMesh::Input& iParam)
+    explicit Reduction(const ReduceMesh::Input& iParam, bool isPart = false)
         : m_Input(iParam),
+          m_IsPart(isPart),
           m_Mesh(iParam.Mesh.Convert()),
           m_Oriented(Data::Surface::GPolyhedron2::OrientedAlike(m_Mesh)),
           m_Whole(1.0, iParam.ProgressBar),
@@ -216,9 +218,12 @@ public:
             m_Step.ReInitChild(0.6, ThermoShare::OfRest);
             const std::vector<HarmJudge::Pair> harmful = m_Finder.FindIn(LightMesh(), &m_Step);
             ThrowIfStopped(&m_Step);
+            // Copies that share their vertices don't cross, but keep each other from getting coarser.
+            if (std::exchange(mayBeDoubled, false) &&
+                (!harmful.empty() || ExcessOf(m_Light.Output).value_or(0.0) > 1.0 + NearCount))
+                if (const auto alike = ReduceCopiesAlike(); alike && (!harmful.empty() || IsLighter(*alike)))
+                    return *alike;
             if (harmful.empty()) break;
-            if (std::exchange(mayBeDoubled, false))
-                if (const auto alike = ReduceCopiesAlike()) return *alike;
             if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
             if (partedCount > 0) {
                 if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
@@ -244,6 +249,8 @@ public:
     }
 
 private:
+    static constexpr double NearCount = 0.01;  // the part of a count by which it may be missed
+
     GPolyhedron& LightMesh() { return m_Light.Output.Convert(); }
 
     Result<Mesh, ExitCode> SimplifyAlong(const Lines& lines) {
@@ -254,37 +261,63 @@ private:
         return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
     }
 
+    // How many times the count that is wanted; with two counts, the one that is nearer ends the work.
+    std::optional<double> ExcessOf(const Mesh& light) const {
+        std::optional<double> least;
+        const auto compare = [&least](double count, std::optional<std::uint64_t> target) {
+            if (target)
+                least = std::min(least.value_or(std::numeric_limits<double>::max()),
+                                 count / std::max(double(*target), 1.0));
+        };
+        compare(light.GetVertexCount(), m_Input.TargetVertexCount);
+        compare(light.GetTriangleCount(), m_Input.TargetTriangleCount);
+        return least;
+    }
+
+    bool IsLighter(const Result<Mesh, ExitCode>& other) const {
+        return other.ExitCode == ExitCode::Success &&
+               other.Output.GetTriangleCount() < m_Light.Output.GetTriangleCount();
+    }
+
     // Nothing unless the model, or some of its pieces, are stored twice in the same place.
     std::optional<Result<Mesh, ExitCode>> ReduceCopiesAlike() {
         using namespace MeshHealing::Details;
         if (auto copies = SplitCopies(m_Oriented)) {
             m_Step.ReInitChild(1.0, ThermoShare::OfRest);
-            const auto [light, code] = ReduceFirst(copies->First, 0.5);
+            const auto [light, code] = ReduceFirst(copies->First, 0.5, m_IsPart);
             LevelGrain(copies->Second.Convert());
             return {{code == ExitCode::Success ? JoinCopies(light, *copies) : Mesh(), code}};
         }
         auto copies = SplitDoubledPieces(m_Oriented);
         if (!copies) return {};
+        double share = double(copies->First.GetTriangleCount()) / double(m_Former.Triangles.size());
+        if (share > 1.0 - NearCount) return {};  // so few are soon taken apart
+        for (Mesh* const part : {&copies->First, &copies->Second})
+            part->Convert().BadLinkRepair(/*withFreeEdges=*/true);  // copies that share vertices may have lacked links
         LevelGrain(copies->Second.Convert());
         // Some pieces get coarser than others. So only the result tells how large a part of it the copies are.
-        constexpr int MostTries = 4;
-        constexpr double Near = 0.01;
-        const bool hasCount = m_Input.TargetVertexCount || m_Input.TargetTriangleCount;
-        double share = double(copies->First.GetTriangleCount()) / double(m_Former.Triangles.size()), change = 1.0;
+        const int mostTries = m_IsPart ? 1 : 4;
         std::optional<Result<Mesh, ExitCode>> reduced;
-        for (int i = 0; i < (hasCount ? MostTries : 1) && change > Near; ++i) {
+        double least = std::numeric_limits<double>::max(), steepness = 1.0;
+        std::optional<std::array<double, 2>> former;  // the share and excess of the last try
+        for (int i = 0; i < mostTries; ++i) {
             m_Step.ReInitChild(0.5, ThermoShare::OfRest);
-            const auto [light, code] = ReduceFirst(copies->First, share);
+            const auto [light, code] = ReduceFirst(copies->First, share, /*isPart=*/true);
             const auto joined = code == ExitCode::Success ? JoinDoubledPieces(light, *copies) : std::nullopt;
             if (!joined) break;
-            reduced = {*joined, code};
-            const double former = std::exchange(share, double(light.GetTriangleCount()) / joined->GetTriangleCount());
-            change = std::abs(share / former - 1.0);
+            const double excess = ExcessOf(*joined).value_or(1.0), distance = std::abs(excess - 1.0);
+            if (distance < least) reduced = {*joined, code}, least = distance;
+            const bool isSettled = former && std::abs(excess / (*former)[1] - 1.0) < NearCount;
+            if (distance < NearCount || isSettled) break;
+            if (former)
+                steepness = std::clamp(std::log(excess / (*former)[1]) / std::log(share / (*former)[0]), 0.5, 4.0);
+            former = {share, excess};
+            share /= std::pow(excess, 1.0 / steepness);
         }
         return reduced;
     }
 
-    Result<Mesh, ExitCode> ReduceFirst(const Mesh& first, double shareOfTarget) {
+    Result<Mesh, ExitCode> ReduceFirst(const Mesh& first, double shareOfTarget, bool isPart) {
         const auto shareOf = [shareOfTarget](std::optional<std::uint64_t> count) {
             return count ? std::optional(std::uint64_t(shareOfTarget * double(*count))) : count;
         };
@@ -295,7 +328,7 @@ private:
                                       .LockBorderVertices = m_Input.LockBorderVertices,
                                       .Sequential = m_Input.Sequential,
                                       .ProgressBar = &m_Step};
-        return Reduction(input).Run();
+        return Reduction(input, isPart).Run();
     }
 
     // Where a model has a back of its own in the same place, both get coarser alike only by their shape.
@@ -335,6 +368,7 @@ private:
     }
 
     const ReduceMesh::Input& m_Input;
+    const bool m_IsPart;  // of a mesh with doubled pieces, which sees to the count
     const GPolyhedron& m_Mesh;
     const Mesh m_Oriented;  // files may have triangles turned over
     const MeshCore& m_Former = m_Oriented.Convert();

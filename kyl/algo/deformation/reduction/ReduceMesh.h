@@ -11,8 +11,8 @@
 // of a texture keep their course as borders do. More vertices are left where the colours or values of vertices change
 // unevenly, but not for the grain of a fine mesh, see ReduceDeviation: there a vertex gets the mean of the colours that
 // it stands for. A model that is stored twice in the same place gets two copies that are alike. So do single
-// pieces, and then a count is met only within some hundredths. Vertices that no triangle uses stay, and count. For a
-// bound on the distance, take ReduceDeviation.
+// pieces, and then a count is met only within some hundredths. Copies that shared vertices may have their own then.
+// Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,9 @@
 #include <cmath>
 #include <numeric>
 #include <utility>
+#include <vector>
 
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
@@ -280,9 +282,26 @@ TEST(ReduceMesh, PiecesThatAreStoredTwiceGetCoarserAlike) {
         const unsigned half = mesh.GetTriangleCount() / 2;
         const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
         ASSERT_EQ(code, ExitCode::Success);
-        EXPECT_NEAR(light.GetTriangleCount(), half, 0.03 * half);
+        EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
         EXPECT_LT(DistanceBetween(light, mesh), 0.2);
     }
+}
+
+TEST(ReduceMesh, CopiesOfAPieceMayShareTheirVertices) {
+    const GPolyhedron ball = Shapes::Sphere(3, 10);
+    const GPolyhedron bothPieces = Shapes::Together(ball, Shapes::Moved(Shapes::Sphere(2, 10), {30, 0, 0}));
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> corners;
+    for (const MeshVertex* const v : bothPieces.Vertices) points.push_back(v->Position);
+    for (const GPolyhedron* const part : {&ball, &bothPieces})
+        for (const Triangle* const t : part->Triangles)
+            for (const MeshVertex* const v : t->Vertex) corners.push_back(v->TableIndex);
+    const Mesh mesh(Reconstruction::MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
+    const unsigned half = mesh.GetTriangleCount() / 2;
+    const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
+    EXPECT_LT(DistanceBetween(light, mesh), 0.2);
 }
 
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
