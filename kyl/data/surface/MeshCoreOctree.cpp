@@ -22,10 +22,12 @@ thread_local Thermometer* t_BuildProgress = nullptr;  // of the octree that this
 }  // namespace
 
 Primitive::TriangleSearchOctree* Details::OptimStructWithProgress(const MeshCore& mesh, Thermometer* progress) {
+    const StepsInMemory steps;
     t_BuildProgress = progress;
     auto* const octree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);
     t_BuildProgress = nullptr;
     ThrowIfStopped(progress);
+    steps.ThrowIfOneFailed();  // searches without an octree would take hours
     return octree;
 }
 

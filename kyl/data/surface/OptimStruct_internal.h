@@ -6,7 +6,8 @@
 namespace kyl::Data::Surface::Details {
 
 // The search octree of a mesh, as OptimStruct gives it, and built here and now if there is none. Meanwhile the gauge,
-// which may be null, advances. A stop throws Exception::E_Escape, and leaves the mesh without an octree.
+// which may be null, advances. A stop throws Exception::E_Escape, a lack of memory Exception::E_NotEnoughMemory, and
+// both leave the mesh without an octree.
 Primitive::TriangleSearchOctree* OptimStructWithProgress(const MeshCore& mesh, Thermometer* progress);
 
 }  // namespace kyl::Data::Surface::Details
