@@ -86,6 +86,7 @@ public:
     // With "areAll", no other points will come.
     Insertions(GPolyhedron& mesh, Thermometer* progress, const std::vector<GPointDouble>& linePoints, bool areAll)
         : m_Mesh(mesh) {
+        GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         if (areAll && mesh.GetOptimStructState() == GPolyhedron::OptimStructState::None &&
             AreVertices(linePoints, mesh)) {
             m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
@@ -97,7 +98,6 @@ public:
             m_Edit.emplace(mesh, MeshEdit::Octree::Drop);
         else
             m_Search = m_Edit.emplace(mesh, Collection::Span<Triangle* const>()).BorrowOctree();
-        GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
         if (m_Search) return;
         using Cells = TriangleSearchOctree::Cells;
         m_Built = std::make_unique<TriangleSearchOctree>(cutsSlivers ? Cells::Coarse : Cells::Fine);

@@ -505,6 +505,19 @@ TEST(ToleranceMesh, ALineAboveASharpRidgeRaisesIt) {
     EXPECT_NEAR(MarkedLength(roof), line.GetLength(), 1e-9);
 }
 
+TEST(ToleranceMesh, ALineAlongVerticesIsMarkedWhereTrianglesAreTurnedOver) {
+    GPolyhedron mesh = Shapes::Sheet(10, 10);
+    for (Triangle* const t : mesh.Triangles)
+        if (t->TableIndex % 3 == 0) t->Invert(0);
+    Multiline line{{1, 2, 0}, {4, 9, 0}, {8, 3, 0}};
+    GMultiLine::MultiLineList lines;
+    lines.Add(&line.Convert());
+    GPolyhedron::Tolerance3DMeshContour(nullptr, mesh, &lines, 0.0, EdgeSplit::Always, VertexPass::Close,
+                                        ContourZone::None, 1, 1, 0.0, nullptr, nullptr);
+    ExpectSound(mesh);
+    EXPECT_NEAR(MarkedLength(mesh), line.GetLength(), 1e-9);
+}
+
 TEST(ToleranceMesh, ALineAcrossALargeFanOfSliversGoesInWhole) {
     constexpr unsigned Slivers = 1500;
     const auto at = [](unsigned i, double radius) {
