@@ -3,6 +3,8 @@
 // without a triangle.
 #include <algorithm>
 #include <cassert>
+#include <cmath>
+#include <numbers>
 #include <optional>
 #include <tuple>
 
@@ -14,6 +16,7 @@
 namespace kyl::Data::Surface {
 
 using namespace Algo::Deformation::GPolyEdgeCollapse;
+using Algo::Deformation::SimulatedSurface;
 using Primitive::HasLargeFan;
 using Primitive::LargeFan;
 using Primitive::NextCorner;
@@ -31,6 +34,34 @@ struct Candidate {
     bool IsInner = true;  // else the edge is free
     double Cost = 0.0;
 };
+
+double AngleBetween(const GVector3& normal1, const GVector3& normal2) {
+    return std::atan2(Cross(normal1, normal2).Length(), Dot(normal1, normal2));
+}
+
+// At the rim of a lid, a flip cuts off a piece of the solid. So a sharp edge is only flipped where that makes the
+// surface smoother, as after a collapse that has left a crease.
+bool KeepsSharpEdges(const Triangle& t1, const Triangle& t2, const SimulatedSurface& flipped, double) {
+    constexpr double Sharp = std::numbers::pi / 4;
+    const GVector3 normal1 = t1.GetNormal(0), normal2 = t2.GetNormal(0);
+    if (AngleBetween(normal1, normal2) < Sharp) return true;
+
+    const auto &first = flipped.Triangles[0], &second = flipped.Triangles[1];
+    const auto [p, s, r] = first.Vertex;
+    const MeshVertex* const q = second.Vertex[0];
+    const auto bend = [](const MeshVertex* v, const MeshVertex* w, const GVector3& one, const GVector3& other) {
+        return (v->Position - w->Position).Length() * AngleBetween(one, other);
+    };
+    double change = bend(r, s, first.GetNormal(), second.GetNormal()) - bend(p, q, normal1, normal2);
+    for (const auto& [t, v, w, after] :
+         {std::tuple(&t1, r, p, &first), {&t1, q, r, &second}, {&t2, p, s, &first}, {&t2, s, q, &second}}) {
+        const Triangle* const beyond = t->Neighbor[t->GetEdge(v, w)];
+        if (!beyond) continue;
+        const GVector3 normal = beyond->GetNormal(0);
+        change += bend(v, w, normal, after->GetNormal()) - bend(v, w, normal, t == &t1 ? normal1 : normal2);
+    }
+    return change < 0.0;
+}
 
 class VertexRemoval {
 public:
@@ -144,10 +175,11 @@ private:
     void Improve() {
         if (!(m_Options & Option::MoveKeptVertex))
             std::erase_if(m_Around, [this](const Triangle* t) { return std::ranges::count(m_Fan, t) == 0; });
+        const FlipCriterion criterion = m_Frame ? FlipCriterion() : KeepsSharpEdges;
         if (m_Options & Option::FlipAfterwards)
             for (Triangle* const t : m_Around)
                 for (Triangle* const neighbor : t->Neighbor)
-                    if (neighbor) EdgeCollapseFlipEdgeForReduce(*t, *neighbor, false, Frame(), {}, 0.0);
+                    if (neighbor) EdgeCollapseFlipEdgeForReduce(*t, *neighbor, false, Frame(), criterion, 0.0);
         if (!m_Frame)
             for (Triangle* const t : m_Around) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
     }

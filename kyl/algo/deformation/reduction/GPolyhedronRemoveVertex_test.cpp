@@ -74,19 +74,21 @@ TEST(RemoveVertex, TheOctreeFollowsAllFansOfAVertexThatMoves) {
 
 TEST(RemoveVertex, TheMiddleOfALidAndAVertexOnItsRim) {
     constexpr unsigned Sides = 1000;
-    GPolyhedron mesh = Shapes::Cylinder(1.0, 1.0, Sides, 2);
-    const double volume = mesh.GetVolume();
-    const auto isMiddle = [](const MeshVertex* v) { return std::hypot(v->Position.x, v->Position.y) < 0.5; };
-    const unsigned middle = (*std::ranges::find_if(mesh.Vertices, isMiddle))->TableIndex;
-    const Triangle* const t = mesh.Vertices[middle]->TriUsing;
-    const unsigned onRim = t->Vertex[(t->FindVertexIndex(mesh.Vertices[middle]) + 1) % 3]->TableIndex;
-    for (const unsigned v : {onRim, middle}) {
-        EXPECT_EQ(Remove(mesh, v, 0), 0);
-        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
-        EXPECT_NEAR(mesh.GetVolume(), volume, 1e-4);
+    for (const unsigned options : {0u, unsigned(Option::FlipAfterwards)}) {
+        GPolyhedron mesh = Shapes::Cylinder(1.0, 1.0, Sides, 2);
+        const double volume = mesh.GetVolume();
+        const auto isMiddle = [](const MeshVertex* v) { return std::hypot(v->Position.x, v->Position.y) < 0.5; };
+        const unsigned middle = (*std::ranges::find_if(mesh.Vertices, isMiddle))->TableIndex;
+        const Triangle* const t = mesh.Vertices[middle]->TriUsing;
+        const unsigned onRim = t->Vertex[(t->FindVertexIndex(mesh.Vertices[middle]) + 1) % 3]->TableIndex;
+        for (const unsigned v : {onRim, middle}) {
+            EXPECT_EQ(Remove(mesh, v, options), 0);
+            EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+            EXPECT_NEAR(mesh.GetVolume(), volume, 1e-4) << options;
+        }
+        mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+        EXPECT_TRUE(mesh.IsClosed());
     }
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    EXPECT_TRUE(mesh.IsClosed());
 }
 
 TEST(RemoveVertex, ASpikeGoesOnlyIfNormalsMayTurn) {
