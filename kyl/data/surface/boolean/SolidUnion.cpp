@@ -49,6 +49,7 @@ struct Wish {
     bool KeepInner = false;  // solids within the other one that don't touch it
     bool MayCross = true;    // what crosses itself isn't wanted else
     int MostAttempts = 14;   // the first ones mostly do best
+    double OwnNoise = 0.0;   // of the size: by how much a surface that touches itself may overlap there
 };
 
 // An edge of the result beside a face that is cut. Its half-edges 2 i, as it runs, and 2 i + 1 belong to two faces:
@@ -537,8 +538,9 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, cons
     const bool isAInverted = surfaceOfA.FacesInwards(), isBInverted = surfaceOfB.FacesInwards();
     const GBBox boxOfB = surfaceOfB.Box();
     const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
-    const double leastTrace = LeastTrace * size + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
-    double trace = 0.0, tolerance = leastTrace, longestStretch = 0.0;
+    const double leastTrace = std::max(LeastTrace, wish.OwnNoise) * size +
+                              LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
+    double trace = 0.0, tolerance = leastTrace, longestStretch = 10.0 * wish.OwnNoise * size;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, MostNoise * size, stages.Next());
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
@@ -695,7 +697,13 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     if (united.IsHeldOnce) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
     const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, false, rest), wholeB = UniteParts(b, false, rest);
-    return wholeA && wholeB ? UniteSomehow(*wholeA, *wholeB, wish, rest).Pieces : Meshes();
+    if (wholeA && wholeB && (a.GetNumberOfPieces(false) > 1 || b.GetNumberOfPieces(false) > 1)) {
+        united = UniteSomehow(*wholeA, *wholeB, wish, rest);
+        if (united.IsHeldOnce) return std::move(united.Pieces);
+    }
+    // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
+    const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .OwnNoise = 1e-7};
+    return UniteSomehow(wholeA ? *wholeA : a, wholeB ? *wholeB : b, noisy, rest).Pieces;
 } catch (const Exception::TopologyError&) {
     return {};
 }

@@ -14,7 +14,7 @@ namespace kyl::Data::Surface::Details {
 // outside b, open at the cut.
 //
 // None when the surfaces don't meet, when nothing is left, and when a mesh isn't closed or crosses itself; but its
-// parts may overlap.
+// parts may overlap, and a surface may touch itself, with the noise of floats.
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
                                                       Thermometer* progress);
 

@@ -51,13 +51,18 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-9);
 }
 
-// A frame whose ends lie on each other, and a bar that runs through there at small angles.
-TEST(SolidUnion, ASolidThatTouchesItself) {
-    const GPolyhedron bent = Shapes::Box({2.0 * std::numbers::pi, 1.0, 1.0}, 8);
-    const GPolyhedron frame = Shapes::Mapped(bent, [](const GPointDouble& p) {
+// Its ends lie on each other.
+GPolyhedron Frame(double overlap = 0.0) {
+    const GPolyhedron bent = Shapes::Box({2.0 * std::numbers::pi + overlap, 1.0, 1.0}, 8);
+    return Shapes::Mapped(bent, [](const GPointDouble& p) {
         const double x = std::cos(p.x), y = std::sin(p.x), scale = (3.0 - p.y) / std::max(std::abs(x), std::abs(y));
         return GPointDouble(scale * x, scale * y, p.z);
     });
+}
+
+// A bar runs through there at small angles.
+TEST(SolidUnion, ASolidThatTouchesItself) {
+    const GPolyhedron frame = Frame();
     for (const double tilt : {0.1, 0.03, 0.001}) {
         SCOPED_TRACE(tilt);
         const double x = std::cos(tilt), y = std::sin(tilt);
@@ -66,6 +71,12 @@ TEST(SolidUnion, ASolidThatTouchesItself) {
             [=](const GPointDouble& p) { return GPointDouble(2.5 + x * p.x - y * p.y, y * p.x + x * p.y, p.z); });
         EXPECT_NEAR(VolumeOf(UniteSolids(frame, bar, false, nullptr)), 20.0 + 0.6 - 0.2 / x, 1e-9);
     }
+}
+
+TEST(SolidUnion, ASolidThatTouchesItselfMayOverlapByTheNoiseOfFloats) {
+    const GPolyhedron bar = Shapes::Box({1.0, 1.0, 0.5}, 1, {2.5, -0.55, 0.25});
+    EXPECT_NEAR(VolumeOf(UniteSolids(Frame(1e-7), bar, false, nullptr)), 20.25, 1e-5);
+    EXPECT_TRUE(UniteSolids(Frame(1e-3), bar, false, nullptr).empty());
 }
 
 TEST(SolidUnion, VerticesWithoutTrianglesDoNotMatter) {
