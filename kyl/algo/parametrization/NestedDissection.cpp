@@ -18,6 +18,7 @@
 namespace kyl::Algo::Parametrization::Details {
 namespace {
 
+constexpr std::size_t SmallSystem = 50'000;  // as of a chart. Cuts spare hardly any work there, and take their time
 constexpr std::size_t SmallPart = 1000;
 constexpr double UsualCut = 1.5;   // in roots of a part's size
 constexpr double WidestCut = 5.0;  // in roots of a part's size. Fans of thousands of triangles can't be cut well
@@ -37,7 +38,10 @@ public:
     }
 
     std::vector<int> Run() && {
-        Dissect(m_Order);
+        if (m_Order.size() < SmallSystem)
+            OrderByDegree(m_Order);
+        else
+            Dissect(m_Order);
         return std::move(m_Order);
     }
 

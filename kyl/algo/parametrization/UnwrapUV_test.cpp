@@ -96,7 +96,7 @@ TEST(LSCM, RollsOutHalfACylinder) {
     EXPECT_LT(DistanceBetween(mesh, HalfCylinder(1.0, HardInput::MapOrigin)), 1e-6);
 }
 
-// Their equations are taken apart before they are solved.
+// The equations of the largest one are taken apart before they are solved.
 TEST(LSCM, KeepsTheProportionsOfFineMeshes) {
     constexpr int Spokes = 1500;
     std::vector<GPointDouble> points{{0, 0, 1}};
@@ -104,7 +104,7 @@ TEST(LSCM, KeepsTheProportionsOfFineMeshes) {
     for (unsigned i = 0; i <= Spokes; ++i)
         points.emplace_back(std::cos(5.0 * i / Spokes), std::sin(5.0 * i / Spokes), 1);
     for (unsigned i = 1; i <= Spokes; ++i) triangles.push_back({0, i, i + 1});
-    for (Mesh mesh : {HalfCylinder(1.0, {}, 70, 40), Mesh(Shapes::FromArrays(points, triangles))}) {
+    for (Mesh mesh : {HalfCylinder(1.0, {}, 250, 200), Mesh(Shapes::FromArrays(points, triangles))}) {
         ASSERT_EQ(LSCM::Compute({mesh}), LSCM::ExitCode::Success);
         ExpectSimilarImage(mesh);
     }
