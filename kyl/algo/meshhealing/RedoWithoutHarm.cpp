@@ -373,7 +373,7 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         return twisted.empty();
     };
     // Rounds in which the same vertices stay: each would do the harm of the one before, and needn't be done.
-    const bool areAlike = !rules.KeepsVolume && !rules.PutsBack && !rules.HarmCounts;
+    const bool areAlike = !rules.KeepsVolume && !rules.PutsBack && !rules.ChangesWork && !rules.HarmCounts;
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
     for (std::size_t round = 0;; ++round) {

@@ -333,6 +333,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
                                                 .IsHeldToReach = true,
                                                 .MayGoFarther = isTowardsCloud,
                                                 .GrowsSlowly = true,
+                                                .ChangesWork = true,
                                                 .ProgressBar = stages.Next(),
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay

@@ -342,6 +342,20 @@ TEST(RefineWithoutHarm, AMeshThatCanOnlyGetWorseIsLeftAlone) {
     EXPECT_EQ(VerticesOf(mesh), VerticesOf(Mesh(std::move(pieces))));
 }
 
+// What grows crosses a triangle that is much larger, so that the same three vertices stay each time.
+TEST(RefineWithoutHarm, BordersThatDoHarmStopGrowing) {
+    const PointCloud cloud = Ground(0, 16, [](double, double) { return 0.3; });
+    const Deformation::Refinement::Settings settings(
+        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01, .ExtendFreeBorders = true});
+    Mesh mesh(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
+    const auto grow = [&](const PointCloud&, const auto& own, const std::vector<bool>&) {
+        if (own.Barren) return;
+        GPolyhedron grown = Shapes::FromArrays({{6.4, 4.8, -0.02}, {6.45, 4.8, 0.02}, {6.4, 4.85, 0.02}}, {{0, 1, 2}});
+        mesh.Convert().AddCompound(grown, /*orient=*/0, nullptr);
+    };
+    EXPECT_TRUE(RefineWithoutHarm(mesh, cloud, settings, grow));
+}
+
 TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
     const PointCloud cloud = Ball(10);
     const Deformation::Refinement::Settings settings(
