@@ -287,9 +287,16 @@ public:
         for (std::vector<Triangle*>& near : neighborhoods)
             if (near.size() > 1) visit(std::move(near), 1);
         if (heaped.empty()) return;
-        const std::size_t count = std::min(heaped.size(), m_Triangles.size() - 1);
-        heaped.insert(heaped.end(), others.begin(), others.end());
-        visit(std::move(heaped), count);
+        constexpr std::size_t Parts = 64;  // for the threads
+        const std::size_t size = others.size() / Parts + 1;
+        for (std::size_t i = 0; i < others.size(); i += size) {
+            const std::size_t count = std::min(size, others.size() - i);
+            std::vector<Triangle*> part(others.begin() + std::ptrdiff_t(i), others.begin() + std::ptrdiff_t(i + count));
+            part.insert(part.end(), heaped.begin(), heaped.end());
+            visit(std::move(part), count);
+        }
+        const std::size_t count = heaped.size() - 1;
+        if (count > 0) visit(std::move(heaped), count);
     }
 
 private:
@@ -346,6 +353,14 @@ bool IsFullOfSlivers(Leaf leaf, const Fans& fans) {
            2 * std::size_t(std::ranges::count_if(leaf, [](const Triangle* t) { return IsNarrow(*t); })) > leaf.size();
 }
 
+// Each thread takes some hundred groups in a row.
+void SpreadLargeGroups(std::vector<NearbyTriangles>& groups) {
+    constexpr std::size_t ManyPairs = 100'000;
+    const auto large = std::ranges::stable_partition(
+        groups, [](const NearbyTriangles& group) { return group.FirstCount * group.All.size() < ManyPairs; });
+    for (std::size_t i = 0; i < large.size(); ++i) std::swap(large[i], groups[i * groups.size() / large.size()]);
+}
+
 }  // namespace
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh) {
@@ -395,6 +410,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
         ThrowIfStopped(gauge);
         AddOwn(std::move(near), 1);
     });
+    SpreadLargeGroups(m_Groups);
 }
 
 NearbyPairs::~NearbyPairs() = default;
