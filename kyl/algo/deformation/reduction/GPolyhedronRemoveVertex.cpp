@@ -40,15 +40,20 @@ double AngleBetween(const GVector3& normal1, const GVector3& normal2) {
 }
 
 // At the rim of a lid, a flip cuts off a piece of the solid. So a sharp edge is only flipped where that makes the
-// surface smoother, as after a collapse that has left a crease.
+// surface smoother, as after a collapse that has left a crease, or where the edge moves by little for its length.
+// The latter chamfers a thread, where further removals would pinch off the shaft more often.
 bool KeepsSharpEdges(const Triangle& t1, const Triangle& t2, const SimulatedSurface& flipped, double) {
-    constexpr double Sharp = std::numbers::pi / 4;
+    constexpr double Sharp = std::numbers::pi / 4, LittleForLength = 0.35;
     const GVector3 normal1 = t1.GetNormal(0), normal2 = t2.GetNormal(0);
     if (AngleBetween(normal1, normal2) < Sharp) return true;
 
     const auto &first = flipped.Triangles[0], &second = flipped.Triangles[1];
     const auto [p, s, r] = first.Vertex;
     const MeshVertex* const q = second.Vertex[0];
+    const GVector3 edge = q->Position - p->Position, across = Cross(edge, s->Position - r->Position);
+    if (std::abs(Dot(across, r->Position - p->Position)) < LittleForLength * edge.Length() * across.Length())
+        return true;
+
     const auto bend = [](const MeshVertex* v, const MeshVertex* w, const GVector3& one, const GVector3& other) {
         return (v->Position - w->Position).Length() * AngleBetween(one, other);
     };
