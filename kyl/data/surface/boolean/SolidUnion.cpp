@@ -487,11 +487,13 @@ private:
     std::vector<bool> m_IsAtCut;  // for each place of the result
 };
 
-// Whether the other solid holds each place of the edges once, or not at all. Short stretches may seem otherwise.
-bool IsHeldOnce(const ClosedSurface& surface, const std::vector<int>& windings, const std::vector<Piercing>& piercings,
-                bool isOtherInverted, double longestStretch) {
+// The longest stretch of an edge that the other solid holds twice, or inside out; infinite where it does so at a
+// corner.
+double LongestDoubt(const ClosedSurface& surface, const std::vector<int>& windings,
+                    const std::vector<Piercing>& piercings, bool isOtherInverted) {
     const auto isSimple = [&](int winding) { return winding + isOtherInverted == 0 || winding + isOtherInverted == 1; };
-    if (!std::ranges::all_of(windings, isSimple)) return false;
+    if (!std::ranges::all_of(windings, isSimple)) return std::numeric_limits<double>::infinity();
+    double longest = 0.0;
     std::vector<std::pair<double, int>> onEdge;  // distances from its start
     for (auto first = piercings.begin(), last = first; first != piercings.end(); first = last) {
         const std::uint32_t start = surface.Edges[first->Edge].Start;
@@ -502,10 +504,10 @@ bool IsHeldOnce(const ClosedSurface& surface, const std::vector<int>& windings, 
         int winding = windings[start];
         for (std::size_t i = 0; i + 1 < onEdge.size(); ++i) {
             winding -= onEdge[i].second;
-            if (!isSimple(winding) && onEdge[i + 1].first - onEdge[i].first > longestStretch) return false;
+            if (!isSimple(winding)) longest = std::max(longest, onEdge[i + 1].first - onEdge[i].first);
         }
     }
-    return true;
+    return longest;
 }
 
 GVector3 OriginIn(const GPolyhedron& mesh) { return GVector3(mesh.Triangles[0]->Corner(0)); }
@@ -515,7 +517,8 @@ struct Attempt {
     bool DoMeet = false;
     bool IsHeldOnce = false;  // else one of the meshes has parts that overlap
     bool IsSwollen = false;
-    std::size_t Crossings = 0;  // pairs of triangles
+    double NeededTolerance = 0.0;  // as in a precision; with less, parts seem to overlap
+    std::size_t Crossings = 0;     // pairs of triangles
 };
 
 // By how much longer the trace is than usual, and what it leaves. Where a surface touches itself, swelling makes it
@@ -540,16 +543,17 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, cons
     const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
     const double leastTrace = std::max(LeastTrace, wish.OwnNoise) * size +
                               LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
-    double trace = 0.0, tolerance = leastTrace, longestStretch = 10.0 * wish.OwnNoise * size;
+    double trace = 0.0, tolerance = leastTrace, usualStretch = 10.0 * wish.OwnNoise * size;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, MostNoise * size, stages.Next());
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
     if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
         const double usual = std::max(2.0 * crossings.Noise, leastTrace);
+        if (wish.OwnNoise > 0.0 && usual > leastTrace) return {{}, /*DoMeet=*/true};  // as without that noise
         trace = precision.Trace * usual;
         const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, MostNoise * size));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * precision.Tolerance * usual;
-        longestStretch = 10.0 * precision.Tolerance * usual;
+        usualStretch = 10.0 * usual;
         crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
     }
     ThrowIfStopped(stages.Next());
@@ -559,8 +563,10 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, cons
     if (!result.DoMeet && wish.KeepInner)
         for (std::vector<int>* const windings : {&crossings.AroundA, &crossings.AroundB})
             std::ranges::fill(*windings, 0);
-    result.IsHeldOnce = IsHeldOnce(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted, longestStretch) &&
-                        IsHeldOnce(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted, longestStretch);
+    const double doubt = std::max(LongestDoubt(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted),
+                                  LongestDoubt(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted));
+    if (doubt > 0.0) result.NeededTolerance = doubt / usualStretch;
+    result.IsHeldOnce = result.NeededTolerance <= precision.Tolerance;
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
         Thermometer onlyForStop(0.0, progress);
@@ -585,17 +591,32 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     Attempt best{{}, /*DoMeet=*/true};
     constexpr Precision Tried[] = {{1.0, 1.0},   {0.1, 0.1}, {5.0, 5.0}, {0.3, 0.3},
                                    {0.01, 0.01}, {0.1, 1.0}, {0.01, 1.0}};
+    struct Doubt {
+        double Trace;
+        bool IsSwapped;
+        double NeededTolerance;
+    };
+    std::vector<Doubt> doubts;
     int attempts = 0;
     for (const Precision& precision : Tried) {
         bool mayDiffer = false;  // else there is no trace, and another one would change nothing
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA) continue;
             if (attempts++ == wish.MostAttempts) return best;
+            const bool isInVain = std::ranges::any_of(doubts, [&](const Doubt& doubt) {
+                return doubt.Trace == precision.Trace && doubt.IsSwapped == isSwapped &&
+                       doubt.NeededTolerance > precision.Tolerance;
+            });
+            if (isInVain) {
+                mayDiffer = true;
+                continue;
+            }
             try {
                 Attempt united = isSwapped ? Unite(b, a, wish, precision, stage) : Unite(a, b, wish, precision, stage);
                 if (!united.DoMeet || (united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)))
                     return united;
                 mayDiffer |= united.IsSwollen;
+                doubts.push_back({precision.Trace, isSwapped, united.NeededTolerance});
                 if (united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
                     best = std::move(united);
             } catch (const Exception::TopologyError&) {
