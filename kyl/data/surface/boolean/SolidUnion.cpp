@@ -718,13 +718,14 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     if (united.IsHeldOnce) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
     const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, false, rest), wholeB = UniteParts(b, false, rest);
-    if (wholeA && wholeB && (a.GetNumberOfPieces(false) > 1 || b.GetNumberOfPieces(false) > 1)) {
-        united = UniteSomehow(*wholeA, *wholeB, wish, rest);
+    const GPolyhedron &joinedA = wholeA ? *wholeA : a, &joinedB = wholeB ? *wholeB : b;
+    if ((wholeA && a.GetNumberOfPieces(false) > 1) || (wholeB && b.GetNumberOfPieces(false) > 1)) {
+        united = UniteSomehow(joinedA, joinedB, wish, rest);
         if (united.IsHeldOnce) return std::move(united.Pieces);
     }
     // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
     const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .OwnNoise = 1e-7};
-    return UniteSomehow(wholeA ? *wholeA : a, wholeB ? *wholeB : b, noisy, rest).Pieces;
+    return UniteSomehow(joinedA, joinedB, noisy, rest).Pieces;
 } catch (const Exception::TopologyError&) {
     return {};
 }

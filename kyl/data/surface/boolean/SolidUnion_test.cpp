@@ -51,6 +51,20 @@ TEST(SolidUnion, PartsThatOverlapCountOnce) {
     EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), ofA + 8.0 - withFirst - withSecond + withBoth, 1e-9);
 }
 
+TEST(SolidUnion, PartsThatOverlapMeetAHollowSolid) {
+    const GPolyhedron parts = Shapes::Together(Shapes::Cube(2.0), Shapes::Cube(2.0, {-1.0, 0.5, 0.25}));
+    GPolyhedron hollow = Shapes::Cube(0.25, {2.1, 2.1, 1.0});
+    hollow.Invert(GPolyhedron::InvertTriangleNormals);
+    hollow = Shapes::Together(Shapes::Cube(2.0, {0.5, 0.7, 0.0}), hollow);
+    const double ofParts = 16.0 - 1.0 * 1.5 * 1.75, ofHollow = 8.0 - 1.0 / 64.0,
+                 ofBoth = 1.5 * 1.3 * 2.0 + 0.5 * 1.8 * 1.75 - 0.5 * 1.3 * 1.75;
+    for (const double noise : {0.0, 2e-7}) {  // between their floors
+        SCOPED_TRACE(noise);
+        const GPolyhedron b = Shapes::Moved(hollow, {0.0, 0.0, noise});
+        EXPECT_NEAR(VolumeOf(UniteSolids(parts, b, false, nullptr)), ofParts + ofHollow - ofBoth, 1e-6);
+    }
+}
+
 // Its ends lie on each other.
 GPolyhedron Frame(double overlap = 0.0) {
     const GPolyhedron bent = Shapes::Box({2.0 * std::numbers::pi + overlap, 1.0, 1.0}, 8);
