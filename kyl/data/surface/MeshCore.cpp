@@ -113,7 +113,13 @@ void MeshCore::InsertInTable(Triangle* t) {
         Inserted->push_back(t);
     if (!isAdded) return;
     ResetNumberOfPieces();
-    if (octree) octree->InsertTriangle(t);
+    if (!octree) return;
+    try {
+        octree->InsertTriangle(t);
+    } catch (...) {  // it lacks the triangle
+        OptimStruct(Operation::Delete, WaitMode::Wait);
+        throw;
+    }
 }
 
 void MeshCore::RemoveTriFromTable(Triangle* t) {
