@@ -113,13 +113,7 @@ void MeshCore::InsertInTable(Triangle* t) {
         Inserted->push_back(t);
     if (!isAdded) return;
     ResetNumberOfPieces();
-    if (!octree) return;
-    try {
-        octree->InsertTriangle(t);
-    } catch (...) {  // it lacks the triangle
-        OptimStruct(Operation::Delete, WaitMode::Wait);
-        throw;
-    }
+    if (octree) octree->InsertTriangle(t);
 }
 
 void MeshCore::RemoveTriFromTable(Triangle* t) {

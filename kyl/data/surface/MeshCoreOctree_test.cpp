@@ -1,9 +1,6 @@
 // How a mesh keeps its search octree: built here or in the background, in step with edits, copied and dropped.
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
-#include <array>
 #include <functional>
 #include <thread>
 #include <utility>
@@ -16,7 +13,6 @@
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Thread.h"
 #include "kyl/testing/Shapes.h"
-#include "kyl/testing/Threads.h"
 
 namespace kyl::Data::Surface {
 namespace {
@@ -108,43 +104,6 @@ TEST(MeshCoreOctree, ATriangleAddedDuringABuildEntersTheOctreeOnce) {
     mesh.RemoveTriAndDel(t);
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
-
-#ifndef __SANITIZE_ADDRESS__  // which needs more addresses than any limit leaves
-// In a new process, which has no free memory left from other work.
-[[noreturn]] void InsertUntilMemoryLacks() {
-    constexpr int Count = 100'000;
-    GPolyhedron mesh = Shapes::Sheet(8, 8);
-    mesh.OptimStruct(Operation::Create, WaitMode::Wait);
-    std::vector<Triangle*> triangles;
-    for (int i = 0; i < Count; ++i) {
-        const GPointDouble p(8.0 * (i % 317) / 317, 8.0 * (i / 317) / 317, 1.0);
-        std::array<MeshVertex*, 3> corners;
-        for (const int k : {0, 1, 2})
-            mesh.Vertices.RecordNewElm(corners[std::size_t(k)] =
-                                           new MeshVertex(p + 0.01 * GVector3(k == 1, k == 2, 0.0)));
-        triangles.push_back(new Triangle(corners[0], corners[1], corners[2]));
-    }
-    bool hasFailed = false;
-    Testing::RunOnThreads(1, [&] {
-        rlimit old;
-        getrlimit(RLIMIT_AS, &old);
-        const rlimit nothingMore{1, old.rlim_max};
-        setrlimit(RLIMIT_AS, &nothingMore);
-        try {
-            for (Triangle* const t : triangles) mesh.InsertInTable(t);
-        } catch (...) {
-            hasFailed = true;
-        }
-        setrlimit(RLIMIT_AS, &old);
-    });
-    _exit(hasFailed && mesh.OptimStructIsValid(nullptr) ? 0 : 1);
-}
-
-TEST(MeshCoreOctree, LacksNoTriangleAfterALackOfMemory) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    EXPECT_EXIT(InsertUntilMemoryLacks(), testing::ExitedWithCode(0), "");
-}
-#endif
 
 TEST(MeshCoreOctree, FollowsEdits) {
     GPolyhedron mesh = Shapes::Torus();
