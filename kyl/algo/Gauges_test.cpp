@@ -131,7 +131,7 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
          }},
         {"MeshSmoothing in place",
          [&](Thermometer* gauge) {
-             Polish::MeshSmoothing::Compute({.Intensity = 5, .Thermo = gauge}, {mesh.Clone()});
+             Polish::MeshSmoothing::Compute({.Intensity = 15, .Thermo = gauge}, {mesh.Clone()});
          }},
         {"MeshSmoothing",
          [&](Thermometer* gauge) {

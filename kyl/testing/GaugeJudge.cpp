@@ -74,8 +74,11 @@ double GaugeJudge::FollowingStopAt(double place) {
 void GaugeJudge::ExpectHeedsStops(double mostThatFollows) {
     if (m_Work == 0.0) Run();
     for (const double place : {0.0, 0.2, 0.5, 0.8}) {
-        double follows = mostThatFollows;
-        for (int i = 0; i < Tries && follows >= mostThatFollows; ++i) follows = FollowingStopAt(place);
+        double follows = FollowingStopAt(place);
+        for (int i = 1; i < Tries && follows >= mostThatFollows; ++i) {
+            Run();  // the machine may have become slower since
+            follows = FollowingStopAt(place);
+        }
         EXPECT_LT(follows, mostThatFollows) << "after a stop at " << place;
     }
 }

@@ -5,7 +5,7 @@
 //     judge.ExpectHeedsStops();
 //
 // Work is measured in processor time on one thread, and only against that of the same operation, so a slow machine
-// changes nothing. A busy one may spoil a run, so each has three tries. Give it work for some 50 ms or more.
+// changes nothing. A busy one may spoil a run, so each has some tries. Give it work for some 50 ms or more.
 #pragma once
 
 #include <functional>
