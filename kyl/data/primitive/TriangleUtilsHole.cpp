@@ -1,11 +1,7 @@
-// The triangle is halved across its longest edge again and again. Each time the cloud is asked for the point closest to
-// the middle of that edge; a half that lies around this point needs no closer look.
-#include <array>
-#include <queue>
-
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleHole_internal.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/math/geometry/Side2D.h"
 
@@ -13,68 +9,35 @@ namespace kyl::Data::Primitive {
 
 using Math::Extraction::SideOfLine2D;
 
-namespace {
-
-// Part of a triangle that is still to be examined. Edge i goes from corner i to the next one.
-struct Piece {
-    std::array<GPointDouble, 3> corners;
-    int depth;
-    int longest = 0;
-    double square = 0.0;  // of the longest edge
-
-    Piece(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c, int depth_)
-        : corners{a, b, c}, depth(depth_) {
-        for (int i = 0; i < 3; ++i) {
-            const double length = (corners[std::size_t(NextCorner(i))] - corners[std::size_t(i)]).SquareLength();
-            if (length > square) square = length, longest = i;
-        }
-    }
-    bool operator<(const Piece& other) const { return square < other.square; }
-};
-
-}  // namespace
+bool FindPointNear(const Cloud::PointCloud& cloud, const GPointDouble& place, double radius, const GVector3& normal,
+                   double minimumCosine, GPointDouble& found) {
+    const Cloud::GCloud& points = cloud.Convert();
+    const short result = minimumCosine < 0.0
+                             ? points.GetClosestPoint(place, found, nullptr, radius, nullptr)
+                             : points.GetClosestPoint(place, found, normal, minimumCosine, nullptr, radius, nullptr,
+                                                      Cloud::GCloud::VectorMode::ScanningDirection);
+    return result == 0 && (found - place).SquareLength() <= radius * radius;
+}
 
 short TriangleUtils::IsOverHole(const Triangle& t, const Cloud::PointCloud& cloud, double distance, bool skipSmall,
                                 GPointDouble* holePoint, double minimumCosine) {
-    constexpr int deepest = 20;  // halvings: pieces of a millionth
     const double radius = distance / 2;
-    const auto isNear = [radius](const GPointDouble& a, const GPointDouble& b) {
-        return (b - a).SquareLength() <= radius * radius;
-    };
+    const TrianglePiece whole(t.Corner(0), t.Corner(1), t.Corner(2), 0);
+    const GPointDouble &start = t.Corner(whole.longest), &apex = t.Corner(PreviousCorner(whole.longest)),
+                       middle = (start + t.Corner(NextCorner(whole.longest))) * 0.5;
+    const auto isNearMiddle = [&](const GPointDouble& p) { return (p - middle).SquareLength() <= radius * radius; };
+    if (skipSmall && (isNearMiddle(start) || isNearMiddle(apex))) return HolePlace::None;
+
     const GVector3 normal = t.GetNormal(1);
-    const auto findNear = [&](const GPointDouble& p, GPointDouble& found) {
-        const Cloud::GCloud& points = cloud.Convert();
-        const short result = minimumCosine < 0.0
-                                 ? points.GetClosestPoint(p, found, nullptr, radius, nullptr)
-                                 : points.GetClosestPoint(p, found, normal, minimumCosine, nullptr, radius, nullptr,
-                                                          Cloud::GCloud::VectorMode::ScanningDirection);
-        return result == 0 && isNear(p, found);
-    };
-
-    std::priority_queue<Piece> pieces;
-    pieces.emplace(t.Corner(0), t.Corner(1), t.Corner(2), 0);
-    while (!pieces.empty()) {
-        const Piece piece = pieces.top();
-        pieces.pop();
-        const GPointDouble& a = piece.corners[std::size_t(piece.longest)];
-        const GPointDouble& b = piece.corners[std::size_t(NextCorner(piece.longest))];
-        const GPointDouble& c = piece.corners[std::size_t(PreviousCorner(piece.longest))];
-        const GPointDouble middle = (a + b) * 0.5;
-        if (skipSmall && piece.depth == 0 && (isNear(a, middle) || isNear(middle, c))) return HolePlace::None;
-
-        GPointDouble found;
-        if (!findNear(middle, found)) {
-            if (holePoint) *holePoint = middle;
-            for (short i = 0; i < 3; ++i)
-                if (!(SideOfLine2D(middle, t.Corner(i), t.Corner(NextCorner(i))) > 0.0))
-                    return short(HolePlace::OnFirstEdge + i);
-            return HolePlace::Inside;
-        }
-        if (piece.depth == deepest) continue;
-        if (!isNear(found, c) || !isNear(found, a)) pieces.emplace(middle, c, a, piece.depth + 1);
-        if (!isNear(found, c) || !isNear(found, b)) pieces.emplace(middle, b, c, piece.depth + 1);
-    }
-    return HolePlace::None;
+    const auto place = FindBarePlace(t, radius, [&](const GPointDouble& p, GPointDouble& found) {
+        return FindPointNear(cloud, p, radius, normal, minimumCosine, found);
+    });
+    if (!place) return HolePlace::None;
+    if (holePoint) *holePoint = *place;
+    for (short i = 0; i < 3; ++i)
+        if (!(SideOfLine2D(*place, t.Corner(i), t.Corner(NextCorner(i))) > 0.0))
+            return short(HolePlace::OnFirstEdge + i);
+    return HolePlace::Inside;
 }
 
 }  // namespace kyl::Data::Primitive

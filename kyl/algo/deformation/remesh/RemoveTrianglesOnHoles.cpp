@@ -10,7 +10,6 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
-#include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -104,17 +103,10 @@ std::vector<unsigned> FindTrianglesOnHoles(const Input& iParam, Mesh& mesh) {
 
     std::vector<char> goes(mesh.GetTriangleCount());
     const auto judge = [&](const auto& triangles) {
-        using Data::Primitive::TriangleUtils;
-        SliverCoverage slivers(iParam.Cloud, iParam.MinHoleSize, cosine);
-        const auto isOverHole = [&](const Triangle& t) {
-            const std::optional<bool> known = slivers.IsOverHole(t);
-            return known ? *known
-                         : TriangleUtils::IsOverHole(t, iParam.Cloud, iParam.MinHoleSize, false, nullptr, cosine) !=
-                               TriangleUtils::HolePlace::None;
-        };
+        SliverCoverage coverage(iParam.Cloud, iParam.MinHoleSize, cosine);
         for (const std::size_t i : triangles) {
             const Triangle& t = mesh.GetTriangle(std::uint32_t(i));
-            goes[i] = (!iParam.UseSelection || t.IsSelected()) && isOverHole(t) &&
+            goes[i] = (!iParam.UseSelection || t.IsSelected()) && coverage.IsOverHole(t) &&
                       !(mayRescue && IsTriangleNearCloud(mesh, t, iParam.Cloud, iParam.MaxDistToCloud));
         }
     };

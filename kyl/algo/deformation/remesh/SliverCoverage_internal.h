@@ -1,12 +1,11 @@
-// Tells quickly of most slivers whether they lie over a hole in a cloud.
+// Tells quickly whether a triangle lies over a hole in a cloud, also of thousands of slivers around a vertex.
 #pragma once
 
-#include <array>
-#include <optional>
 #include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -16,17 +15,18 @@ namespace kyl::Algo::Deformation {
 class SliverCoverage {
 public:
     SliverCoverage(const PointCloud& cloud, double holeSize, double minimumCosine);
-    std::optional<bool> IsOverHole(const Triangle& t);  // none for other triangles, or where it takes a closer look
+    bool IsOverHole(const Triangle& t);
 
 private:
     struct Cell {  // of a grid
         GPointDouble Middle;
-        GPointDouble Nearest;   // not a number where no point is near
+        GPointDouble Nearest;   // not a number where no point is near to any place in the cell
         GVector3 ScannedAlong;  // null where that isn't known
     };
-    Cell Ask(const GPointDouble& middle) const;
+    bool IsLongSliver(const Triangle& t) const;
+    bool FindNear(const GPointDouble& place, const GVector3& normal, GPointDouble& found);
     const Cell& CellAt(const GPointDouble& p);
-    bool IsOpenAt(std::array<GPointDouble, 3> corners, const GPointDouble& place) const;
+    Cell Ask(const GPointDouble& middle) const;
 
     const PointCloud& m_Cloud;
     const double m_Radius, m_MinimumCosine;
