@@ -493,7 +493,10 @@ private:
             if (!edit.Parted.empty()) Part(edit);
             return;
         }
-        const auto goes = [&](const Triangle* t) { return t && t->GetEdge(edit.Lost, edit.Kept) >= 0; };
+        // Triangles of another fan may share the edge, and stay.
+        const auto goes = [&](const Triangle* t) {
+            return t && t->GetEdge(edit.Lost, edit.Kept) >= 0 && Contains(edit.Removed, t);
+        };
         std::erase_if(m_Region, goes);
         std::ranges::replace_if(m_Near, goes, nullptr);  // the tree knows the others by their numbers
         Data::Surface::TrackedMesh tracked(m_Mesh, nullptr);

@@ -110,6 +110,31 @@ TEST(MendFolds, MendsFoldsCloseToEachOther) {
     EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
 }
 
+// Triangles of other sheets have the edge that collapses at the first fold, and reach to the second one.
+TEST(MendFolds, KeepsOtherSheetsAtACollapsedEdge) {
+    Arrays arrays = ToArrays(GriddedCube(10));
+    const GPointDouble second = arrays.points[arrays.triangles[57][0]];
+    std::vector<Corners> sheets;
+    for (const std::size_t t : {0u, 57u}) {
+        const auto [a, b, c] = arrays.triangles[t];
+        const GPointDouble first = arrays.points[a], middle = first + 0.5 * (arrays.points[b] - first);
+        const auto tip = unsigned(arrays.points.size()), far = tip + 1;
+        arrays.points.push_back(middle + 0.1 * (middle - arrays.points[c]));
+        arrays.triangles[t] = {a, b, tip};
+        arrays.triangles.insert(arrays.triangles.end(), {{b, c, tip}, {c, a, tip}});
+        if (t != 0) continue;
+        const GVector3 up = Cross(arrays.points[b] - first, arrays.points[c] - first);
+        arrays.points.push_back(second + 1.5 * (second - first) + up);
+        sheets = {{tip, a, far}, {tip, b, far}, {tip, c, far}};
+    }
+    GPolyhedron folded = FromArrays(arrays.points, arrays.triangles);
+    for (const auto& [a, b, c] : sheets)
+        folded.Triangles.RecordNewElm(new Triangle(folded.Vertices[a], folded.Vertices[b], folded.Vertices[c]));
+    Mesh mesh(std::move(folded));
+    EXPECT_TRUE(MendFolds(mesh, nullptr));
+    EXPECT_TRUE(FindFoldedPairs(mesh.Convert()).empty());
+}
+
 TEST(MendFolds, LeavesAPlateWithoutThickness) {
     Mesh plate(Mapped(Sphere(3), [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 0.0); }));
     ASSERT_FALSE(FindFoldedPairs(plate.Convert()).empty());
