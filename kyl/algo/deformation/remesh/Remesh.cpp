@@ -163,16 +163,28 @@ std::optional<double> FindLengthOnRoundFace(const Triangle& t, const Triangle& n
     return length;
 }
 
-void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Thermometer* gauge) {
+// Of the mesh as it came, with which each try begins. Empty before they are first asked for.
+struct Findings {
+    std::optional<Collection::TableClusterOf<float>> Curvatures = {};  // of the vertices, by their indices
+    std::optional<std::vector<bool>> TangledVertices = {};
+};
+
+void EstimateCurvatures(Mesh& mesh, Findings& findings, Thermometer* gauge) {
     Collection::TableClusterOf<float> curvatures(mesh.GetVertexCount());
     const int result = Data::Surface::CurvatureGetMaxAbs(
         mesh.Convert(), &curvatures, Data::Surface::CurvatureSmoothing::None, nullptr, nullptr, nullptr, gauge);
     ThrowIfStopped(gauge);
     if (result != Data::Surface::CurvatureResult::Done)
         throw std::runtime_error("The curvatures of the mesh can't be estimated");
+    findings.Curvatures = std::move(curvatures);
+}
+
+void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Findings& findings, Thermometer* gauge) {
+    if (!findings.Curvatures) EstimateCurvatures(mesh, findings, gauge);
+    assert(findings.Curvatures->size() == mesh.GetVertexCount());
     const std::vector<bool> isKept = FindKeptSurface(mesh, kept);
     ParallelForEach(Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()), [&](std::uint32_t i) {
-        const double curvature = isKept[i] ? 0.0 : std::abs(double(curvatures[i]));
+        const double curvature = isKept[i] ? 0.0 : std::abs(double((*findings.Curvatures)[i]));
         SizingOf(&mesh.GetVertex(i)) = WantedLength(curvature, iParam);
     });
     for (const Triangle* const t : mesh.GetTriangles()) {
@@ -184,8 +196,6 @@ void ComputeSizing(Mesh& mesh, const Remesh::Input& iParam, const Kept& kept, Th
         }
     }
 }
-
-using TangledVertices = std::optional<std::vector<bool>>;  // of the mesh as it came; empty before the first search
 
 // Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
 // that reach into each other are left out: their triangles have no vertices in common, nor side by side.
@@ -264,7 +274,7 @@ VertexPairs FindBendsOfPicture(const Mesh& handle) {
     return found;
 }
 
-void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, const Kept& kept, TangledVertices& tangled,
+void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, const Kept& kept, Findings& findings,
                     Thermometer* gauge) {
     assert(kept.Holds.empty() || kept.Holds.size() == mesh.GetVertexCount());
     const bool keepsSeams = Data::Surface::HasSeams(mesh.Convert());
@@ -280,8 +290,8 @@ void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, cons
             IsNeedle(*t, length))
             for (MeshVertex* const v : t->Vertex) SharpLinksOf(v).insert(v);
     const bool hasSharp = cosine > -1.0;  // at 180 degrees no edge is sharp, so there is nothing to leave out
-    if (hasSharp && !tangled) tangled = FindTangledVertices(mesh, gauge);
-    const auto isTangled = [&](const MeshVertex* v) { return (*tangled)[v->TableIndex]; };
+    if (hasSharp && !findings.TangledVertices) findings.TangledVertices = FindTangledVertices(mesh, gauge);
+    const auto isTangled = [&](const MeshVertex* v) { return (*findings.TangledVertices)[v->TableIndex]; };
     for (Triangle* const t : mesh.GetTriangles()) {
         const GVector3 normal = t->GetNormal(1);
         for (int k = 0; k < 3; ++k) {
@@ -427,8 +437,8 @@ constexpr std::size_t FewToPart = 20;
 std::size_t MostToPart(const Mesh& mesh) { return FewToPart + mesh.GetTriangleCount() / 200; }
 
 // The original is the mesh as it is now.
-ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept,
-                           TangledVertices& tangled, const Mesh& original, Mesh& mesh) {
+ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept, Findings& findings,
+                           const Mesh& original, Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     Thermometer* const preparing = stages.Next();
@@ -444,13 +454,13 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<VertexSizingForAdaptiveRemeshing>> sizing;
     if (iParam.Adaptive) {
         sizing.emplace(mesh);
-        ComputeSizing(mesh, iParam, kept, preparing);
+        ComputeSizing(mesh, iParam, kept, findings, preparing);
     }
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
         Thermometer onlyForStop(0.0, preparing);
-        LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, tangled, &onlyForStop);
+        LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, findings, &onlyForStop);
     }
 
     Thermometer* const iterating = stages.Next();
@@ -518,7 +528,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Mesh original = mesh.Clone();
     Remesh::Input input = iParam;
     ThrowIfStopped(iParam.ProgressBar);
-    TangledVertices tangled;
+    Findings findings;
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
@@ -534,7 +544,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
         const Kept kept{harmCounts, bends, keepsLines ? SharpLines::Stay : SharpLines::GetCoarser,
                         /*MayBeLast=*/!isFirst || isStep};
-        code = PrepareAndIterate(input, iterations, kept, tangled, original, mesh);
+        code = PrepareAndIterate(input, iterations, kept, findings, original, mesh);
     };
     MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
                                           .KeepsSurface = true,

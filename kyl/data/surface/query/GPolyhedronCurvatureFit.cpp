@@ -152,6 +152,7 @@ public:
         for (std::size_t i = 0; i < members.size(); ++i) {
             const GVector3& normal = RecordOf(*members[i]).Normal;
             m_Normals.push_back(normal);
+            m_Indices.push_back(members[i]->TableIndex);
             if (i % BlockSize == 0) m_Blocks.push_back({normal, normal});
             for (int axis = 0; axis < 3; ++axis) {
                 m_Blocks.back().Low[axis] = std::min(m_Blocks.back().Low[axis], normal[axis]);
@@ -167,27 +168,25 @@ public:
     // Appends those that aren't listed yet, less some that aren't among the nearest.
     void FindNearest(const GVector3& normal, const std::vector<BitWord>& listed, std::vector<Neighbour>& found) const {
         if (AreListed(listed)) return;  // as on a coin, whose rim has two centres
-        const auto mostCosine = [&](const Block& block) {
-            GVector3 corner;
-            for (int axis = 0; axis < 3; ++axis) corner[axis] = (normal[axis] < 0.0 ? block.Low : block.High)[axis];
-            return Dot(corner, normal);
-        };
-        const std::size_t start = std::size_t(std::ranges::max_element(m_Blocks, {}, mostCosine) - m_Blocks.begin());
+        const auto [mostCosines, start] = BoundCosines(normal);
         std::vector<Neighbour> nearest;
         nearest.reserve(2 * MostNeighbors + BlockSize);
         double least = -std::numeric_limits<double>::infinity();
-        for (std::size_t k = 0; k < m_Blocks.size(); ++k) {
-            const std::size_t block = (start + k) % m_Blocks.size();
-            if (mostCosine(m_Blocks[block]) < least) continue;
+        for (std::size_t k = 0, next = start; k < m_Blocks.size(); ++k) {
+            const std::size_t block = next;
+            next = block + 1 < m_Blocks.size() ? block + 1 : 0;
+            if (mostCosines[block] < least) continue;
             for (std::size_t i = block * BlockSize; i < std::min(m_Members.size(), (block + 1) * BlockSize); ++i) {
                 const double cosine = Dot(m_Normals[i], normal);
-                const std::uint32_t index = m_Members[i]->TableIndex;
+                const std::uint32_t index = m_Indices[i];
                 if (!(cosine < least) && !(listed[index / WordBits] >> index % WordBits & 1))
                     nearest.push_back({m_Members[i], cosine});
             }
             if (nearest.size() < 2 * MostNeighbors) continue;
             SelectNearest(nearest, MostNeighbors);
-            least = std::ranges::min(nearest, {}, &Neighbour::Cosine).Cosine;
+            least = nearest.front().Cosine;
+            for (const Neighbour& n : nearest)
+                if (n.Cosine < least) least = n.Cosine;
         }
         found.insert(found.end(), nearest.begin(), nearest.end());
     }
@@ -207,8 +206,27 @@ private:
         GVector3 Low, High;
     };
 
+    struct CosineBounds {
+        std::vector<double> OfBlocks;  // above the cosines of their normals with a given one
+        std::size_t Greatest;          // the first one
+    };
+    CosineBounds BoundCosines(const GVector3& normal) const {
+        std::array<GVector3 Block::*, 3> farthest;
+        for (int axis = 0; axis < 3; ++axis) farthest[axis] = normal[axis] < 0.0 ? &Block::Low : &Block::High;
+        CosineBounds bounds{std::vector<double>(m_Blocks.size()), 0};
+        double most = -std::numeric_limits<double>::infinity();
+        for (std::size_t i = 0; i < m_Blocks.size(); ++i) {
+            const Block& block = m_Blocks[i];
+            const double bound = Dot({(block.*farthest[0]).x, (block.*farthest[1]).y, (block.*farthest[2]).z}, normal);
+            bounds.OfBlocks[i] = bound;
+            if (bound > most) most = bound, bounds.Greatest = i;
+        }
+        return bounds;
+    }
+
     const std::vector<MeshVertex*>& m_Members;
     std::vector<GVector3> m_Normals;
+    std::vector<std::uint32_t> m_Indices;
     std::vector<Block> m_Blocks;                          // bounds of the normals
     std::vector<std::pair<std::size_t, BitWord>> m_Bits;  // of the members' indices, by word
 };
@@ -286,20 +304,21 @@ private:
         m_Sides.resize(3 * m_Around.size());
         m_Matrix.resize(Unknowns * m_Sides.size());
         const double unit = MeanEdge(v);
-        std::size_t count = 0;
-        const auto equate = [&](const Cubic& row, double side) {
-            for (int k = 0; k < Unknowns; ++k) m_Matrix[Unknowns * count + k] = row[k];
-            m_Sides[count++] = side;
+        double *row = m_Matrix.data(), *side = m_Sides.data();
+        const auto equate = [&](double a, double b, double c, double d, double e, double f, double g, double value) {
+            row[0] = a, row[1] = b, row[2] = c, row[3] = d, row[4] = e, row[5] = f, row[6] = g;
+            row += Unknowns;
+            *side++ = value;
         };
         for (const auto& [w, cosine] : m_Around) {
             const GVector3 step = (w->Position - v.Position) / unit;
             const GVector3& normal = RecordOf(*w).Normal;
             const double x = Dot(step, e1), y = Dot(step, e2);
             const double up = std::copysign(std::max(std::abs(cosine), Negligible), cosine);
-            equate({x * x / 2.0, x * y, y * y / 2.0, x * x * x, x * x * y, x * y * y, y * y * y},
+            equate(x * x / 2.0, x * y, y * y / 2.0, x * x * x, x * x * y, x * y * y, y * y * y,
                    -Dot(step, RecordOf(v).Normal));
-            equate({x, y, 0.0, 3.0 * x * x, 2.0 * x * y, y * y, 0.0}, Dot(normal, e1) / up);
-            equate({0.0, x, y, 0.0, x * x, 2.0 * x * y, 3.0 * y * y}, Dot(normal, e2) / up);
+            equate(x, y, 0.0, 3.0 * x * x, 2.0 * x * y, y * y, 0.0, Dot(normal, e1) / up);
+            equate(0.0, x, y, 0.0, x * x, 2.0 * x * y, 3.0 * y * y, Dot(normal, e2) / up);
         }
         Condense(m_Matrix, m_Sides);
         m_U.resize(m_Matrix.size());
