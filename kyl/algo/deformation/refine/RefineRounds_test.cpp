@@ -220,13 +220,13 @@ TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
 // Beside the rim of a thin plate, the points of its other side are near, too.
 TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
     const GVector3 size{0.1, 1.0, 1.0};
-    Mesh plate = Shapes::Box(size, 6);
+    Mesh plate = Shapes::Box(size, 7);
     std::vector<unsigned> cutOff;
     for (const Triangle* const t : plate.GetTriangles())
         if (t->Corner(0).z + t->Corner(1).z + t->Corner(2).z > 1.8) cutOff.push_back(t->TableIndex);
     plate.DeleteTriangles(cutOff);
     const double surface = plate.ComputeSurface();
-    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(VerticesOf(Shapes::Box(size, 40))),
+    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(VerticesOf(Shapes::Box(size, 50))),
                                             .DeviationError = 0.01,
                                             .DistanceWrongPoint = 1.0,
                                             .ExtendFreeBorders = true});

@@ -11,6 +11,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Polish {
@@ -73,6 +74,25 @@ TEST(ReorganizeAlgo, ClosedMeshesStaySoundAndGetShorterEdges) {
     EXPECT_LT(SumOfLongestEdges(mesh), before);
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
     EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);
+}
+
+// All triangles of a narrow strip have free edges, which used to seem better after each flip than before it.
+TEST(ReorganizeAlgo, FlipsBesideBordersSettle) {
+    const auto bends = [](unsigned passes) {
+        GPolyhedron strip = Shapes::Patch(600, 3, [](double u, double v) {
+            return GPointDouble(10.0 * std::cos(6.0 * u), 10.0 * std::sin(6.0 * u), v);
+        });
+        Random random(1);
+        for (auto* const v : strip.Vertices) v->Position += 0.01 * random.Vector();
+        OfMesh::Compute({.MaxIteration = passes}, {strip.GetTriangles()});
+        double sum = 0.0;
+        for (const Triangle* const t : strip.Triangles)
+            for (const Triangle* const n : t->Neighbor)
+                if (n) sum += std::acos(std::clamp(Dot(t->GetNormal(1), n->GetNormal(1)), -1.0, 1.0));
+        return sum;
+    };
+    EXPECT_LT(bends(1), 0.9 * bends(0));
+    EXPECT_LT(bends(10), bends(1));
 }
 
 // Each case keeps the long diagonals of the first 40 triangles, two rows of rhombi.

@@ -46,9 +46,10 @@ double CornerTerms(const Record& record, int edge) {
     return double(term(PreviousCorner(edge))) + double(term(NextCorner(edge)));
 }
 
-// Calls f(triangle, edge) for the free edges before and behind a free edge. The links of borders may be null.
+// Calls f(triangle, edge) for the free edges before and behind a free edge.
 template <class F>
-void ForBothNextOnBorder(const Triangle& t, int edge, const BorderLinks* borders, const F& f) {
+void ForBothNextOnBorder(const Triangle& t, int edge, const F& f) {
+    const BorderLinks* const borders = Record::Of(&t)->Borders;
     for (const int end : {edge, NextCorner(edge)}) {
         const MeshVertex* const v = t.Vertex[end];
         const bool isBefore = end == edge;
@@ -92,25 +93,6 @@ bool LeavesPlane(const Triangle& t, int corner, const GVector3& normal) {
     return heightOfP * heightOfQ > 0.0 &&
            std::min(heightOfP * heightOfP, heightOfQ * heightOfQ) >
                LeastSquareSine * normal.SquareLength() * std::max(p.SquareLength(), q.SquareLength());
-}
-
-double ValueOf(const Triangle& t, int edge, const BorderLinks* borders) {
-    const Record& record = *Record::Of(&t);
-    const Triangle* const n = t.Neighbor[edge];
-    if (!n) {
-        double angles = 0.0;
-        ForBothNextOnBorder(t, edge, borders, [&](const Triangle& next, int) {
-            angles += AngleBetween(record.Normal, next.GetNormal(1));
-        });
-        return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
-    }
-    if (t.GetAttribEdge(edge)) return 0.0;
-    const Record* const other = Record::Of(n);
-    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
-
-    const double angle = AngleBetween(record.Normal, other->Normal);
-    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
-    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
 }
 
 // From 0 to 1, as two edges come to run straight on. The farther down a chain, the less straight they need be.
@@ -181,14 +163,16 @@ public:
         };
         Before = r1.EdgeValues[e] + pair(r1, e1, r2, j2) + pair(r1, e2, r2, j1);
         m_Old1.emplace(t1), m_Old2.emplace(t2);
-        Rewire(diagonal, normal1, normal2);
-        After = r1.EdgeValues[e1] + pair(r1, e2, r2, j) + pair(r1, e, r2, j2);
-
-        if ((mayWorsen || !(After > Before)) && IsConfigurationValid(t1, t2, unsigned(e1), unsigned(j1)) &&
-            Relink(t1, e, t2) && Relink(t2, j, t1) && Relink(t1, e2, t1) && Relink(t2, j2, t2) && IsNewEdge()) {
-            r1.IsFlipped = r2.IsFlipped = true;
-            r1.IsSettled = r2.IsSettled = false;
-            return true;
+        if (Rewire()) {
+            Measure(diagonal, normal1, normal2);
+            After = r1.EdgeValues[e1] + pair(r1, e2, r2, j) + pair(r1, e, r2, j2);
+            if ((mayWorsen || !(After > Before)) && IsConfigurationValid(t1, t2, unsigned(e1), unsigned(j1)) &&
+                IsNewEdge()) {
+                r1.IsFlipped = r2.IsFlipped = true;
+                r1.IsSettled = r2.IsSettled = false;
+                TellAround();
+                return true;
+            }
         }
         Undo();
         return false;
@@ -213,7 +197,7 @@ public:
         for (const Triangle* const t : {&t1, &t2}) {
             for (int k = 0; k < 3; ++k) {
                 if (!t->Neighbor[k]) {
-                    ForBothNextOnBorder(*t, k, r1.Borders, [this](const Triangle& next, int edge) {
+                    ForBothNextOnBorder(*t, k, [this](const Triangle& next, int edge) {
                         if (&next != &t1 && &next != &t2 && Record::Of(&next) && !next.GetAttribEdge(edge))
                             Record::Of(&next)->EdgeValues[edge] = Record::EdgeValue(next, edge);
                     });
@@ -239,25 +223,24 @@ private:
         return direction || (bothFace(r1.Normal, 0.0) && bothFace(r2.Normal, 0.0));
     }
 
-    // All but what the triangles around know.
-    void Rewire(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
+    // False when a triangle around the two doesn't link back. Borders are followed along the links when edges are
+    // measured, so all links come first.
+    bool Rewire() {
         Data::Surface::TurnEdge(t1, e, t2, j);
         LinkVertices();
         TakeBorders(e, j);
+        return Relink(t1, e, t2) && Relink(t2, j, t1) && Relink(t1, e2, t1) && Relink(t2, j2, t2);
+    }
 
+    void Measure(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
         r1.Normal = normal1;
         r2.Normal = normal2;
         r1.EdgeDir[e] = m_Old2->Info.EdgeDir[j1];
         r2.EdgeDir[j] = m_Old1->Info.EdgeDir[e1];
         r1.EdgeDir[e1] = diagonal;
         r2.EdgeDir[j1] = -diagonal;
-        // From the edges that stay where they are, a border is only followed as far as these two triangles go: the next
-        // one doesn't link back yet.
-        r1.EdgeValues[e1] = Record::EdgeValue(t1, e1);
-        r1.EdgeValues[e2] = ValueOf(t1, e2, nullptr);
-        r1.EdgeValues[e] = Record::EdgeValue(t1, e);
-        r2.EdgeValues[j] = Record::EdgeValue(t2, j);
-        r2.EdgeValues[j2] = ValueOf(t2, j2, nullptr);
+        for (const int k : {e1, e2, e}) r1.EdgeValues[k] = Record::EdgeValue(t1, k);
+        for (const int k : {j, j2}) r2.EdgeValues[k] = Record::EdgeValue(t2, k);
         r2.EdgeValues[j1] = r1.EdgeValues[e1];
     }
 
@@ -274,20 +257,29 @@ private:
         t2.Vertex[j]->TriUsing = b.TriUsing = &t2;
     }
 
-    // Tells the triangle behind an edge of t, which belonged to "former". False when it didn't link back.
-    bool Relink(Triangle& t, int edge, const Triangle& former) {
+    // Links the triangle behind an edge of t, which belonged to "former", to t. False when it didn't link back.
+    bool Relink(Triangle& t, int edge, Triangle& former) {
         Triangle* const n = t.Neighbor[edge];
         if (!n) return true;
         const int back = n->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]);
         if (back < 0 || n->Neighbor[back] != &former) return false;
+        n->Neighbor[back] = &t;
         assert(m_OuterCount < int(std::size(m_Outer)));
-        Outer& outer = m_Outer[m_OuterCount++];
-        outer = {n, std::exchange(n->Neighbor[back], &t), 0.0, back, false};
-        if (Record* const record = Record::Of(n)) {
-            outer.Value = std::exchange(record->EdgeValues[back], Record::Of(&t)->EdgeValues[edge]);
-            outer.IsSettled = std::exchange(record->IsSettled, false);
-        }
+        const Record* const record = Record::Of(n);
+        m_Outer[m_OuterCount++] = {
+            n, &former, back, edge, record ? record->EdgeValues[back] : 0.0, record && record->IsSettled};
         return true;
+    }
+
+    // The triangles around get the new values of their edges, and are looked at again.
+    void TellAround() const {
+        for (int i = 0; i < m_OuterCount; ++i) {
+            const Outer& outer = m_Outer[i];
+            Record* const record = Record::Of(outer.Tri);
+            if (!record) continue;
+            record->EdgeValues[outer.Edge] = Record::Of(outer.Tri->Neighbor[outer.Edge])->EdgeValues[outer.InnerEdge];
+            record->IsSettled = false;
+        }
     }
 
     bool IsNewEdge() const { return FindCommonEdge(t1, &a, t2, &b, &t1, &t2) == Data::Primitive::Joined::No; }
@@ -295,8 +287,8 @@ private:
     // What a triangle around the two had at its edge towards them.
     struct Outer {
         Triangle *Tri, *Link;
+        int Edge, InnerEdge;  // its own, and that of the two
         double Value;
-        int Edge;
         bool IsSettled;
     };
 
@@ -343,7 +335,23 @@ double FollowChain(const Flip& flip, iS3_ReorgEdge& node, double gain, int budge
 
 }  // namespace
 
-double Record::EdgeValue(const Triangle& t, int edge) { return ValueOf(t, edge, Of(&t)->Borders); }
+double Record::EdgeValue(const Triangle& t, int edge) {
+    const Record& record = *Of(&t);
+    const Triangle* const n = t.Neighbor[edge];
+    if (!n) {
+        double angles = 0.0;
+        ForBothNextOnBorder(
+            t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
+        return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
+    }
+    if (t.GetAttribEdge(edge)) return 0.0;
+    const Record* const other = Of(n);
+    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
+
+    const double angle = AngleBetween(record.Normal, other->Normal);
+    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
+    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
+}
 
 double Record::CombineEdgeValues(double a, double b, double penalty) {
     const auto [low, high] = std::minmax(a, b);
