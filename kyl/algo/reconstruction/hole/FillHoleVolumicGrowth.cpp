@@ -66,6 +66,21 @@ void CloseAllBut(const HoleVertices& open, GPolyVolum& volume) {
         if (!isOpen[v->TableIndex]) Block(v).HoleCount = -1;
 }
 
+// The face with these corners in this order, or one without a tetrahedron. Thousands of tetrahedra may meet in a
+// corner, so they are sought at that with the fewest.
+GTetFace FindFace(const TetraVertex* a, const TetraVertex* b, const TetraVertex* c) {
+    const std::vector<GTetrah*>& tetras =
+        *std::ranges::min({GetTetrasAroundVertex(a), GetTetrasAroundVertex(b), GetTetrasAroundVertex(c)}, {},
+                          [](const std::vector<GTetrah*>* around) { return around->size(); });
+    for (GTetrah* const t : tetras) {
+        const unsigned i = t->FindVertexIndex(a), j = t->FindVertexIndex(b), k = t->FindVertexIndex(c);
+        if (std::max({i, j, k}) > 3) continue;
+        const GTetFace face(t, int(GTetrah::GetTriOppositeToVertex(6 - i - j - k)), a);
+        if (face.GetVertex(0) == a && face.GetVertex(1) == b && face.GetVertex(2) == c) return face;
+    }
+    return {};
+}
+
 // The face that would cut off the corner where a hole element starts; without a tetrahedron when there is none, or it
 // would fold back on a triangle beside it.
 GTetFace FindEar(const GEdge& e, const ExtractionOptions& options) {
@@ -74,20 +89,16 @@ GTetFace FindEar(const GEdge& e, const ExtractionOptions& options) {
     if (!isLast && options.maxSquaredLength > 0.0 &&
         (next->Position - previous->Position).SquareLength() > options.maxSquaredLength)
         return {};
-    for (GTetrah* const t : *GetTetrasAroundVertex(v))
-        for (int f = 0; f < 4; ++f) {
-            const GTetFace face(t, f, v);
-            if (face.GetVertex(0) != v || face.GetVertex(1) != next || face.GetVertex(2) != previous) continue;
-            const auto foldsOn = [&](const GEdge* side) {
-                const GVector3 beside = side->Twin->GetParentTriangle()->GetFace().GetNormal();
-                return Math::Trigo::Cosinus(beside, face.GetNormal()) < FoldedCosine;
-            };
-            const bool fits = !t->Info[f].Has(GTetInfo::Excluded) && !FaceIsOnMesh(face) &&
-                              FindSurface::NoNonManifold::CheckAllFree(&face) &&
-                              (!options.triangleMap || options.triangleMap->ValidFace(&face));
-            return fits && (isLast || (!foldsOn(&e) && !foldsOn(e.Prev()))) ? face : GTetFace();
-        }
-    return {};
+    const GTetFace face = FindFace(v, next, previous);
+    if (!face.Tetrah) return {};
+    const auto foldsOn = [&](const GEdge* side) {
+        const GVector3 beside = side->Twin->GetParentTriangle()->GetFace().GetNormal();
+        return Math::Trigo::Cosinus(beside, face.GetNormal()) < FoldedCosine;
+    };
+    const bool fits = !face.Tetrah->Info[face.Face].Has(GTetInfo::Excluded) && !FaceIsOnMesh(face) &&
+                      FindSurface::NoNonManifold::CheckAllFree(&face) &&
+                      (!options.triangleMap || options.triangleMap->ValidFace(&face));
+    return fits && (isLast || (!foldsOn(&e) && !foldsOn(e.Prev()))) ? face : GTetFace();
 }
 
 // The smallest ears first. Each takes an edge from a hole, so this ends.
@@ -96,10 +107,13 @@ void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, cons
     const auto smallestAt = [&](const TetraVertex* v) {
         GTetFace best;
         best.Value = NoLimit;
-        if (Block(v).HoleCount <= 0) return best;
+        int left = Block(v).HoleCount;
+        if (left <= 0) return best;
         Block(v).Edge->TurnAround([&](const GEdge& e) {
-            GTetFace ear = e.IsHoleEdge() ? FindEar(e, options) : GTetFace();
+            if (!e.IsHoleEdge()) return false;
+            GTetFace ear = FindEar(e, options);
             if (ear.Tetrah && (ear.Value = ear.FaceExcribedCircleRadius()) < best.Value) best = ear;
+            return --left == 0;
         });
         return best;
     };
