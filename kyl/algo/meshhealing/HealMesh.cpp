@@ -314,7 +314,8 @@ bool IsMoreOpen(const Mesh& healed, const Mesh& source, double tolerance) {
     const Details::FaultyEdges faults(healed);
     if (!faults.IsMoreOpenThan(Details::FaultyEdges(source))) return false;
     const Mesh welded = Welded(source, tolerance);
-    const auto single = Details::SuppressDoubleTriangles::Compute({&welded, /*ConsiderOrientation=*/true});
+    const bool staysTwoSided = !Details::IsTwoSided(welded);
+    const auto single = Details::SuppressDoubleTriangles::Compute({&welded, /*ConsiderOrientation=*/staysTwoSided});
     return faults.IsMoreOpenThan(Details::FaultyEdges(single.Output.Mesh.IsEmpty() ? source : single.Output.Mesh));
 }
 
@@ -460,7 +461,8 @@ std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer*
 void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::Output& output, Thermometer* progress) {
     const bool isChanged = output.FailedPartCount > 0 || output.Mesh.GetTriangleCount() != mesh.GetTriangleCount() ||
                            output.Mesh.GetVertexCount() != mesh.GetVertexCount();
-    if (!isChanged || (!isUnited && (!mesh.IsClosed() || mesh.CountPieces(false) < 2))) return;
+    if (!isChanged) return;
+    if (!isUnited && (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || Details::IsTwoSided(mesh))) return;
     auto united = isUnited ? std::make_unique<GPolyhedron>(mesh.Convert())
                            : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
     const double reach = Details::RaiseToRounding(tolerance, mesh);

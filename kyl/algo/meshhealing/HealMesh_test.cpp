@@ -471,10 +471,13 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
     const GPolyhedron blade =
         Patch(3, 3, [](double u, double v) { return GPointDouble(1.2 + 1.7 * u, 2.3, 2.0 * v - 0.9); });
     const Mesh mesh = Together(Sheet(4, 4), blade);
-    Arrays twice = ToArrays(mesh.Convert());
-    const std::vector<Corners> once = twice.triangles;
-    twice.triangles.insert(twice.triangles.end(), once.begin(), once.end());
-    for (const Mesh& source : {mesh, Mesh(FromArrays(twice.points, twice.triangles))}) {
+    Arrays twice = ToArrays(mesh.Convert()), twoSided = twice;
+    for (const auto& [a, b, c] : ToArrays(mesh.Convert()).triangles) {
+        twice.triangles.push_back({a, b, c});
+        twoSided.triangles.push_back({a, c, b});
+    }
+    for (const Mesh& source : {mesh, Mesh(FromArrays(twice.points, twice.triangles)),
+                               Mesh(FromArrays(twoSided.points, twoSided.triangles))}) {
         const auto [output, code] = HealMesh::Compute({&source, 1e-6});
         ASSERT_EQ(code, HealMesh::ExitCode::Success);
         EXPECT_EQ(output.FailedPartCount, 1u);
