@@ -82,7 +82,7 @@ private:
         }
 
         bool MayMeet(const TurnedBox& box) const {
-            for (const std::size_t k : {0, 1, 2})
+            for (const std::size_t k : {2, 1, 0})
                 if (!RangeAlong(box.Axes[k]).Meets(box.Middle[k], box.Half[k])) return false;
             const auto turned = [&box](const GVector3& v) {
                 return GVector3(Dot(box.Axes[0], v), Dot(box.Axes[1], v), Dot(box.Axes[2], v));

@@ -85,11 +85,15 @@ bool AreNeighbors(const Triangle& a, const Triangle& b) {
            b.Neighbor[1] == &a || b.Neighbor[2] == &a;
 }
 
+// In accuracies. Triangles so near to the plane of another one surely lie in each other's planes, too.
+constexpr double LevelWithin = 1e-3;
+
 // A triangle with what rules out crossings quickly.
 struct Candidate {
     const Triangle* triangle;
     GVector3 normal;  // of length 1
     GPointDouble low, high;
+    int plane = 0;  // a number for those that lie in one plane, where that is known
 
     explicit Candidate(const Triangle& t)
         : triangle(&t), normal(t.Corner(0), t.Corner(1), t.Corner(2), true), low(t.Corner(0)), high(t.Corner(0)) {
@@ -121,7 +125,7 @@ struct Candidate {
             if (low[axis] > to[axis] + margin || from[axis] > high[axis] + margin) return false;
         return true;
     }
-    // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner.
+    // Whether the other triangle lies on one side of this one's plane, where it may stand on a common corner, or in it.
     bool IsBeside(const Candidate& other, double accuracy) const {
         const Triangle &t = *triangle, &u = *other.triangle;
         int common = -1;
@@ -129,15 +133,16 @@ struct Candidate {
             if (t.FindVertexIndex(u.Vertex[i]) >= 0) common = i;
         const GPointDouble& onPlane = common < 0 ? t.Corner(0) : u.Corner(common);
         const double margin = 2.0 * accuracy;
-        int above = 0, below = 0;
+        int above = 0, below = 0, level = 0;
         for (int i = 0; i < 3; ++i) {
             if (i == common) continue;
             const double height = Dot(u.Corner(i) - onPlane, normal);
             above += height > margin;
             below += height < -margin;
+            level += std::abs(height) <= LevelWithin * accuracy;
         }
         const int needed = common < 0 ? 3 : 2;
-        return above == needed || below == needed;
+        return above == needed || below == needed || level == needed;
     }
 };
 
@@ -363,16 +368,29 @@ bool HasArea(const Triangle& t, double accuracy) {
     return Cross(a, b).SquareLength() > accuracy * accuracy * longest;
 }
 
+bool LiesInPlaneOf(const Candidate& first, const Candidate& c, double accuracy) {
+    return std::all_of(c.triangle->Vertex, c.triangle->Vertex + 3, [&](const MeshVertex* v) {
+        return std::abs(Dot(v->Position - first.triangle->Corner(0), first.normal)) <= LevelWithin * accuracy;
+    });
+}
+
 // Brings the candidates that lie in the plane of the first one behind it. Returns their number, with the first.
 std::size_t GatherPlane(std::span<Candidate> candidates, double accuracy) {
-    const double within = 1e-3 * accuracy;  // so that they surely lie in each other's planes, too
     const Candidate& first = candidates[0];
-    const auto end = std::partition(candidates.begin() + 1, candidates.end(), [&](const Candidate& c) {
-        return std::all_of(c.triangle->Vertex, c.triangle->Vertex + 3, [&](const MeshVertex* v) {
-            return std::abs(Dot(v->Position - first.triangle->Corner(0), first.normal)) <= within;
-        });
-    });
+    const auto end = std::partition(candidates.begin() + 1, candidates.end(),
+                                    [&](const Candidate& c) { return LiesInPlaneOf(first, c, accuracy); });
     return std::size_t(end - candidates.begin());
+}
+
+// Finds the planes that have many of them.
+void MarkPlanes(std::span<Candidate> candidates, double accuracy) {
+    constexpr std::size_t Samples = 16;
+    for (std::size_t i = 0; i < Samples; ++i) {
+        const Candidate& first = candidates[i * candidates.size() / Samples];
+        if (first.plane > 0) continue;
+        for (Candidate& c : candidates)
+            if (c.plane == 0 && LiesInPlaneOf(first, c, accuracy)) c.plane = int(i) + 1;
+    }
 }
 
 // ---- What a search keeps
@@ -435,12 +453,14 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     // No octree parts triangles that lie on each other, but those of one plane needn't be paired.
     const bool isCrowded = firstCount > 2 * TriangleTree::MostTriangles;
     if (isCrowded) recent.MakeRoomFor(firstCount * candidates.size());
+    constexpr std::size_t ManyPairs = 100'000;
+    if (firstCount * candidates.size() > ManyPairs) MarkPlanes(candidates, accuracy);
     for (std::size_t i = 0, planeEnd = 0; i < firstCount && !kept.IsDone(); ++i) {
         if (i == planeEnd)
             planeEnd += isCrowded ? GatherPlane(std::span(candidates).first(firstCount).subspan(i), accuracy) : 1;
         for (std::size_t j = planeEnd; j < candidates.size(); ++j) {
             const Candidate &a = candidates[i], &b = candidates[j];
-            if (a.IsApartFrom(b, accuracy)) continue;
+            if ((a.plane > 0 && a.plane == b.plane) || a.IsApartFrom(b, accuracy)) continue;
             const Triangle *first = a.triangle, *second = b.triangle;
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
             if (!kept.IsNeeded(*first, *second) || !recent.Remember(*first, *second)) continue;

@@ -113,6 +113,30 @@ TEST(GPolyhedronSelfIntersection, PairsAreThoseOfAllPairs) {
     }
 }
 
+// Each sliver lies on hundreds of others, in one plane. A sheet stands in them.
+TEST(GPolyhedronSelfIntersection, ASheetThroughDiscsThatLieOnEachOther) {
+    constexpr unsigned Count = 2000;
+    std::vector<GPointDouble> points{{0, 0, 0}};
+    std::vector<Shapes::Corners> slivers;
+    for (unsigned i = 0; i < Count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Count;
+        points.push_back({100.0 * std::cos(angle), 100.0 * std::sin(angle), 0.0});
+        slivers.push_back({0, 1 + i, 1 + (i + 1) % Count});
+    }
+    const GPolyhedron disc = Shapes::FromArrays(points, slivers);
+    const GPolyhedron sheet =
+        Shapes::Patch(5, 1, [](double u, double v) { return GPointDouble(100.3 * u - 30.7, 21.1 - 9.7 * u, v - 0.4); });
+    const GPolyhedron mesh = Shapes::Together(Shapes::Together(disc, Shapes::Moved(disc, {30.0, 11.0, 0.0})), sheet);
+    Pairs expected;
+    GPointDouble ends[2];
+    for (std::uint32_t i = 0; i < 2 * Count; ++i)
+        for (std::uint32_t j = 2 * Count; j < mesh.Triangles.size(); ++j)
+            if (Math::Intersection::IntTriTri(*mesh.Triangles[i], *mesh.Triangles[j], ends) == 2)
+                expected.push_back({i, j});
+    EXPECT_GT(expected.size(), 100u);
+    EXPECT_EQ(CrossingPairs(mesh), expected);
+}
+
 // All have a corner in common, and a few hundred are turned over.
 TEST(FindOverlapping, FoldsAmongThousandsOfSliversAroundAVertex) {
     constexpr std::uint32_t Count = 16'000, EachFold = 40;

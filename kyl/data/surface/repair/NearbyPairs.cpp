@@ -259,7 +259,7 @@ class Slivers {
 public:
     Slivers(const MeshCore& mesh, std::vector<std::uint32_t> triangles, const Fans& fans, double tolerance,
             Thermometer* gauge)
-        : m_Mesh(mesh), m_Triangles(std::move(triangles)), m_Fans(fans), m_Boxes({}, {}) {
+        : m_Mesh(mesh), m_Triangles(std::move(triangles)), m_Fans(fans), m_Tolerance(tolerance), m_Boxes({}, {}) {
         std::map<std::uint32_t, std::vector<std::uint32_t>> members;
         for (const std::uint32_t t : m_Triangles) members[fans.Of(t)].push_back(t);
         std::vector<GBBox> boxes;
@@ -287,6 +287,15 @@ public:
         for (std::vector<Triangle*>& near : neighborhoods)
             if (near.size() > 1) visit(std::move(near), 1);
         if (heaped.empty()) return;
+        const auto boxAround = [](const Triangle* t) {
+            GBBox box;
+            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+            return box;
+        };
+        std::vector<std::uint32_t> numbers(heaped.size());
+        std::iota(numbers.begin(), numbers.end(), 0u);
+        const BoxTree heap(numbers, [&](std::uint32_t i) { return Widened(boxAround(heaped[i]), m_Tolerance); });
+        std::erase_if(others, [&](const Triangle* t) { return !heap.MeetsAny(boxAround(t)); });
         constexpr std::size_t Parts = 64;  // for the threads
         const std::size_t size = others.size() / Parts + 1;
         for (std::size_t i = 0; i < others.size(); i += size) {
@@ -335,6 +344,7 @@ private:
     const MeshCore& m_Mesh;
     std::vector<std::uint32_t> m_Triangles;
     const Fans& m_Fans;
+    const double m_Tolerance;
     std::vector<std::pair<std::uint32_t, SliverTree>> m_Trees;  // by the number of the fan
     BoxTree m_Boxes;                                            // around these
 };
@@ -351,6 +361,21 @@ bool IsFullOfSlivers(Leaf leaf, const Fans& fans) {
     const auto isInFan = [&fans](const Triangle* t) { return fans.Of(t->TableIndex) != NoFan; };
     return std::size_t(std::ranges::count_if(leaf, isInFan)) > FewAroundCorner ||
            2 * std::size_t(std::ranges::count_if(leaf, [](const Triangle* t) { return IsNarrow(*t); })) > leaf.size();
+}
+
+// Whether a good part of the triangles have a corner with hundreds of others. A sample tells.
+bool IsFullOfFans(const MeshCore& mesh) {
+    constexpr std::uint32_t Step = 16, Many = 8, LeastPart = 8;
+    std::vector<std::uint32_t> counts(mesh.Vertices.size());
+    const auto forEachCorner = [&](const auto& visit) {
+        for (std::uint32_t i = 0; i < mesh.Triangles.size(); i += Step)
+            if (const Triangle* const t = mesh.Triangles[i]; TriangleTree::IsUsable(t))
+                for (const MeshVertex* const v : t->Vertex) visit(counts[v->TableIndex]);
+    };
+    std::uint32_t inFans = 0;
+    forEachCorner([](std::uint32_t& count) { ++count; });
+    forEachCorner([&](std::uint32_t count) { inFans += count > Many; });
+    return Step * LeastPart * inFans > mesh.Triangles.size();
 }
 
 // Each thread takes some hundred groups in a row.
@@ -371,18 +396,26 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh) {
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge) {
     Thermometer onlyForStop(0.0, gauge);
-    const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
-    if (!octree) {
-        m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
-        m_Octree->Init(mesh, &onlyForStop, nullptr);
-        octree = m_Octree.get();
+    std::vector<Leaf> leaves;
+    const bool isFullOfFans = IsFullOfFans(mesh);
+    if (isFullOfFans) {
+        std::vector<Triangle*>& all = m_Own.emplace_back();
+        std::ranges::copy_if(mesh.Triangles, std::back_inserter(all), TriangleTree::IsUsable);
+        leaves.push_back(all);
+    } else {
+        const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
+        if (!octree) {
+            m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
+            m_Octree->Init(mesh, &onlyForStop, nullptr);
+            octree = m_Octree.get();
+        }
+        leaves = GatherLeaves(mesh, *octree);
     }
-    const std::vector<Leaf> leaves = GatherLeaves(mesh, *octree);
     ThrowIfStopped(gauge);
     Fans fans(mesh, leaves, tolerance, kind, gauge);
     std::vector<char> isAmongSlivers(mesh.Triangles.size());
     for (const Leaf leaf : leaves)
-        if (IsFullOfSlivers(leaf, fans))
+        if (isFullOfFans || IsFullOfSlivers(leaf, fans))
             for (const Triangle* const t : leaf) isAmongSlivers[t->TableIndex] = true;
     std::vector<std::uint32_t> slivers;
     for (std::uint32_t t = 0; t < isAmongSlivers.size(); ++t)

@@ -33,7 +33,8 @@ public:
     explicit NearbyPairs(const MeshCore& mesh);  // all pairs of each leaf. Builds the octree if the mesh has none
     // Where thousands of triangles have a common corner, all stand in one leaf. This leaves out most pairs that have
     // nothing else in common, and keep farther apart than the tolerance everywhere else. A mesh without an octree stays
-    // so: a coarser one serves the search, which is made faster. Heeds a stop, but leaves the gauge.
+    // so: a coarser one serves the search, which is made faster, or none where fans make up much of the mesh. Heeds a
+    // stop, but leaves the gauge.
     NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge = nullptr);
     ~NearbyPairs();
     NearbyPairs(const NearbyPairs&) = delete;
