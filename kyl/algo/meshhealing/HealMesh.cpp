@@ -360,8 +360,9 @@ struct SolidsAndSheets {
     bool AreTurned = false;  // since most was inside out
 };
 
-// Cavities belong to the solids around them. What else faces inwards counts among the sheets.
-SolidsAndSheets TakeApart(const Mesh& mesh, const Thermometer* onlyForStop) {
+// Cavities belong to the solids around them. What else faces inwards counts among the sheets, and so does what is
+// closed but flat, as the two sides of a leaf: only noise would tell which way it faces.
+SolidsAndSheets TakeApart(const Mesh& mesh, double tolerance, const Thermometer* onlyForStop) {
     SolidsAndSheets found;
     std::vector<std::unique_ptr<GPolyhedron>> zones =
         GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(mesh.Convert(), false), false);
@@ -370,7 +371,8 @@ SolidsAndSheets TakeApart(const Mesh& mesh, const Thermometer* onlyForStop) {
     double volume = 0.0;
     for (std::size_t i = 0; i < zones.size(); ++i) {
         for (Triangle* const t : zones[i]->Triangles) pieces[i].Add(*t);
-        pieces[i].IsClosed = zones[i]->IsClosed();
+        pieces[i].IsClosed =
+            zones[i]->IsClosed() && std::abs(pieces[i].Volume) > 0.5 * tolerance * zones[i]->GetSurface();
         if (pieces[i].IsClosed) volume += pieces[i].Volume;
     }
     if (volume < 0.0) {
@@ -424,7 +426,7 @@ std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer*
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!DoPiecesMeet(mesh, reach) || Details::IsTwoSided(mesh)) return {};  // one side must go first
     ThrowIfStopped(progress);
-    auto [solids, sheets, areTurned] = TakeApart(mesh, progress);
+    auto [solids, sheets, areTurned] = TakeApart(mesh, reach, progress);
     ThrowIfStopped(progress);
     if (solids.empty()) return {};
     Thermometer onlyForStop(0.0, progress);

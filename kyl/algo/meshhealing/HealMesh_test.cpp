@@ -535,6 +535,20 @@ TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
                 Healed(solids, 1e-6).ComputeSurface() + Mesh(GPolyhedron(blade)).ComputeSurface(), 1e-6);
 }
 
+// Only noise tells which way these face. What faces inwards would hide all that lies beyond it.
+TEST(HealMesh, KeepsSolidsBesideLeavesWithoutThickness) {
+    const GPolyhedron cube = Cube(1.0);
+    GPolyhedron all = cube;
+    for (int i = 0; i < 20; ++i)
+        all = Together(all, Mapped(Sphere(1), [i](const GPointDouble& p) {
+                           return GPointDouble(3.0 + 0.3 * p.x, 0.1 * i + std::sin(i) * p.y, std::cos(i) * p.y);
+                       }));
+    const Mesh mesh(std::move(all));
+    const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
+    ASSERT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_LT(DistanceFromTo(cube, output.Mesh), 1e-9);
+}
+
 TEST(HealMesh, GivesTheSameOnAnyNumberOfThreads) {
     const GPolyhedron pair = Together(Sphere(2), Moved(Sphere(1), {0.9, 0.3, 0.2}));
     const Mesh mesh = Together(Together(pair, Moved(pair, {5, 0, 0})), Moved(Torus(), {0, 9, 0}));
