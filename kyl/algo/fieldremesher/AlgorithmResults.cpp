@@ -111,7 +111,8 @@ Lines* Algorithm::ExtractEdges(const GPolyhedron* mesh, Lines* borderEdges, Line
         if (!m_ExtractedGraph && !ExtractNetworkGraph(extraction)) return nullptr;
 
         std::optional<Surface> surface;
-        if (mesh) surface.emplace(*mesh, m_Hierarchy->scale, m_CurveConstraints, m_CurveDistanceRatio);
+        Thermometer onlyForStop(0.0, progress);
+        if (mesh) surface.emplace(*mesh, m_Hierarchy->scale, m_CurveConstraints, m_CurveDistanceRatio, &onlyForStop);
 
         Thermometer* const extension = stages.Next();
         const bool wantsBorders = (borderEdges || outerEdges) && surface && !surface->Contours.empty();

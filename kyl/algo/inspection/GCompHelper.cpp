@@ -24,6 +24,7 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
@@ -82,7 +83,9 @@ private:
 std::unique_ptr<GPolyhedron> CopyForValues(const GPolyhedron& mesh, const Request& request, double longestEdge) {
     if (request.SharpEdges == 0) return std::make_unique<GPolyhedron>(mesh);
     constexpr double UsualAngle = -1.0;
-    auto copy = mesh.Triangles.size() > 0 ? CutAtSharpEdges(mesh, UsualAngle, longestEdge) : nullptr;
+    Thermometer onlyForStop(0.0, request.Progress);
+    auto copy = mesh.Triangles.size() > 0 ? CutAtSharpEdges(mesh, UsualAngle, longestEdge, &onlyForStop) : nullptr;
+    ThrowIfStopped(request.Progress);
     if (!copy) throw E_InconsistentValue();
     return copy;
 }
@@ -269,10 +272,15 @@ bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
 }
 
 // Null when the vertices are close enough, or show all the same.
-std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething) {
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething,
+                                              Thermometer* progress) {
     constexpr double DontCut = 0.0;
     const bool isCoarse = longest > 0.0 && HasLongerEdges(mesh, longest);
-    return isCoarse && hidesSomething(Slack * longest) ? CutAtSharpEdges(mesh, DontCut, longest) : nullptr;
+    if (!isCoarse || !hidesSomething(Slack * longest)) return nullptr;
+    Thermometer onlyForStop(0.0, progress);
+    auto finer = CutAtSharpEdges(mesh, DontCut, longest, &onlyForStop);
+    ThrowIfStopped(progress);
+    return finer;
 }
 
 // How long the first look takes, the search for gaps between its feet, the second look on shorter edges, if one is
@@ -350,8 +358,8 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                 Thermometer look(0.1, request.Progress);
                 return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge, &look);
             };
-            if (const auto finer =
-                    WithShorterEdges(*model, ShortestUsefulEdge(*model, *Comp2, surface), hidesSomething)) {
+            const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
+            if (const auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
                 emptyFurtherClouds();
                 request.Surface = nullptr;  // it is the same
                 result.reset(Inspect(*finer, *Comp2, request));

@@ -92,7 +92,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     constexpr short LinkedSegments = 1;
     constexpr bool Erase = true;
-    VoxBaseSegment3D grid(iParam.Lines, LinkedSegments);
+    VoxBaseSegment3D grid(iParam.Lines, LinkedSegments, iParam.ProgressBar);
     RemovedSegments removed{Erase, {}};
     ProgressStages progress(iParam.ProgressBar, {1, 2});
     if (!RemoveDuplicateSegments(grid, removed, progress.Next())) {

@@ -85,16 +85,18 @@ Multiline Flattened(const Multiline& line) {
 }
 
 // What the part has behind the plane of the face. Corners that almost lie in the plane come to lie there.
-void CutOffFront(Mesh& part) {
+void CutOffFront(Mesh& part, const Thermometer* onlyForStop) {
     const GBBox box = part.ComputeBoundingBox();
     const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
     GPolyhedron& mesh = part.Convert();
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+    ThrowIfStopped(onlyForStop);
     for (MeshVertex* const v : mesh.Vertices)
         if (std::abs(v->Position.z) < accuracy) v->Position.z = 0.0;
     Data::Surface::MeshExt cut(part);
     Data::Surface::SplitAlongPlane(cut, {mesh.Triangles.begin(), mesh.Triangles.end()}, {.Axis = 2, .Place = 0.0});
+    ThrowIfStopped(onlyForStop);
     std::vector<Triangle*> before;
     for (Triangle* const t : mesh.Triangles)
         if (std::ranges::none_of(t->Vertex, [](const MeshVertex* v) { return v->Position.z < 0.0; }))
@@ -112,9 +114,11 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
                                                             .Thermo = progress.Next()});
     if (code != MeshPlaneSection::ExitCode::Success || section.Multilines.empty()) return ExitCode::NoSection;
 
-    CutOffFront(part);
+    CutOffFront(part, gauge);
+    ThrowIfStopped(gauge);
     if (part.IsEmpty()) return ExitCode::EmptyResult;
     const auto [pieces, pieceCode] = MeshExplode::Compute({part});
+    ThrowIfStopped(gauge);
     if (pieceCode != MeshExplode::ExitCode::Success) return ExitCode::EmptyResult;
     Thermometer* const outlining = progress.Next();
     for (const Mesh& piece : pieces.Meshes) {

@@ -11,6 +11,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 
@@ -43,7 +44,8 @@ void KeepDeepPairs(const MeshCore& mesh, double depth, Pairs& pairs) {
 // Calls visit(count) for some of the triangles, evenly spread, with the number of those that each crosses by more
 // than depthFor(box); until that returns false.
 template <class DepthFor, class Visit>
-void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& depthFor, const Visit& visit) {
+void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& depthFor, const Thermometer* onlyForStop,
+                     const Visit& visit) {
     const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     const auto boxAround = [&](std::uint32_t i) {
         Data::Primitive::GBBox box;
@@ -53,8 +55,10 @@ void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& d
     std::vector<std::uint32_t> indices(mesh.Triangles.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::MeshShape shape(mesh);
+    ThrowIfStopped(onlyForStop);
     const Data::Surface::Details::FanTree tree(shape, indices);
     for (std::uint32_t i = 0; i < indices.size(); i += step) {
+        ThrowIfStopped(onlyForStop);
         const TriangleWithNormal own(cornersOf(i));
         const double depth = depthFor(boxAround(i));
         std::size_t count = 0;
@@ -86,7 +90,7 @@ bool HasDeepCrossing(MeshCore& mesh, double depth) {
     if (IsSurelyClear(mesh, nullptr)) return false;
     bool isFound = false;
     SampleCrossings(
-        mesh, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; },
+        mesh, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; }, nullptr,
         [&](std::size_t count) { return !(isFound = count > 0); });
     if (isFound) return true;
     Pairs pairs = FindPairs(mesh, nullptr);
@@ -101,13 +105,11 @@ bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     if (double(count) * count * count < MostMeetings) return false;
     const std::uint32_t step = std::max(1u, count / Samples);
     std::vector<double> meetings;
-    const auto isStopped = [onlyForStop] { return onlyForStop && onlyForStop->IsStopRequested(); };
     const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
-    SampleCrossings(mesh, step, depthFor, [&](std::size_t cuts) {
+    SampleCrossings(mesh, step, depthFor, onlyForStop, [&](std::size_t cuts) {
         meetings.push_back(0.5 * double(cuts) * double(cuts) * step);
-        return !isStopped();
+        return true;
     });
-    if (isStopped()) return false;
     // Few triangles may be far larger than the others, as the ground under a town. The cuts there are many, but short.
     constexpr std::size_t FewOf = 50;
     std::ranges::sort(meetings);

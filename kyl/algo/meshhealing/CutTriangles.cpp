@@ -32,6 +32,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Invariants_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
@@ -408,8 +409,12 @@ struct Face {
 
 class SplitContext {
 public:
-    SplitContext(GPolyhedron& mesh, double tolerance)
-        : m_Mesh(mesh), m_Tol(tolerance), m_Vertices(mesh, tolerance), m_FaceOf(mesh.Triangles.size()) {}
+    SplitContext(GPolyhedron& mesh, double tolerance, const Thermometer* onlyForStop)
+        : m_Mesh(mesh),
+          m_Tol(tolerance),
+          m_OnlyForStop(onlyForStop),
+          m_Vertices(mesh, tolerance),
+          m_FaceOf(mesh.Triangles.size()) {}
     ~SplitContext() {
         for (const auto& [t, corner, own] : m_Shared) t->Vertex[corner] = own;  // after a stop
         m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
@@ -418,6 +423,7 @@ public:
 
     void PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
         for (const TriangleIntersection& pair : intersections) {
+            ThrowIfStopped(m_OnlyForStop);
             Face &a = FaceOf(pair.Triangles.first->TableIndex), &b = FaceOf(pair.Triangles.second->TableIndex);
             for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
                 if (own->partners.empty() || own->partners.back() != other)
@@ -431,9 +437,11 @@ public:
                 if (const auto around = m_Around.find(v); around != m_Around.end()) around->second.push_back(t);
         ShareCorners();
 
-        for (const TriangleIntersection& pair : intersections)
+        for (const TriangleIntersection& pair : intersections) {
+            ThrowIfStopped(m_OnlyForStop);
             for (const Triangle* const t : {pair.Triangles.first, pair.Triangles.second})
                 for (const SimpleSegment& segment : pair.Segments) AddCut(*m_FaceOf[t->TableIndex], segment);
+        }
         PlaceOffered();
     }
 
@@ -513,6 +521,7 @@ private:
         for (const auto& [v, around] : m_Around) corners.push_back(m_Mesh.Vertices[v->TableIndex]);
         std::ranges::sort(corners, {}, &MeshVertex::TableIndex);
         for (MeshVertex* const v : corners) {
+            ThrowIfStopped(m_OnlyForStop);
             MeshVertex* const first = m_Vertices.Find(v->Position);
             const auto kept = m_Around.find(first);
             if (first == v || kept == m_Around.end()) continue;
@@ -573,6 +582,7 @@ private:
 
     void PlaceOffered() {
         for (; !m_Offers.empty(); m_Offers.pop_front()) {
+            ThrowIfStopped(m_OnlyForStop);
             const auto [face, v] = m_Offers.front();
             std::optional<MeshVertex*>& place = face->places[v];
             if (place) continue;  // it was found on an edge meanwhile
@@ -741,6 +751,7 @@ private:
 
     GPolyhedron& m_Mesh;
     const double m_Tol;
+    const Thermometer* const m_OnlyForStop;
     VertexIndex m_Vertices;
     std::deque<Face> m_Faces;
     std::vector<Face*> m_FaceOf;                                             // by table index; null without one
@@ -757,7 +768,7 @@ CutTriangles CutTriangles::Compute(GPolyhedron& mesh, const std::vector<Triangle
     MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     edit.SkipCheck();
     ProgressStages stages(progress, {1, 1});
-    SplitContext context(mesh, tolerance);
+    SplitContext context(mesh, tolerance, progress);
     context.PrepareCuts(intersections);
     context.Untangle(stages.Next());
     return context.Cut(corners, stages.Next());

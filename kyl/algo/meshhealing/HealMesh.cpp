@@ -113,7 +113,8 @@ public:
     bool TakeBack(Mesh& mesh, const Mesh& former, Thermometer* progress) const {
         constexpr double MostLostInPlaces = 2e-3;
         double mayLose = MostLostInPlaces * mesh.ComputeSurface();
-        for (const Data::Surface::Details::HarmJudge::Loss& loss : m_Judge.FindVisibleLosses(former.Convert()))
+        for (const Data::Surface::Details::HarmJudge::Loss& loss :
+             m_Judge.FindVisibleLosses(former.Convert(), progress))
             mayLose -= loss.Area;
         return TakeBackHarm(mesh, former, m_Reach, mayLose, progress);
     }

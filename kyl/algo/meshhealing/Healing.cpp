@@ -7,6 +7,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
@@ -29,7 +30,7 @@ void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {
         const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::Drop);
         mesh.Convert().CompactTables();
         ThrowIfStopped(onlyForStop);
-        mesh.Convert().BadLinkRepair(true);
+        Data::Surface::RepairLinks(mesh.Convert(), true, onlyForStop);
         ThrowIfStopped(onlyForStop);
         Data::Surface::RelinkCrowdedEdges(mesh.Convert(), true);
     }

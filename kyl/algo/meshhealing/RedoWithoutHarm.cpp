@@ -346,9 +346,11 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         ThrowIfStopped(rules.ProgressBar);
         Thermometer* const findingAdded = stages.Next();
         if (isHeldToReach)
-            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded))
+            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded)) {
+                ThrowIfStopped(rules.ProgressBar);
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
+            }
         Thermometer* const findingLost = stages.Next();
         if (keepsSurface)
             for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))

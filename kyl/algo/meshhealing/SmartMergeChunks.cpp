@@ -44,16 +44,19 @@ struct ChunkProblem {
     double ShareOf(std::uint32_t chunk) const { return TotalArea > 0.0 ? ChunkAreas[chunk] / TotalArea : 0.0; }
 };
 
-ChunkProblem SetupProblem(const Mesh& mesh) {
+ChunkProblem SetupProblem(const Mesh& mesh, const Thermometer* onlyForStop) {
     ChunkProblem problem;
     const std::set<std::uint32_t> ids = GetChunks(mesh, true);
     problem.Chunks.assign(ids.begin(), ids.end());
     problem.ChunkAreas.resize(ids.size());
+    ThrowIfStopped(onlyForStop);
     for (const Triangle* const t : mesh.GetTriangles()) problem.ChunkAreas[problem.ChunkOf(*t)] += t->GetArea();
     problem.TotalArea = std::accumulate(problem.ChunkAreas.begin(), problem.ChunkAreas.end(), 0.0);
 
     std::set<std::set<std::uint32_t>> conflicts;
+    ThrowIfStopped(onlyForStop);
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        ThrowIfStopped(onlyForStop);
         if (sides.size() <= 2) return;
         std::set<std::uint32_t> present;
         for (const EdgeTable::Side& side : sides) present.insert(problem.ChunkOf(mesh.GetTriangle(side.Owner)));
@@ -220,7 +223,7 @@ Result<SmartMergeChunks::Output, ExitCode> Run(const SmartMergeChunks::Input& iP
         MeshTriangleAnalysis::Compute({0.0, true, MeshTriangleAnalysis::Analysis::AllChunks, progress.Next()}, inOut);
     if (analysed != MeshTriangleAnalysis::ExitCode::Success) return {{}, ExitCode::Error};
 
-    const ChunkProblem problem = SetupProblem(output.Mesh);
+    const ChunkProblem problem = SetupProblem(output.Mesh, iParam.TheThermometer);
     const Choice choice = Search(problem, iParam, progress.Next());
     for (std::uint32_t chunk = 0; chunk < problem.Chunks.size(); ++chunk)
         if (choice.IsKept(chunk)) output.KeptChunks.insert(problem.Chunks[chunk]);
@@ -230,7 +233,7 @@ Result<SmartMergeChunks::Output, ExitCode> Run(const SmartMergeChunks::Input& iP
         for (const Triangle* const t : output.Mesh.GetTriangles())
             if (!choice.IsKept(problem.ChunkOf(*t))) dropped.push_back(t->TableIndex);
         DeleteWithVertices(output.Mesh, dropped);
-        TidyUp(output.Mesh);
+        TidyUp(output.Mesh, iParam.TheThermometer);
     }
     return {std::move(output), ExitCode::Success};
 }

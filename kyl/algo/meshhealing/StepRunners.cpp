@@ -94,6 +94,7 @@ std::array<double, 3> WeldDistances(double distance) {
 bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress) {
     const auto welded = MergeDoubleVertices::Compute({&mesh, distance * distance});
     if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return false;
+    ThrowIfStopped(progress);
     mesh = welded.Output.Mesh;
     if (const std::vector<unsigned> flaps = FindFlaps(mesh); !flaps.empty()) {
         mesh = mesh.Clone();
@@ -114,6 +115,7 @@ bool WeldWithoutHarm(Mesh& mesh, double tolerance, StepResult& result, Thermomet
     if (!Weld(mesh, tolerance, result, progress)) return false;
     if (mesh.GetVertexCount() == before.GetVertexCount()) return true;
 
+    ThrowIfStopped(progress);
     const FaultyEdges ofInput(before);
     FaultyEdges faults(mesh);
     const std::size_t mostFree = 2 * faults.Free;  // a coarse weld also shortens the borders that are meant to be

@@ -132,7 +132,7 @@ public:
         if (isAny()) return isHarmful;
         const HarmJudge judge(m_Former.Convert(), reach);
         MarkCrossingAndFolded(judge.FindTwistedPairs(m_Present.Convert(), progress), crossings, isHarmful);
-        if (!isAny()) MarkLost(judge.FindVisibleLosses(m_Present.Convert()), mayLose, isHarmful);
+        if (!isAny()) MarkLost(judge.FindVisibleLosses(m_Present.Convert(), progress), mayLose, isHarmful);
         return isHarmful;
     }
 

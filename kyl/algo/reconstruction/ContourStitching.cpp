@@ -12,6 +12,7 @@
 #include "kyl/data/line/ShapeMeasures.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/MeshFromArrays.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/VoxBaseAccur.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -85,7 +86,8 @@ bool IsTurnOfFirst(const Walker& a, const Walker& b, const std::vector<GPointDou
 
 }  // namespace
 
-Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, bool areSimilar) {
+Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, bool areSimilar,
+                    const Thermometer* onlyForStop) {
     Walker a(first, 1.0),
         b(second, second.Line.GetLength() > 0.0 ? first.Line.GetLength() / second.Line.GetLength() : 1.0);
     GMultiLineToolbox::FindIdenticalPoints(first.Line.Convert(), second.Line.Convert(), a.IsSharedPoint,
@@ -100,6 +102,7 @@ Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, 
             corners.insert(corners.end(), {p, q, r});
     };
     while (!a.IsDone() || !b.IsDone()) {
+        ThrowIfStopped(onlyForStop);
         const bool isShared = a.IsOnSharedSegment() && b.IsOnSharedSegment();
         if (isShared || (a.Here() == b.Here() && !a.IsDone() && !b.IsDone())) {
             if (!isShared) add(a.Here(), a.Ahead(), b.Ahead());
@@ -116,6 +119,7 @@ Mesh StitchContours(const Contour& first, const Contour& second, bool sameSide, 
     if (corners.empty()) return {};
 
     Mesh band(MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
+    ThrowIfStopped(onlyForStop);
     BuildNeighborhood(band);
     band.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::CountTriangles);
     return band;

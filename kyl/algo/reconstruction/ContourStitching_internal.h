@@ -21,7 +21,8 @@ struct Contour {
 
 // The contours run alike. With sameSide the band's border follows a forwards and b backwards, else the other way round.
 // Its vertices are the points of a, then those of b, less the ones that no triangle uses. Empty without a triangle.
-Mesh StitchContours(const Contour& a, const Contour& b, bool sameSide, bool areSimilar);
+Mesh StitchContours(const Contour& a, const Contour& b, bool sameSide, bool areSimilar,
+                    const Thermometer* onlyForStop = nullptr);
 
 // With UnexpectedError there is no mesh.
 Container::Result<MeshFromContours::Output, MeshFromContours::ExitCode> OpenFolds(const Mesh& band, const Multiline& a,

@@ -146,7 +146,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
                                                                         b.IsShared, &twinInB, nullptr);
     if (shareSegments && a.Line.IsClosed() && b.Line.IsClosed()) return MeshPatches(a, b, twinInB, iParam.ProgressBar);
 
-    const Mesh band = StitchContours(a, b, sameSide, iParam.SimilarContours);
+    const Mesh band = StitchContours(a, b, sameSide, iParam.SimilarContours, iParam.ProgressBar);
     if (band.IsEmpty()) return {{}, ExitCode::NoTriangle};
     ThrowIfStopped(iParam.ProgressBar);
     if (iParam.UnflipOptimization) return OpenFolds(band, a.Line, b.Line, iParam.ProgressBar);

@@ -46,10 +46,12 @@ double LeafSizeOf(const GCloud& cloud) {
     return std::sqrt(length * width) / leavesAlong;
 }
 
-std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smallestLeaf) {
+std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smallestLeaf,
+                                                const Thermometer* onlyForStop) {
     if (cloud.GetNumber() == 0 || cloud.NormalTableGetSize(true) != 0.0) return nullptr;
     std::unique_ptr<VoxBaseMulti> octree(CreateOctree(
         cloud, {.Leaf = std::max(smallestLeaf, LeafSizeOf(cloud)), .Flags = GCloud::OctreeFlag::NearCentroid}));
+    ThrowIfStopped(onlyForStop);
     if (octree) octree->NormalCompute(VoxBaseMulti::NormalMode::WholeLeaf);
     return octree;
 }
@@ -63,12 +65,13 @@ void Prepare(GComp& component, bool isSampledMesh, double scale, double smallest
             std::make_unique<Data::Primitive::TriangleSearchOctree>(static_cast<GPolyhedron&>(component), progress);
     }
     if (kind == ComponentKind::Cloud) {
-        data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf);
+        data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf, progress);
         if (!data->m_pOctree) return;
     } else if (kind == ComponentKind::Polyline || isSampledMesh) {
         data->m_pSampledCloud = SamplesOf(component, scale, progress);
-        data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf);
+        data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf, progress);
     }
+    ThrowIfStopped(progress);
     component.m_pBestFitData = data.release();
 }
 

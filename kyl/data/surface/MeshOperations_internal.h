@@ -86,8 +86,9 @@ inline VisibilityTest::Result FindVisible(const GPolyhedron& mesh, const std::ve
 }
 
 // See GPolyhedron::SeparateSharpEdges.
-inline std::unique_ptr<GPolyhedron> CutAtSharpEdges(const GPolyhedron& mesh, double angle, double maximumLength) {
-    return mesh.SeparateSharpEdges(angle, maximumLength, nullptr, nullptr, 0);
+inline std::unique_ptr<GPolyhedron> CutAtSharpEdges(const GPolyhedron& mesh, double angle, double maximumLength,
+                                                    Thermometer* progress = nullptr) {
+    return mesh.SeparateSharpEdges(angle, maximumLength, progress, nullptr, 0);
 }
 
 // Removes a vertex, where the triangles of the best mean shape fill the hole. See GPolyhedron::RemoveVertex_Private.

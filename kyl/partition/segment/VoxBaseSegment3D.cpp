@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/PlainBox.h"
 #include "kyl/partition/segment/SegmentTree_internal.h"
 #include "kyl/partition/VoxOctree3D.h"
@@ -35,9 +36,11 @@ VoxBaseSegment3D::VoxBaseSegment3D(const Multiline& line, short mode) {
     Init(DistinctPoints(std::span<const Multiline>(&line, 1)), mode);
 }
 
-void VoxBaseSegment3D::Init(const std::vector<Multiline>& lines, short mode) { Init(DistinctPoints(lines), mode); }
+void VoxBaseSegment3D::Init(const std::vector<Multiline>& lines, short mode, const Thermometer* onlyForStop) {
+    Init(DistinctPoints(lines), mode, onlyForStop);
+}
 
-void VoxBaseSegment3D::Init(const std::vector<PolylinePoints>& lines, short mode) {
+void VoxBaseSegment3D::Init(const std::vector<PolylinePoints>& lines, short mode, const Thermometer* onlyForStop) {
     Clear();
     PlainBox box;
     for (const PolylinePoints& line : lines) {
@@ -62,10 +65,10 @@ void VoxBaseSegment3D::Init(const std::vector<PolylinePoints>& lines, short mode
             first->Prev = last;
         }
     }
-    Regen(box.Low, box.High);
+    Regen(box.Low, box.High, onlyForStop);
 }
 
-void VoxBaseSegment3D::Regen(const GPointDouble& low, const GPointDouble& high) {
+void VoxBaseSegment3D::Regen(const GPointDouble& low, const GPointDouble& high, const Thermometer* onlyForStop) {
     delete std::exchange(Root, nullptr);
     const std::vector<KylSeg3D*> linked = GetLinkedSegments();
     if (linked.empty() && m_Plain.empty()) return;
@@ -75,8 +78,8 @@ void VoxBaseSegment3D::Regen(const GPointDouble& low, const GPointDouble& high) 
         Side = cell.Quarter * 4;
         Root = new VoxOctree3D;
     }
-    for (KylSeg3D* segment : linked) Insert(segment);
-    for (_Seg& segment : m_Plain) Insert(&segment);
+    for (KylSeg3D* segment : linked) ThrowIfStopped(onlyForStop), Insert(segment);
+    for (_Seg& segment : m_Plain) ThrowIfStopped(onlyForStop), Insert(&segment);
 }
 
 void VoxBaseSegment3D::Clear() {

@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/segment/PolylinePoints.h"
 #include "kyl/partition/VoxOcExplo3D.h"
@@ -75,7 +76,11 @@ public:
 
     VoxBaseSegment3D() = default;
     explicit VoxBaseSegment3D(const std::vector<_Seg*>& segments);  // over copies of them
-    VoxBaseSegment3D(const std::vector<Data::Line::Multiline>& lines, short mode) { Init(lines, mode); }
+    VoxBaseSegment3D(const std::vector<Data::Line::Multiline>& lines, short mode,
+                     const Thermometer* onlyForStop = nullptr)
+        : VoxBaseSegment3D() {
+        Init(lines, mode, onlyForStop);
+    }
     VoxBaseSegment3D(const Data::Line::Multiline& line, short mode);
     ~VoxBaseSegment3D() { Clear(); }
     VoxBaseSegment3D(const VoxBaseSegment3D&) = delete;
@@ -83,10 +88,11 @@ public:
 
     // Makes the segments of the polylines, each from its last to its first, and the tree over them. A closed polyline
     // of linked segments becomes a ring, unless it is the only polyline. For new grids: linked segments stay.
-    void Init(const std::vector<Data::Line::Multiline>& lines, short mode);
-    void Init(const std::vector<PolylinePoints>& lines, short mode);
-    void Regen(const GPointDouble& low, const GPointDouble& high);  // a new tree for this box, over all own segments
-    void Clear();                                                   // linked segments live on
+    void Init(const std::vector<Data::Line::Multiline>& lines, short mode, const Thermometer* onlyForStop = nullptr);
+    void Init(const std::vector<PolylinePoints>& lines, short mode, const Thermometer* onlyForStop = nullptr);
+    // A new tree for this box, over all own segments. After a stop, which throws Exception::E_Escape, it lacks some.
+    void Regen(const GPointDouble& low, const GPointDouble& high, const Thermometer* onlyForStop = nullptr);
+    void Clear();  // linked segments live on
 
     Octree3D::VoxOcExplo3D GetRootCell() const { return {Side, 0.0, Centre, Root}; }  // where a selection starts
 

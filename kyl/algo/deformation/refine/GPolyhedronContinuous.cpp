@@ -280,10 +280,14 @@ void Subdivide(GPolyhedron& mesh, double size, Thermometer* onlyForStop) {
     ThrowIfStopped(onlyForStop);
 }
 
-void Relax(GPolyhedron& mesh, unsigned iterations) { Algo::Polish::SmoothOldWay(mesh, {.Iterations = iterations}); }
+void Relax(GPolyhedron& mesh, Algo::Polish::OldSmoothing how, Thermometer* onlyForStop) {
+    how.Progress = onlyForStop;
+    Algo::Polish::SmoothOldWay(mesh, how);
+    ThrowIfStopped(onlyForStop);
+}
 
 // The ends of edges at which the mesh is folded back stay.
-void RelaxBesideFolds(GPolyhedron& mesh, unsigned iterations) {
+void RelaxBesideFolds(GPolyhedron& mesh, unsigned iterations, Thermometer* onlyForStop) {
     std::vector<MeshVertex*> locked;
     for (const Triangle* const t : mesh.Triangles) {
         for (int k = 0; k < 3; ++k) {
@@ -292,7 +296,7 @@ void RelaxBesideFolds(GPolyhedron& mesh, unsigned iterations) {
                 locked.emplace_back(t->Vertex[k])->SetAttribSelect(0);
         }
     }
-    Relax(mesh, iterations);
+    Relax(mesh, {.Iterations = iterations}, onlyForStop);
     for (MeshVertex* const v : locked) v->SetAttribSelect(1);
 }
 
@@ -303,26 +307,29 @@ void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* only
         GPolyhedron backup(mesh, false);
         Subdivide(mesh, size, onlyForStop);
         if (!IsIntact(mesh, GPolyhedron::CheckDuplicatedVertices)) return GPolyhedron::Swap(mesh, backup);
-        Relax(mesh, 10);
-        ThrowIfStopped(onlyForStop);
+        Relax(mesh, {.Iterations = 10}, onlyForStop);
     }
 }
 
 // Moves each inner vertex along its normal, by the mean distance of the samples around it, but no more than the limit.
-void PullOnto(GPolyhedron& mesh, PointCloud& samples, float limit) {
+void PullOnto(GPolyhedron& mesh, PointCloud& samples, float limit, Thermometer* onlyForStop) {
     using Algo::Deformation::MeshOffset;
     if (samples.IsEmpty()) return;
     constexpr double Anywhere = 9999999.0;
     Mesh compared(static_cast<GPolyhedron*>(
-        CompareCloud(mesh, samples.Convert(),
-                     {.MaximumDistance = Anywhere, .Mask = GCompHelper::ProjMask_ExcludeBorders})
+        CompareCloud(
+            mesh, samples.Convert(),
+            {.MaximumDistance = Anywhere, .Mask = GCompHelper::ProjMask_ExcludeBorders, .Progress = onlyForStop})
             .release()));
+    ThrowIfStopped(onlyForStop);
     for (MeshVertex* const v : compared.GetVertices())
         if (const float deviation = v->Colour.GetValueFloat(); deviation < 1e37f)
             v->Colour.SetValueFloat(std::clamp(deviation, -limit, limit));
 
     // The places only: the vertices keep their colours. After a failure there are none.
-    const auto moved = MeshOffset::Compute({.MeshToBeOffset = compared, .Offset = 1.0, .ScaleByVertexValues = true});
+    const auto moved = MeshOffset::Compute(
+        {.MeshToBeOffset = compared, .Offset = 1.0, .ScaleByVertexValues = true, .ProgressBar = onlyForStop});
+    ThrowIfStopped(onlyForStop);
     assert(moved.Output.OffsetMesh.GetVertexCount() <= mesh.Vertices.size());
     for (const MeshVertex* const v : moved.Output.OffsetMesh.GetVertices())
         mesh.Vertices[v->TableIndex]->Position = v->Position;
@@ -345,19 +352,19 @@ unsigned CountRings(const GPolyhedron& mesh, unsigned most) {
 void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, General::ThermProgress& steps,
            Thermometer* onlyForStop) {
     const unsigned iterations = 8 + unsigned(std::min(std::abs((tension - 1.0) * 3.0), 32767.0));
-    PullOnto(mesh, samples, 1e36f);
+    PullOnto(mesh, samples, 1e36f, onlyForStop);
     steps.Progress(2, ProgressMode::Increment);
-    RelaxBesideFolds(mesh, iterations);
+    RelaxBesideFolds(mesh, iterations, onlyForStop);
     Subdivide(mesh, edge, onlyForStop);
-    Relax(mesh, iterations);
+    Relax(mesh, {.Iterations = iterations}, onlyForStop);
     steps.Progress(3, ProgressMode::Increment);
 
-    PullOnto(mesh, samples, float(edge / 2.0));
+    PullOnto(mesh, samples, float(edge / 2.0), onlyForStop);
     steps.Progress(2, ProgressMode::Increment);
     const unsigned last = CountRings(mesh, std::min(iterations, 20u)), withFlips = std::min(last / 2, 3u);
-    Algo::Polish::SmoothOldWay(mesh, {.Iterations = last - withFlips, .AlongNormals = 1e30});
-    Algo::Polish::SmoothOldWay(
-        mesh, {.Iterations = withFlips, .AlongNormals = 1e30, .FlipBudget = 1, .ParallelTolerance = 0.1});
+    Relax(mesh, {.Iterations = last - withFlips, .AlongNormals = 1e30}, onlyForStop);
+    Relax(mesh, {.Iterations = withFlips, .AlongNormals = 1e30, .FlipBudget = 1, .ParallelTolerance = 0.1},
+          onlyForStop);
 }
 
 }  // namespace

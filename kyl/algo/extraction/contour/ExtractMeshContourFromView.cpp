@@ -15,6 +15,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -144,18 +145,23 @@ private:
     std::map<std::uint32_t, std::vector<std::uint32_t>> m_Edges;  // of each vertex, the far ends of its unused edges
 };
 
-std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& direction, double sine) {
+std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& direction, double sine,
+                                      const Thermometer* onlyForStop) {
     if (!FacesOneSide(mesh)) return Silhouette(mesh, OutlineEdges(mesh, direction, sine)).Chain();
     auto [borders, code] = ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
     if (code != ExtractMeshAllFreeContour::ExitCode::Success) throw Exception::Geometric();
+    ThrowIfStopped(onlyForStop);
     std::vector<Multiline>& lines = borders.Contours;
-    const std::vector<Multiline> silhouette = Silhouette(mesh, SilhouetteEdges(mesh, direction, sine)).Chain();
+    const std::vector<Edge> edges = SilhouetteEdges(mesh, direction, sine);
+    ThrowIfStopped(onlyForStop);
+    const std::vector<Multiline> silhouette = Silhouette(mesh, edges).Chain();
     lines.insert(lines.end(), silhouette.begin(), silhouette.end());
     return std::move(lines);
 }
 
 Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GVector3& direction) {
-    const std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle));
+    const std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle), iParam.ProgressBar);
+    ThrowIfStopped(iParam.ProgressBar);
     auto [outlines, code] = ExtractMultilineContour::Compute({.Multilines = lines,
                                                               .Type = ExtractMultilineContour::ContourType(iParam.Type),
                                                               .Direction = direction,
@@ -169,6 +175,7 @@ Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam) {
     const GVector3 direction = iParam.ViewDirection.Normalized();
     // Files may have triangles turned over, around which there would be lines.
     const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
+    ThrowIfStopped(iParam.ProgressBar);
     if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction);
     std::vector<Multiline> lines =
         Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle))).Chain();

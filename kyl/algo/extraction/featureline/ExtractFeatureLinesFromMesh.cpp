@@ -114,7 +114,7 @@ Result<Output, ExitCode> ComputeFeatureLines(const GPolyhedron& mesh, const Curv
     const auto extract = [&](int job) {
         const Kind kind = job == 0 ? Kind::Ridge : Kind::Valley;
         (kind == Kind::Ridge ? output.RidgeLines : output.ValleyLines) =
-            TraceFeatureLines(mesh, curvatures, kind, FindFeatureCrossings(mesh, curvatures, kind));
+            TraceFeatureLines(mesh, curvatures, kind, FindFeatureCrossings(mesh, curvatures, kind), progress);
     };
     ParallelForEach(Indices(0, 2, 1), extract, progress);
     return {std::move(output), ExitCode::Success};

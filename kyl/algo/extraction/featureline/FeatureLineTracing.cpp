@@ -12,6 +12,7 @@
 #include "kyl/algo/extraction/featureline/FeatureLines_internal.h"
 #include "kyl/data/line/MultilineExt.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Extraction::FeatureLines {
 
@@ -82,8 +83,13 @@ const MeshVertex* FindStraightAhead(const Vertices& vertices, const GPointDouble
 
 class Tracer {
 public:
-    Tracer(const MeshCore& mesh, const Curvatures& curvatures, Kind kind, Crossings crossings)
-        : m_Mesh(mesh), m_Curvatures(curvatures), m_Kind(kind), m_Crossings(std::move(crossings)) {}
+    Tracer(const MeshCore& mesh, const Curvatures& curvatures, Kind kind, Crossings crossings,
+           const Thermometer* onlyForStop)
+        : m_Mesh(mesh),
+          m_Curvatures(curvatures),
+          m_Kind(kind),
+          m_Crossings(std::move(crossings)),
+          m_OnlyForStop(onlyForStop) {}
 
     void TraceFromEndsAndJunctions() {
         for (const Triangle* const t : m_Mesh.Triangles) {
@@ -224,6 +230,7 @@ private:
 
     // The triangles around a vertex in which a line runs out.
     std::vector<const Triangle*> EndsAround(const MeshVertex& v) {
+        ThrowIfStopped(m_OnlyForStop);
         std::vector<const Triangle*> fan;
         if (!v.TriUsing || v.TriUsing->TriangleAroundVertex(&v, fan) != Triangle::FanResult::Done) return {};
         if (std::ranges::find(fan, v.TriUsing) == fan.end()) fan.push_back(v.TriUsing);
@@ -323,6 +330,7 @@ private:
     const Curvatures& m_Curvatures;
     const Kind m_Kind;
     Crossings m_Crossings;
+    const Thermometer* const m_OnlyForStop;
     std::vector<FeatureLinePiece> m_Pieces;                       // those joined to others are left empty
     std::unordered_map<const Triangle*, std::size_t> m_EndPiece;  // the piece that runs out in a triangle
 };
@@ -330,8 +338,8 @@ private:
 }  // namespace
 
 std::vector<Multiline> TraceFeatureLines(const MeshCore& mesh, const Curvatures& curvatures, Kind kind,
-                                         Crossings crossings) {
-    Tracer tracer(mesh, curvatures, kind, std::move(crossings));
+                                         Crossings crossings, const Thermometer* onlyForStop) {
+    Tracer tracer(mesh, curvatures, kind, std::move(crossings), onlyForStop);
     tracer.TraceFromEndsAndJunctions();
     tracer.TraceRemainingChains();
     tracer.JoinEndsAroundVertices();

@@ -32,6 +32,6 @@ Crossings FindFeatureCrossings(const MeshCore& mesh, const Curvatures& curvature
 GPointDouble CrossingPoint(const Triangle& t, int edge, const Curvatures& curvatures);
 
 std::vector<Multiline> TraceFeatureLines(const MeshCore& mesh, const Curvatures& curvatures, Kind kind,
-                                         Crossings crossings);
+                                         Crossings crossings, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Algo::Extraction::FeatureLines

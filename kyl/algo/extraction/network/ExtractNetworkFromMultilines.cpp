@@ -10,8 +10,11 @@
 #include "kyl/algo/extraction/network/Network_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -99,9 +102,13 @@ void FollowGivenDirections(GMultiLine::MultiLineTable& edges, const std::vector<
     });
 }
 
-void ListLoops(const std::vector<NetworkNode*>& nodes, const EdgeIndex& indexOf, Output& output) {
+void ListLoops(const std::vector<NetworkNode*>& nodes, const EdgeIndex& indexOf, const Thermometer* onlyForStop,
+               Output& output) {
     std::vector<NetworkLoop> loops;
-    for (NetworkNode* node : nodes | std::views::reverse) TraceNodeLoops(node, loops);
+    for (NetworkNode* node : nodes | std::views::reverse) {
+        ThrowIfStopped(onlyForStop);
+        TraceNodeLoops(node, loops);
+    }
     for (const NetworkLoop& loop : loops) {
         if (loop.HasNegativeTurn) output.NegativeTurnLoops.push_back(output.Loops.size());
         std::vector<std::size_t>& indices = output.Loops.emplace_back();
@@ -123,8 +130,9 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     const auto advance = [&](double steps) { progress.Progress(steps, ProgressMode::Increment); };
 
     const Mesh* const mesh = iParam.Mesh ? &*iParam.Mesh : nullptr;
-    if (mesh) Mesh(*mesh).CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    VoxBaseSegment3D grid(iParam.Multilines, 1);
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    if (mesh) Data::Surface::Details::OptimStructWithProgress(mesh->Convert(), &onlyForStop);
+    VoxBaseSegment3D grid(iParam.Multilines, 1, iParam.ProgressBar);
     advance(1);
     {
         Thermometer crossing(3.0 / 8, iParam.ProgressBar);
@@ -155,7 +163,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         indexOf.emplace(edge, output.Multilines.size());
         output.Multilines.emplace_back(std::unique_ptr<GMultiLine>(std::exchange(edge, nullptr)));
     }
-    if (iParam.ComputeLoops) ListLoops(nodes, indexOf, output);
+    if (iParam.ComputeLoops) ListLoops(nodes, indexOf, &onlyForStop, output);
     if (iParam.ComputeNodes) ListNodes(nodes, indexOf, output);
     advance(1);
     return {std::move(output), ExitCode::Success};

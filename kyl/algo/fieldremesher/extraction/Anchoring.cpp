@@ -12,6 +12,7 @@
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 
@@ -23,7 +24,7 @@ using Projection::ProjectPointOnMesh;
 using Projection::ProjectPointOnMultiline;
 
 Surface::Surface(const GPolyhedron& mesh, double scale, const Collection::TableSimpleOf<GMultiLine>& curves,
-                 double curveDistanceRatio)
+                 double curveDistanceRatio, Thermometer* progress)
     : Triangles(const_cast<GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership()),
       Reach(0.75 * scale),
       Curves(Data::Conversion::ToMultilines(curves)),
@@ -38,7 +39,7 @@ Surface::Surface(const GPolyhedron& mesh, double scale, const Collection::TableS
         contour.Convert().GetBoundingBox(low, high);
         ContourBounds.push_back({low + (high - low) * 0.5, (high - low).Length() * 0.5});
     }
-    mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    Data::Surface::Details::OptimStructWithProgress(mesh, progress);
 }
 
 // ---- Vertices

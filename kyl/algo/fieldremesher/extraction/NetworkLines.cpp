@@ -90,14 +90,17 @@ TracedNetwork TraceNetwork(NetworkGraph& graph, const GPointDouble& centre, cons
     // The ends stay in double precision: rounded like the graph, they would lie beside a large mesh.
     std::vector<EdgeEnd> ends(graph.O.size());
     std::vector<const Multiline*> curves(graph.O.size());
-    ParallelForEach(Indices(0, ends.size(), Grain), [&](std::size_t v) {
+    const auto anchor = [&](std::size_t v) {
         ends[v] = AnchorVertex(surface, centre + ToDouble(graph.O[v]), ToDouble(graph.N[v]));
         if (const auto snapped = surface.Curves.empty() ? std::nullopt : SnapVertexToCurve(surface, ends[v].Point)) {
             ends[v] = snapped->Place;
             curves[v] = snapped->Curve;
         }
+    };
+    Thermometer onlyForStop(0.0, progress);
+    ParallelForEach(Indices(0, ends.size(), Grain), anchor, &onlyForStop);
+    for (std::size_t v = 0; v < ends.size(); ++v)
         if (ends[v].Anchor) graph.O[v] = ToFloat(ends[v].Point - centre);
-    });
 
     TracedNetwork network = WithoutPieces(graph.F);
     const auto trace = [&](std::size_t e) {

@@ -13,9 +13,9 @@ namespace kyl::Algo::FieldRemesher {
 
 // The mesh, and what is known about it. Any number of threads may read it.
 struct Surface {
-    // Borrows the mesh and the curves. Gives the mesh its search octree.
+    // Borrows the mesh and the curves. Gives the mesh its search octree; a stop meanwhile throws Exception::E_Escape.
     Surface(const GPolyhedron& mesh, double scale, const Collection::TableSimpleOf<GMultiLine>& curves,
-            double curveDistanceRatio);
+            double curveDistanceRatio, Thermometer* progress = nullptr);
 
     struct Ball {
         GPointDouble Centre;

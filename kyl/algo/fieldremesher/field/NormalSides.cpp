@@ -10,6 +10,7 @@
 #include <numbers>
 
 #include "kyl/algo/fieldremesher/field/SolverProgress_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/GPointDouble.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/UnifySides_internal.h"
@@ -145,6 +146,7 @@ void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, Th
     std::vector<GPointDouble> points;
     for (const Vector3f& p : V) points.emplace_back(p.x, p.y, p.z);
     const KDTree tree(points);
+    ThrowIfStopped(progress);
     const auto spread = [&](const Flags& known, Thermometer* gauge) {
         std::vector<GVector3> normals;
         for (const Vector3f& n : N) normals.emplace_back(n.x, n.y, n.z);
@@ -156,6 +158,7 @@ void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, Th
     spread(hasSide, progress);
     if (std::ranges::any_of(hasSide, std::identity())) return;
     Thermometer onlyForStop(0.0, progress);
+    ThrowIfStopped(progress);
     if (const Flags known = TurnToOutside(V, N, FindSpacing(points, tree)); std::ranges::any_of(known, std::identity()))
         spread(known, &onlyForStop);
 }

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -132,8 +133,10 @@ bool FlipInPatches(const Triangles& triangles, Triangle* seed, int budget, doubl
     const double threshold = Threshold(triangles);
     const auto flip = [&](Triangles& list) {
         std::sort(list.begin(), list.end(), CompareTriangleIndex);
-        for (Triangle* const t : list)
+        for (Triangle* const t : list) {
+            ThrowIfStopped(progress);
             if (WorstValue(t) >= threshold) Record::FlipBestEdge(*t, budget, parallelTolerance, nullptr);
+        }
     };
 
     TriangleGroups groups;

@@ -11,6 +11,7 @@ struct OldSmoothing {
     double AlongNormals = 0.0;  // moves vertices along their normals only, and at most so far; 0 lets them move freely
     int FlipBudget = -1;        // below 0 no edge is flipped
     double ParallelTolerance = 0.0;
+    Thermometer* Progress = nullptr;
 };
 
 // Splits no edge, and doesn't look for crossings: its callers judge their work as a whole. Gives the codes of
@@ -21,7 +22,7 @@ inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, const OldSmoothin
     constexpr double WholeWay = 1.0;
     constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between
     return OldMeshSmoothing(mesh, WholeWay, how.Iterations, how.AlongNormals > 0.0 ? AlongNormals : Freely,
-                            how.AlongNormals, how.FlipBudget, how.ParallelTolerance, nullptr, LowAngle, HighAngle);
+                            how.AlongNormals, how.FlipBudget, how.ParallelTolerance, how.Progress, LowAngle, HighAngle);
 }
 
 }  // namespace kyl::Algo::Polish

@@ -59,6 +59,7 @@ public:
 struct FittedPoints {
     std::vector<GPointDouble> Some;
     double Closeness = 0.0;  // a fit to them is close when its deviation is smaller
+    const Thermometer* OnlyForStop = nullptr;
 
     GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives more, for a fit
     void Add(const FittedPoints& other);

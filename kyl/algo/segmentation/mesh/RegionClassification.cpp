@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
@@ -17,11 +18,12 @@ namespace kyl::Algo::Segmentation::Details {
 using namespace Data::Feature;
 using Data::Primitive::TriangleUtils;
 
-GCloud Region::Sample(double step) const {
+GCloud Region::Sample(double step, const Thermometer* onlyForStop) const {
     PointCloud points;
     std::unordered_set<const MeshVertex*> met;
     met.reserve(Triangles.size());
     for (const Triangle* const t : Triangles) {
+        ThrowIfStopped(onlyForStop);
         for (const MeshVertex* const v : t->Vertex)
             if (met.insert(v).second) points.AddPoint(v->Position);
         if (step > 0.0) TriangleUtils::Sample(*t, step, points, TriangleUtils::OnSmoothPatch, 0.0);

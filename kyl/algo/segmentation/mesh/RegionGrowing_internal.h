@@ -53,7 +53,7 @@ struct Region {
 
     GVector3 GetSumOfNormals() const;  // each twice as long as its triangle's area
     // Each vertex once; and with a step above 0, points about that far apart on the smooth patches over the triangles.
-    GCloud Sample(double step) const;
+    GCloud Sample(double step, const Thermometer* onlyForStop = nullptr) const;
 };
 
 // What a criterion answers when asked whether a triangle, or another region, fits its region.

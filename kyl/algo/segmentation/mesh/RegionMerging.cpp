@@ -158,7 +158,8 @@ template <class Criterion>
 void MergeCompatibleRegions(RegionGrowing& growing, Thermometer* gauge, std::uint32_t smallCount,
                             const double& threshold) {
     ProgressStages progress(gauge, {0.9, 0.1});
-    const Criterion prototype(growing, threshold);
+    Criterion prototype(growing, threshold);
+    if constexpr (requires { prototype.Points; }) prototype.Points.OnlyForStop = gauge;
     auto evaluators = BuildMergeEvaluators(growing.Regions, prototype, progress.Next());
     MergePass<Criterion>(growing.Regions, std::move(evaluators)).Run(progress.Next());
     growing.QuickMerge(smallCount);

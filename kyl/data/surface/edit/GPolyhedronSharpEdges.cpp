@@ -189,7 +189,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
     if (iSizeMax != 0.0) {
         const double divisions = iSizeMax == -1.0 ? UsualDivisions : -iSizeMax;
         const double size = iSizeMax > 0.0 ? iSizeMax : GetMaxDimension() / divisions;
-        SplitLongEdges(*result, size * size, *this, progress);
+        SplitLongEdges(*result, size * size, *this, progress, iTheThermo);
     }
     DebugTool::Dump().Mesh("After Separate Sharp Edges", *result);
     return result;

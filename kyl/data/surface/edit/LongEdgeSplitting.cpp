@@ -96,15 +96,17 @@ void MoveToTargets(GPolyhedron& mesh, std::uint32_t first) {
     }
 }
 
-void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t first) {
+void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t first, Thermometer* gauge) {
     if (first == mesh.Vertices.size()) return;
-    Primitive::TriangleSearchOctree octree(original, nullptr);
-    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(first, mesh.Vertices.size()), [&](std::uint32_t i) {
+    Thermometer onlyForStop(0.0, gauge);
+    Primitive::TriangleSearchOctree octree(original, &onlyForStop);
+    const auto move = [&](std::uint32_t i) {
         GPointDouble &p = mesh.GetVertices()[i]->Position, foot = p;
         if (const Triangle* const t = NearestTriangleTo(octree, p, NoLimit).Found)
             t->ProjPtTri(p, nullptr, foot, nullptr);
         p = foot;
-    });
+    };
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(first, mesh.Vertices.size()), move, &onlyForStop);
 }
 
 // ---- Splitting ----
@@ -201,8 +203,8 @@ void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge)
 
 }  // namespace
 
-void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& original,
-                    General::ThermProgress& progress) {
+void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& original, General::ThermProgress& progress,
+                    Thermometer* gauge) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~Triangle::EdgeFlags);
     CutBrokenLinks(mesh);
     LongEdgeQueue queue(mesh, squareSize);
@@ -237,7 +239,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& ori
     if (surface)
         MoveToTargets(mesh, firstNew);
     else
-        MoveOnto(original, mesh, firstNew);
+        MoveOnto(original, mesh, firstNew, gauge);
 }
 
 }  // namespace kyl::Data::Surface

@@ -19,8 +19,9 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
 
 // Halves edges until none is longer than a size, or 1.42 times that where the mesh folds back. New vertices between
 // given normals go onto the smooth surface that these describe, which stretches edges; in a mesh without such
-// normals they go onto the original, of which the mesh is a copy without search octree. (LongEdgeSplitting.cpp)
-void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& original,
-                    General::ThermProgress& progress);
+// normals they go onto the original, of which the mesh is a copy without search octree. The gauge, which may be null,
+// is only asked for a stop then. (LongEdgeSplitting.cpp)
+void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& original, General::ThermProgress& progress,
+                    Thermometer* gauge);
 
 }  // namespace kyl::Data::Surface

@@ -30,6 +30,7 @@
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/partition/Simd_internal.h"
@@ -161,7 +162,8 @@ struct Record {
 
 class Tree {
 public:
-    Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles) {
+    Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
+        Thermometer onlyForStop(0.0, progress);
         std::vector<char> isHere(mesh.Triangles.size());
         const GBBox bounds = TBBHelper::ParallelReduce(
             TBBHelper::MakeBlockedRange(triangles), GBBox(),
@@ -184,22 +186,26 @@ public:
         const double scale = LastCell / std::max(bounds.GetMaxDimension(), std::numeric_limits<double>::min());
         auto order = MakeLarge<std::uint64_t>(triangles.size());
         auto records = MakeLarge<Record>(triangles.size());
-        TBBHelper::ParallelForEach(Indices(triangles), [&](std::size_t i) {
-            order[i] = i;
-            if (!isHere[triangles[i]]) return;
-            const Triangle& t = *mesh.Triangles[triangles[i]];
-            const GVector3 place = scale * (t.Corner(0) - bounds.GetLowerPt());
-            const auto cell = [&](double d) { return std::uint32_t(std::clamp(d, 0.0, LastCell)); };
-            order[i] |= Math::MortonCode(cell(place.x), cell(place.y), cell(place.z)) << 32;
-            records[i].Box = BoxAround(t);
-            // What has a neighbour that isn't in the tree counts as rough. Pieces of a mesh that is being read have
-            // links to each other.
-            const auto isInTree = [&](const Triangle* n) {
-                return mesh.Triangles.IsPresent(n) && isHere[n->TableIndex];
-            };
-            if (std::ranges::all_of(t.Neighbor, isInTree)) records[i].Normal = FindSmoothNormal(t);
-        });
+        TBBHelper::ParallelForEach(
+            Indices(triangles),
+            [&](std::size_t i) {
+                order[i] = i;
+                if (!isHere[triangles[i]]) return;
+                const Triangle& t = *mesh.Triangles[triangles[i]];
+                const GVector3 place = scale * (t.Corner(0) - bounds.GetLowerPt());
+                const auto cell = [&](double d) { return std::uint32_t(std::clamp(d, 0.0, LastCell)); };
+                order[i] |= Math::MortonCode(cell(place.x), cell(place.y), cell(place.z)) << 32;
+                records[i].Box = BoxAround(t);
+                // What has a neighbour that isn't in the tree counts as rough. Pieces of a mesh that is being read have
+                // links to each other.
+                const auto isInTree = [&](const Triangle* n) {
+                    return mesh.Triangles.IsPresent(n) && isHere[n->TableIndex];
+                };
+                if (std::ranges::all_of(t.Neighbor, isInTree)) records[i].Normal = FindSmoothNormal(t);
+            },
+            &onlyForStop);
         tbb::parallel_sort(order.begin(), order.end());
+        ThrowIfStopped(progress);
 
         m_Triangles = MakeLarge<const Triangle*>(order.size());
         m_Normals = MakeLarge<EightNormals>((order.size() + Fanout - 1) / Fanout);
@@ -370,8 +376,8 @@ private:
 
 std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
                                         Thermometer* progress) {
-    std::vector<std::uint32_t> doubtful = FindOverlapping(mesh, triangles).value_or(triangles);
-    if (!doubtful.empty() && Tree(mesh, doubtful).IsClear(progress)) doubtful.clear();
+    std::vector<std::uint32_t> doubtful = FindOverlapping(mesh, triangles, progress).value_or(triangles);
+    if (!doubtful.empty() && Tree(mesh, doubtful, progress).IsClear(progress)) doubtful.clear();
     return doubtful;
 }
 

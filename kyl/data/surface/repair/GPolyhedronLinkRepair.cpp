@@ -10,6 +10,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Containers.h"
 
 namespace kyl::Data::Surface {
@@ -67,7 +68,7 @@ private:
 
 }  // namespace
 
-unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
+unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options, const Thermometer* onlyForStop) {
     constexpr std::size_t MostFed = 2048;  // triangles that wait at a time
     if (queue.empty()) return 0;
     const GPolyhedron* const mesh = queue.front()->Owner;
@@ -84,6 +85,7 @@ unsigned RelinkOpenEdges(std::deque<Triangle*>& queue, unsigned short options) {
     std::vector<HalfEdge> free;  // of one triangle
     std::uint32_t fed = 0;       // triangles of the mesh looked at
     while (!queue.empty()) {
+        ThrowIfStopped(onlyForStop);
         Triangle& t = *queue.front();
         queue.pop_front();
 
@@ -154,7 +156,8 @@ void RelinkVertices(const GPolyhedron& mesh) {
 
 }  // namespace
 
-unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
+unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop) {
+    auto& triangles = mesh.Triangles;
     std::deque<Triangle*> doubtful;
     const auto doubt = [&doubtful](Triangle& t) {
         if (doubtful.empty() || doubtful.back() != &t) doubtful.push_back(&t);
@@ -175,7 +178,7 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
                 doubt(t);
             } else if (const Fold fold = n == t.Neighbor[NextCorner(e)] ? Unfold(t, e, *n) : Fold::Stays;
                        fold != Fold::Stays) {
-                twin = fold == Fold::GoesWhole && Triangles.IsPresent(n) ? n : nullptr;
+                twin = fold == Fold::GoesWhole && triangles.IsPresent(n) ? n : nullptr;
                 return false;
             } else if (n->Neighbor[k] != &t) {
                 doubt(t);
@@ -189,30 +192,34 @@ unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) {
 
     // Triangles that go are deleted in the end: until then others may have links to them that lead one way only.
     std::vector<std::unique_ptr<Triangle>> gone;
-    std::uint32_t i = Triangles.size();
+    std::uint32_t i = triangles.size();
     const auto remove = [&](Triangle* t) {
-        RemoveTriFromTable(t);
+        mesh.RemoveTriFromTable(t);
         gone.emplace_back(t);
         for (Triangle*& n : t->Neighbor) {
             // Neighbours that have been seen didn't have a free edge here.
-            if (withFreeEdges && Triangles.IsPresent(n) && n->TableIndex >= i) doubt(*n);
+            if (withFreeEdges && triangles.IsPresent(n) && n->TableIndex >= i) doubt(*n);
             if (n) std::replace(n->Neighbor, n->Neighbor + 3, t, static_cast<Triangle*>(nullptr));
             n = nullptr;
         }
     };
     while (i > 0) {  // a triangle that moves into a gap has been seen already
-        Triangle* const t = Triangles[--i];
+        Triangle* const t = triangles[--i];
         if (!t || check(*t)) continue;
         remove(t);
         if (twin) remove(std::exchange(twin, nullptr));
-        i = std::min(i, Triangles.size());
+        i = std::min(i, triangles.size());
     }
-    if (!gone.empty()) std::erase_if(doubtful, [&](const Triangle* t) { return !Triangles.IsPresent(t); });
+    if (!gone.empty()) std::erase_if(doubtful, [&](const Triangle* t) { return !triangles.IsPresent(t); });
 
-    const unsigned relinked = RelinkOpenEdges(doubtful, withFreeEdges ? MatchFreeEdges : 0);
-    if (withFreeEdges) ResetNumberOfPieces();
-    if (!gone.empty()) RelinkVertices(*this);
+    // While others may have links to them, they can't be left behind.
+    const unsigned relinked =
+        RelinkOpenEdges(doubtful, withFreeEdges ? MatchFreeEdges : 0, gone.empty() ? onlyForStop : nullptr);
+    if (withFreeEdges) mesh.ResetNumberOfPieces();
+    if (!gone.empty()) RelinkVertices(mesh);
     return unsigned(gone.size()) + relinked;
 }
+
+unsigned GPolyhedron::BadLinkRepair(bool withFreeEdges) { return RepairLinks(*this, withFreeEdges, nullptr); }
 
 }  // namespace kyl::Data::Surface

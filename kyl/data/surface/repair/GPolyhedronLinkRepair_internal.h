@@ -1,4 +1,4 @@
-// The second half of GPolyhedron::BadLinkRepair, for other repairs of the mesh.
+// GPolyhedron::BadLinkRepair as other repairs of the mesh use it.
 #pragma once
 
 #include <deque>
@@ -12,8 +12,14 @@ enum RelinkOption : unsigned short {
     MatchFreeEdges = 2,
 };
 
-// Cuts the wrong links of some triangles of a mesh, and of the neighbours that are concerned. Then links those that run
-// through an edge in opposite directions. Gives the number of links that were cut or made. The queue is empty then.
-unsigned RelinkOpenEdges(std::deque<Primitive::Triangle*>& queue, unsigned short options);
+// GPolyhedron::BadLinkRepair for a mesh that nobody needs after a stop. Then it throws Exception::E_Escape, and leaves
+// some of the links cut.
+unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop);
+
+// Its second half. Cuts the wrong links of some triangles of a mesh, and of the neighbours that are concerned. Then
+// links those that run through an edge in opposite directions. Gives the number of links that were cut or made. The
+// queue is empty then.
+unsigned RelinkOpenEdges(std::deque<Primitive::Triangle*>& queue, unsigned short options,
+                         const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Data::Surface

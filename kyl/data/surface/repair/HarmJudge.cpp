@@ -528,17 +528,19 @@ double SumAreas(const std::vector<Gap>& gaps) {
 
 // Those of some gaps that can be seen, with the areas for which they stand: looking out takes far longer than finding
 // gaps.
-std::vector<Gap> FindVisible(const std::vector<Gap>& gaps, const MeshShape& shape) {
+std::vector<Gap> FindVisible(const std::vector<Gap>& gaps, const MeshShape& shape, Thermometer* progress) {
     if (gaps.empty()) return {};
     const Surface after(shape, Everything);
     after.GetTree();
     constexpr std::size_t MostAsked = 1000;  // about
     const std::size_t stride = gaps.size() / MostAsked + 1;
     std::vector<Gap> visible((gaps.size() + stride - 1) / stride);
-    ParallelForEach(Indices<std::size_t>(0, visible.size(), 1), [&](std::size_t i) {
+    const auto look = [&](std::size_t i) {
         visible[i] = gaps[i * stride];
         if (!after.IsInSight(visible[i].Place)) visible[i].Area = -visible[i].Area;
-    });
+    };
+    Thermometer onlyForStop(0.0, progress);
+    ParallelForEach(Indices<std::size_t>(0, visible.size(), 1), look, &onlyForStop);
     const double asked = std::accumulate(visible.begin(), visible.end(), 0.0,
                                          [](double sum, const Gap& gap) { return sum + std::abs(gap.Area); });
     std::erase_if(visible, [](const Gap& gap) { return !(gap.Area > 0.0); });
@@ -706,12 +708,13 @@ std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, The
     return places;
 }
 
-std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mesh) const {
+std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     std::vector<Loss> losses;
     const double reach = std::max(m_Reach, GetTolerance());
-    for (const Gap& gap : FindVisible(FindLost(m_Before, after, reach, Probes::For::Areas), after))
-        losses.push_back({gap.Triangle, gap.Area});
+    Thermometer onlyForStop(0.0, progress);
+    const std::vector<Gap> lost = FindLost(m_Before, after, reach, Probes::For::Areas, &onlyForStop);
+    for (const Gap& gap : FindVisible(lost, after, &onlyForStop)) losses.push_back({gap.Triangle, gap.Area});
     return losses;
 }
 
@@ -760,7 +763,7 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh, Thermometer* progress) const {
                                            stages.Next());
     ThrowIfStopped(progress);
     harm.LostArea = SumAreas(lost);
-    harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after));
+    harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after, progress));
     harm.AddedArea = SumAreas(more);
     for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
     MakeUnique(harm.Triangles);

@@ -62,7 +62,7 @@ public:
         std::uint32_t Triangle;
         double Area;
     };
-    std::vector<Loss> FindVisibleLosses(const GPolyhedron& after) const;
+    std::vector<Loss> FindVisibleLosses(const GPolyhedron& after, Thermometer* progress = nullptr) const;
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.

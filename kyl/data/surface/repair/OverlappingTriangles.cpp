@@ -14,10 +14,12 @@
 #include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface::Details {
@@ -177,7 +179,8 @@ private:
 
 class SeenSurface {
 public:
-    SeenSurface(const MeshCore& mesh, const TriangleList& triangles) : m_Mesh(mesh), m_IsHere(mesh.Triangles.size()) {
+    SeenSurface(const MeshCore& mesh, const TriangleList& triangles, Thermometer* progress)
+        : m_Mesh(mesh), m_IsHere(mesh.Triangles.size()), m_OnlyForStop(0.0, progress) {
         GBBox box;
         for (const std::uint32_t i : triangles) {
             if (!Partition::Octree3D::TriangleTree::IsUsable(mesh.Triangles[i])) continue;
@@ -193,6 +196,7 @@ public:
         TriangleList turned = FindWhere([&](const Triangle& t) { return !view.IsFacedBy(t, m_Accuracy); });
         if (turned.size() > m_Triangles.size() / FacingPerTurned) return {};
         const Border border(FindBorder(view));
+        ThrowIfStopped(&m_OnlyForStop);
         if (border.CrossesItself() || border.HasLayerOutside(m_Mesh.Vertices.size())) return {};
         if (turned.empty()) return turned;
         return turned.size() < Many ? FindOverlapped(view, turned) : FindOverlappedByMany(view, turned);
@@ -236,8 +240,9 @@ private:
     template <class Test>
     TriangleList FindWhere(const Test& test) const {
         std::vector<char> isFound(m_Triangles.size());
-        TBBHelper::ParallelForEach(Indices(m_Triangles),
-                                   [&](std::size_t i) { isFound[i] = test(*m_Mesh.Triangles[m_Triangles[i]]); });
+        TBBHelper::ParallelForEach(
+            Indices(m_Triangles), [&](std::size_t i) { isFound[i] = test(*m_Mesh.Triangles[m_Triangles[i]]); },
+            &m_OnlyForStop);
         TriangleList found;
         for (std::size_t i = 0; i < isFound.size(); ++i)
             if (isFound[i]) found.push_back(m_Triangles[i]);
@@ -268,6 +273,7 @@ private:
     TriangleList m_Triangles;
     std::vector<char> m_IsHere;
     double m_Accuracy = 0.0;
+    mutable Thermometer m_OnlyForStop;
 };
 
 // The mean normal, if nearly all face that way. Some triangles tell as well as all.
@@ -286,10 +292,11 @@ std::optional<GVector3> FindFacing(const MeshCore& mesh, const TriangleList& tri
 
 }  // namespace
 
-std::optional<TriangleList> FindOverlapping(const MeshCore& mesh, const TriangleList& triangles) {
+std::optional<TriangleList> FindOverlapping(const MeshCore& mesh, const TriangleList& triangles,
+                                            Thermometer* onlyForStop) {
     const std::optional<GVector3> facing = FindFacing(mesh, triangles);
     if (!facing) return {};
-    const SeenSurface surface(mesh, triangles);
+    const SeenSurface surface(mesh, triangles, onlyForStop);
     GVector3 alongAxis;  // first from above, since terrain may be steep; but a scanned sheet may lean
     for (const std::size_t axis : {0, 1, 2})
         if (std::abs((*facing)[axis]) == facing->MaxAbs())
@@ -304,7 +311,7 @@ bool IsOneLayer(const MeshCore& mesh, const GVector3& direction) {
     const std::optional<GVector3> facing = FindFacing(mesh, all);
     if (!facing) return false;
     const GVector3 view = direction.Normalized();
-    const auto overlapping = SeenSurface(mesh, all).FindOverlapping(Dot(view, *facing) < 0.0 ? -view : view);
+    const auto overlapping = SeenSurface(mesh, all, nullptr).FindOverlapping(Dot(view, *facing) < 0.0 ? -view : view);
     return overlapping && overlapping->empty();
 }
 
