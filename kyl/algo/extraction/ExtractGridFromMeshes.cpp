@@ -10,6 +10,7 @@
 
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
+#include "kyl/algo/extraction/GridHeights_internal.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/data/line/MultilineArea.h"
 #include "kyl/data/surface/Mesh.h"
@@ -253,14 +254,16 @@ void ListNodes(Grid& grid, double tolerance, Output& output, Thermometer* gauge)
     output.UpperGridCoordinates = output.LowerGridCoordinates.Clone();
 }
 
-Result<Output, ExitCode> Run(const Input& iParam) {
+enum class Borders { Wanted, Left };
+
+Result<Output, ExitCode> Run(const Input& iParam, Borders borders) {
     for (const double step : {iParam.FirstStep, iParam.SecondStep})
         if (step < s_AbsoluteAccuracy || !std::isfinite(step)) return {{}, ExitCode::InvalidStep};
     if (iParam.Meshes.empty()) return {{}, ExitCode::NoMesh};
     const GVector3 first = iParam.FirstDirection.Normalized(), second = iParam.SecondDirection.Normalized();
     if (double dot; !GVector3::ProdScalPerp(dot, first, second)) return {{}, ExitCode::NotPerpendicular};
 
-    ProgressStages progress(iParam.ProgressBar, {3, 3, 1, 1});
+    ProgressStages progress(iParam.ProgressBar, {3, borders == Borders::Wanted ? 4.0 : 0.0, 1});
     Grid grid{first, second, Cross(first, second), iParam.FirstStep, iParam.SecondStep};
     if (std::ranges::any_of(iParam.Meshes, [&](const Mesh& mesh) { return HasTooManyColumns(mesh, grid); }))
         return {{}, ExitCode::TooManyNodes};
@@ -269,14 +272,16 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     if (!FitToSections(grid, sections, iParam.Origin)) return {{}, ExitCode::TooManyNodes};
     for (const Multiline& section : sections) ScanSection(grid, section);
 
-    const std::optional<Multiline> outline = FindOutline(iParam.Meshes, grid.up, progress.Next());
-    if (!outline) return {{}, ExitCode::NoOutline};
-
     Output output;
     output.FirstCount = grid.columns;
     output.SecondCount = grid.rows;
     output.GridOrigin = grid.PointOf({0, 0}, 0.0);
-    WalkBorder(grid, *outline, output, progress.Next());
+    ProgressStages atBorders(progress.Next(), {3, 1});
+    if (borders == Borders::Wanted) {
+        const std::optional<Multiline> outline = FindOutline(iParam.Meshes, grid.up, atBorders.Next());
+        if (!outline) return {{}, ExitCode::NoOutline};
+        WalkBorder(grid, *outline, output, atBorders.Next());
+    }
     ListNodes(grid, iParam.Tolerance == 0.0 ? s_AbsoluteAccuracy : iParam.Tolerance, output, progress.Next());
     return {std::move(output), ExitCode::Success};
 }
@@ -284,7 +289,11 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 }  // namespace
 
 Result<Output, ExitCode> ExtractGridFromMeshes::Compute(const Input& iParam) {
-    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, Borders::Wanted);
+}
+
+Result<Output, ExitCode> Details::ExtractGridHeights(const Input& iParam) {
+    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, Borders::Left);
 }
 
 }  // namespace kyl::Algo::Extraction

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
-#include "kyl/algo/extraction/ExtractGridFromMeshes.h"
+#include "kyl/algo/extraction/GridHeights_internal.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
@@ -132,18 +132,16 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
     return ExitCode::Success;
 }
 
-// All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane. None
-// when the pieces have no outline, as sheets that are seen edge-on.
+// All nodes of the face, row by row, each at the deepest point of the pieces there, or else in the plane.
 std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Face& face, Thermometer* progress) {
     constexpr double MostNodes = 1 << 30;  // of a grid; beyond, a step is in the wrong unit
     if (!((face.columns + 1) * (face.rows + 1) <= MostNodes))
         throw Exception::E_Exception("SoftJaw: the grid is too fine");
     const double stepX = face.width / face.columns, stepY = face.height / face.rows;
     const GPointDouble corner = face.Node(0, 0);
-    const auto [grid, code] = ExtractGridFromMeshes::Compute(
+    const auto [grid, code] = Extraction::Details::ExtractGridHeights(
         {pieces, GVector3::XDir, GVector3::YDir, stepX, stepY, /*Tolerance=*/0.0, corner, progress});
     ThrowIfStopped(progress);
-    if (code == ExtractGridFromMeshes::ExitCode::NoOutline) return {};
     if (code != ExtractGridFromMeshes::ExitCode::Success && code != ExtractGridFromMeshes::ExitCode::NoSection)
         throw Exception::E_Exception(("SoftJaw: the grid extraction ended with " + std::to_string(int(code))).c_str());
 
@@ -214,11 +212,12 @@ void AddWallsAndBack(const std::vector<unsigned>& contour, double depth, std::ve
     points.push_back({0.0, 0.0, -depth});
 }
 
-// Empty on failure, and when the imprint reaches the back.
+// Empty on failure, when the imprint reaches the back, and when it has no outline, as sheets that are seen edge-on.
 Mesh BuildBlock(const Imprint& imprint, const Face& face, double depth, Thermometer* gauge) {
+    if (imprint.outlines.empty()) return {};
     ProgressStages progress(gauge, {2, 1});
     std::vector<GPointDouble> points = SampleRelief(imprint.pieces, face, progress.Next());
-    if (points.empty() || std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
+    if (std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
     const Edges outlines = AddOutlines(imprint.outlines, face, points);
     std::vector<unsigned> corners = TriangulateFront(points, outlines);
     AddWallsAndBack(GetFrontContour(face), depth, points, corners);
