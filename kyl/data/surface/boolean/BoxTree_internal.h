@@ -1,6 +1,7 @@
 // Finds triangles of a closed surface by their boxes.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -39,18 +40,18 @@ public:
     bool MeetsAny(const GBBox& box) const {
         return MeetsAny(box, [](std::uint32_t) { return true; });
     }
-    // Those whose boxes pass a test that each box around them passes, too.
+    // Those whose boxes pass a test that each box around them passes, too; from a place in the tree's own order on.
     template <class Test, class Visit>
-    void ForEachWhere(const Test& test, const Visit& visit) const {
+    void ForEachWhere(const Test& test, const Visit& visit, std::uint32_t from = 0) const {
         std::array<std::size_t, 64> open;
         std::size_t count = 0;
         if (!m_Nodes.empty()) open[count++] = 0;
         while (count > 0) {
             const std::size_t index = open[--count];
             const Node& node = m_Nodes[index];
-            if (!test(node.Box)) continue;
+            if (node.Last <= from || !test(node.Box)) continue;
             if (IsLeaf(index)) {
-                for (std::uint32_t i = node.First; i < node.Last; ++i)
+                for (std::uint32_t i = std::max(node.First, from); i < node.Last; ++i)
                     if (test(m_Items[i].Box)) visit(m_Items[i].Triangle);
             } else {
                 open[count++] = 2 * index + 2;
@@ -58,6 +59,9 @@ public:
             }
         }
     }
+
+    std::uint32_t CountTriangles() const { return std::uint32_t(m_Items.size()); }
+    std::uint32_t TriangleAt(std::uint32_t place) const { return m_Items[place].Triangle; }
 
 private:
     struct Item {

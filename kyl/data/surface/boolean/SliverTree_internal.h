@@ -29,9 +29,17 @@ public:
     SliverTree(const std::vector<std::uint32_t>& triangles, const std::function<Corners(std::uint32_t)>& cornersOf,
                double margin, const Thermometer* onlyForStop = nullptr);
 
-    // Calls visit(triangle) once for each one that may be wanted. It may return false to end that.
+    // In the tree's own order, neighbours mostly lie near each other.
+    std::uint32_t CountTriangles() const { return std::uint32_t(m_Slivers.size()) + m_Others.CountTriangles(); }
+    std::uint32_t TriangleAt(std::uint32_t place) const {
+        return place < m_Slivers.size() ? m_Slivers[place].Triangle
+                                        : m_Others.TriangleAt(place - std::uint32_t(m_Slivers.size()));
+    }
+
+    // Calls visit(triangle) once for each one that may be wanted. It may return false to end that. Leaves out those
+    // before a place in the tree's own order: so each triangle may look for partners among those behind it.
     template <class Visit>
-    void ForEach(Wanted wanted, const Corners& t, const Visit& visit) const {
+    void ForEach(Wanted wanted, const Corners& t, const Visit& visit, std::uint32_t from = 0) const {
         bool isOn = true;
         const auto visitOne = [&](std::uint32_t triangle) {
             if constexpr (std::is_same_v<decltype(visit(triangle)), bool>)
@@ -40,17 +48,19 @@ public:
                 visit(triangle);
         };
         const Probe probe(t, *this, wanted);
-        m_Others.ForEachWhere([&](const GBBox& box) { return isOn && probe.MayMeet(box); }, visitOne);
-        if (m_Nodes.empty()) return;
+        const std::uint32_t sliverCount = std::uint32_t(m_Slivers.size());
+        m_Others.ForEachWhere([&](const GBBox& box) { return isOn && probe.MayMeet(box); }, visitOne,
+                              std::max(from, sliverCount) - sliverCount);
+        if (from >= sliverCount) return;
         std::array<std::size_t, 64> open;
         std::size_t count = 0;
         open[count++] = 0;
         while (count > 0 && isOn) {
             const std::size_t index = open[--count];
             const Node& node = m_Nodes[index];
-            if (!probe.MayMeet(node.Box)) continue;
+            if (node.Last <= from || !probe.MayMeet(node.Box)) continue;
             if (IsLeaf(index)) {
-                for (std::uint32_t i = node.First; i < node.Last; ++i)
+                for (std::uint32_t i = std::max(node.First, from); i < node.Last; ++i)
                     if (probe.MayMeet(m_Slivers[i].Corners)) visitOne(m_Slivers[i].Triangle);
             } else {
                 open[count++] = 2 * index + 2;

@@ -257,16 +257,21 @@ private:
 // The triangles of leaves that are full of slivers. Each fan has a tree of its own, and so have all others together.
 class Slivers {
 public:
-    Slivers(const MeshCore& mesh, std::vector<std::uint32_t> triangles, const Fans& fans, double tolerance,
+    Slivers(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, const Fans& fans, double tolerance,
             Thermometer* gauge)
-        : m_Mesh(mesh), m_Triangles(std::move(triangles)), m_Fans(fans), m_Tolerance(tolerance), m_Boxes({}, {}) {
+        : m_Mesh(mesh), m_Fans(fans), m_Tolerance(tolerance), m_Boxes({}, {}) {
         std::map<std::uint32_t, std::vector<std::uint32_t>> members;
-        for (const std::uint32_t t : m_Triangles) members[fans.Of(t)].push_back(t);
+        for (const std::uint32_t t : triangles) members[fans.Of(t)].push_back(t);
         std::vector<GBBox> boxes;
         for (const auto& [fan, own] : members) {
             ThrowIfStopped(gauge);
-            m_Trees.emplace_back(fan, SliverTree(
-                                          own, [this](std::uint32_t t) { return CornersOf(t); }, tolerance));
+            const SliverTree& tree =
+                m_Trees
+                    .emplace_back(fan, SliverTree(
+                                           own, [this](std::uint32_t t) { return CornersOf(t); }, tolerance))
+                    .second;
+            m_FirstOfLast = std::uint32_t(m_Triangles.size());
+            for (std::uint32_t i = 0; i < tree.CountTriangles(); ++i) m_Triangles.push_back(tree.TriangleAt(i));
             GBBox& box = boxes.emplace_back();
             for (const std::uint32_t t : own)
                 for (const GPointDouble& p : CornersOf(t)) box.Update(p);
@@ -325,10 +330,12 @@ private:
                 m_Boxes.ForEachMeeting(box, [&](std::uint32_t number) {
                     const auto& [other, tree] = m_Trees[number];
                     if (other < fan || (other == fan && fan != NoFan)) return;
-                    tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t near) {
-                        if (other != fan || near > t) all[i].push_back(m_Mesh.Triangles[near]);
+                    const auto add = [&](std::uint32_t near) {
+                        all[i].push_back(m_Mesh.Triangles[near]);
                         return all[i].size() <= MostNear;
-                    });
+                    };
+                    const std::uint32_t from = other == fan ? std::uint32_t(i) + 1 - m_FirstOfLast : 0;
+                    tree.ForEach(SliverTree::Wanted::Near, corners, add, from);
                 });
                 if (all[i].size() > MostNear) all[i] = {};
             },
@@ -342,7 +349,8 @@ private:
     }
 
     const MeshCore& m_Mesh;
-    std::vector<std::uint32_t> m_Triangles;
+    std::vector<std::uint32_t> m_Triangles;  // in the order of their trees
+    std::uint32_t m_FirstOfLast = 0;         // where those of the last one begin: of no fan, if there are any
     const Fans& m_Fans;
     const double m_Tolerance;
     std::vector<std::pair<std::uint32_t, SliverTree>> m_Trees;  // by the number of the fan
@@ -423,7 +431,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     ThrowIfStopped(gauge);
     const bool hasSlivers = !slivers.empty();
     if (hasSlivers) {
-        const Slivers trees(mesh, std::move(slivers), fans, Safety * tolerance, &onlyForStop);
+        const Slivers trees(mesh, slivers, fans, Safety * tolerance, &onlyForStop);
         trees.ForEachGroup([this](auto triangles, std::size_t count) { AddOwn(std::move(triangles), count); },
                            &onlyForStop);
     }
