@@ -23,6 +23,7 @@
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -329,11 +330,27 @@ std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
     return merged.Mesh;
 }
 
+// Of places and not of order.
+std::uint64_t SignatureOf(const Triangles& triangles) {
+    using Math::Algebra::PlaceHash;
+    std::uint64_t sum = 0;
+    for (const Triangle* const t : triangles) {
+        const std::uint64_t corners = PlaceHash(t->Corner(0)) + PlaceHash(t->Corner(1)) + PlaceHash(t->Corner(2));
+        sum += corners * (corners >> 32 | 1);
+    }
+    return sum;
+}
+
 // Nothing after an error.
 std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance, Welding welding) {
     Mesh mesh = *iParam.Mesh;
     Triangles degenerated = FindDegenerated(mesh, tolerance);
+    std::vector<std::uint64_t> signatures;  // before each pass
     for (int count = 0; count < MostPasses && !degenerated.empty(); ++count) {
+        // Passes may flip the same triangles to and fro. Where that would end where it is now, it ends at once.
+        const auto same = std::ranges::find(signatures, SignatureOf(degenerated));
+        if (same != signatures.end() && (MostPasses - count) % (signatures.end() - same) == 0) break;
+        signatures.push_back(SignatureOf(degenerated));
         Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
         General::ThermProgress steps(&progress, double(degenerated.size()));
         Pass pass(mesh, degenerated, tolerance, welding);
