@@ -315,8 +315,7 @@ bool IsMoreOpen(const Mesh& healed, const Mesh& source, double tolerance) {
     const Details::FaultyEdges faults(healed);
     if (!faults.IsMoreOpenThan(Details::FaultyEdges(source))) return false;
     const Mesh welded = Welded(source, tolerance);
-    const bool staysTwoSided = !Details::IsTwoSided(welded);
-    const auto single = Details::SuppressDoubleTriangles::Compute({&welded, /*ConsiderOrientation=*/staysTwoSided});
+    const auto single = Details::SuppressDoubleTriangles::Compute({&welded});
     return faults.IsMoreOpenThan(Details::FaultyEdges(single.Output.Mesh.IsEmpty() ? source : single.Output.Mesh));
 }
 

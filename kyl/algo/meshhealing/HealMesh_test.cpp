@@ -471,13 +471,16 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
     const GPolyhedron blade =
         Patch(3, 3, [](double u, double v) { return GPointDouble(1.2 + 1.7 * u, 2.3, 2.0 * v - 0.9); });
     const Mesh mesh = Together(Sheet(4, 4), blade);
-    Arrays twice = ToArrays(mesh.Convert()), twoSided = twice;
-    for (const auto& [a, b, c] : ToArrays(mesh.Convert()).triangles) {
+    const Arrays once = ToArrays(mesh.Convert());
+    Arrays twice = once, twoSided = once, partlyTwoSided = once;
+    for (std::size_t i = 0; i < once.triangles.size(); ++i) {
+        const auto [a, b, c] = once.triangles[i];
         twice.triangles.push_back({a, b, c});
         twoSided.triangles.push_back({a, c, b});
+        if (i < 12) partlyTwoSided.triangles.push_back({a, c, b});
     }
-    for (const Mesh& source : {mesh, Mesh(FromArrays(twice.points, twice.triangles)),
-                               Mesh(FromArrays(twoSided.points, twoSided.triangles))}) {
+    for (const Arrays& arrays : {once, twice, twoSided, partlyTwoSided}) {
+        const Mesh source(FromArrays(arrays.points, arrays.triangles));
         const auto [output, code] = HealMesh::Compute({&source, 1e-6});
         ASSERT_EQ(code, HealMesh::ExitCode::Success);
         EXPECT_EQ(output.FailedPartCount, 1u);
