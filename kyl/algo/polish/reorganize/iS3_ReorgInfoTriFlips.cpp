@@ -36,7 +36,11 @@ constexpr double LeastFacing = 0.0002;  // of a new normal along a direction
 // Flips that change nothing of the sum may follow one another around a tube for ever. This also bounds the stack.
 constexpr int LongestChain = 128;
 
-double AngleBetween(const GVector3& a, const GVector3& b) { return Math::Trigo::FastACos(Math::Trigo::Cosinus(a, b)); }
+// Between the normals of a triangle with a record and another one.
+double AngleBetween(const Record& record, const Triangle& other) {
+    const Record* const known = Record::Of(&other);
+    return Math::Trigo::FastACos(Math::Trigo::Cosinus(record.Normal, known ? known->Normal : other.GetNormal(1)));
+}
 
 // How far the corners at both ends of an edge are from 60 degrees.
 double CornerTerms(const Record& record, int edge) {
@@ -340,17 +344,13 @@ double Record::EdgeValue(const Triangle& t, int edge) {
     const Triangle* const n = t.Neighbor[edge];
     if (!n) {
         double angles = 0.0;
-        ForBothNextOnBorder(
-            t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record.Normal, next.GetNormal(1)); });
+        ForBothNextOnBorder(t, edge, [&](const Triangle& next, int) { angles += AngleBetween(record, next); });
         return 0.5 * angles + CornerWeight * CornerTerms(record, edge);
     }
     if (t.GetAttribEdge(edge)) return 0.0;
-    const Record* const other = Of(n);
-    if (!other) return AngleBetween(record.Normal, n->GetNormal(1));
-
-    const double angle = AngleBetween(record.Normal, other->Normal);
-    const int back = n->FindVertexIndex(t.Vertex[NextCorner(edge)]);
-    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*other, back) + CornerTerms(record, edge));
+    const double angle = AngleBetween(record, *n);
+    const int back = Of(n) ? n->FindVertexIndex(t.Vertex[NextCorner(edge)]) : -1;
+    return back < 0 ? angle : angle + CornerWeight * (CornerTerms(*Of(n), back) + CornerTerms(record, edge));
 }
 
 double Record::CombineEdgeValues(double a, double b, double penalty) {
