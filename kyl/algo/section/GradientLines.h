@@ -17,8 +17,9 @@ namespace kyl::Algo::Section {
 // be given. An accuracy of 0 is the absolute accuracy. For the other arguments see GradientLinesAtValue.h.
 //
 // The polylines come in the order of their values, each aligned with the one before (GMultiLine::AlignWithReference).
-// "isolated", which may be null, receives the vertices that touch a value and lie on no polyline. The result is null
-// when the field is constant, or no value lies in its range.
+// They have a point on each edge that they cross, and take as long as they have points: where thousands of slivers
+// meet, that is far more than the shape needs. "isolated", which may be null, receives the vertices that touch a value
+// and lie on no polyline. The result is null when the field is constant, or no value lies in its range.
 //
 // The mesh is only read, so calls may run side by side. A requested stop, like any failure, comes as an exception.
 std::unique_ptr<GMultiLine::MultiLineTable> GradientLines(const GPolyhedron& mesh, const InterfaceForGradLines& field,
