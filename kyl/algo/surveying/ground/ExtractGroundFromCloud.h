@@ -8,11 +8,11 @@
 //          .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
 //          .ComputeGroundCloud = true});
 //
-// The ground is the lowest surface that nowhere rises more steeply than the given slope. So a roof is told from the
-// ground as long as it is higher than that slope climbs from its edge to its middle. Steeper ground, and all that lies
-// above it, is lost with NoNoiseFilter. NoiseElimination finds hillsides, and ExtendNoiseElimination also what stands
-// behind walls: take that for real terrain. The 30 degrees of the example then suit most of it. Less, such as 20, finds
-// lower and wider buildings in flat country; more, such as 45, keeps sharp ridges and rocks, but also low bushes.
+// With NoNoiseFilter the ground is the lowest surface that nowhere rises more steeply than the given slope: steeper
+// ground, and all that lies above it, is lost. For real terrain take one of the others. They look for what is raised on
+// all sides, by more than half that slope climbs from its edge to its middle, or by walls. The 30 degrees of the
+// example then suit most terrain. Less, such as 20, finds lower bushes and sheds in flat country; more, such as 45,
+// keeps sharp ridges and rocks, but also low bushes.
 //
 // Time and memory grow with the number of points and that of the nodes. The result doesn't depend on the number of
 // threads.
@@ -34,12 +34,9 @@ struct ExtractGroundFromCloud {
         NoNoiseFilter = 0,  // a stray point below the ground leaves a pit
         // Such points are excluded, the heights are averaged, and the ground is as thick as its noise. But
         // several of them close together may pass for a valley: take the outliers out of such a scan first.
-        // The ground may be steeper than the slope where it climbs: at least twice as high as it begins above the
-        // ground below. Whatever gains most of its height at its edge is taken for a building.
+        // The ground may be steeper than the slope: hillsides, terraces, plateaus behind walls.
         NoiseElimination = 1,
-        // And the ground may be steeper anywhere: terraces and plateaus behind walls. On it stands what is raised on
-        // all sides, by more than half the given slope climbs from its edge to its middle.
-        ExtendNoiseElimination = 2,
+        ExtendNoiseElimination = 2,  // the same
     };
     enum class MeshingStrategy : std::uint32_t {
         // The vertices are the nodes of the grid. With NoNoiseFilter these lie above the ground, by up to the steepest

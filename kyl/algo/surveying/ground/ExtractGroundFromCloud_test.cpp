@@ -106,13 +106,12 @@ TEST(ExtractGroundFromCloud, ExcludesPointsBelowTheGround) {
 TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
     const struct {
         const char* name;
-        bool climbs;
         double (*height)(double x, double y);
     } terrains[] = {
-        {"hillside", true, [](double x, double y) { return 0.8 * x + 0.2 * y; }},
-        {"plateau behind a wall", false, [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
-        {"terraces", false, [](double x, double) { return 3.0 * std::floor(x / 10); }},
-        {"quarry", true, [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
+        {"hillside", [](double x, double y) { return 0.8 * x + 0.2 * y; }},
+        {"plateau behind a wall", [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
+        {"terraces", [](double x, double) { return 3.0 * std::floor(x / 10); }},
+        {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
     };
     for (const auto& terrain : terrains) {
         SCOPED_TRACE(terrain.name);
@@ -132,11 +131,34 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
         for (const Strategy strategy : {Strategy::NoiseElimination, Strategy::ExtendNoiseElimination}) {
             const auto [out, code] = Ground::Compute(AllOf(cloud, strategy));
             ASSERT_EQ(code, ExitCode::Success);
-            const bool follows = terrain.climbs || strategy == Strategy::ExtendNoiseElimination;
-            EXPECT_EQ(out.GroundCloud.GetPointCount() > 0.95 * double(groundCount), follows)
-                << out.GroundCloud.GetPointCount() << " of " << groundCount;
+            EXPECT_GT(double(out.GroundCloud.GetPointCount()), 0.95 * double(groundCount));
             EXPECT_EQ(Clouds::PointsOf(out.GroundCloud, isOnRoof).size(), 0u);
         }
+    }
+}
+
+TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
+    const struct {
+        const char* name;
+        bool isGround;
+        double (*height)(double x, double y);  // above a gentle slope, in a square of 60
+    } cases[] = {
+        {"hall", false, [](double, double) { return 5.0; }},
+        {"mound with a ramp", true, [](double x, double) { return std::min(5.0, 0.25 * x); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Random random;
+        PointCloud cloud;
+        for (int n = 0; n < 20000; ++n) {
+            const double x = random.Number(0, 120), y = random.Number(0, 120);
+            const bool isRaised = std::abs(x - 60) < 30 && std::abs(y - 60) < 30;
+            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(0.02) + (isRaised ? c.height(x - 30, y - 30) : 0.0)});
+        }
+        const auto [out, code] = Ground::Compute(AllOf(cloud, Strategy::NoiseElimination));
+        ASSERT_EQ(code, ExitCode::Success);
+        const double share = double(out.GroundCloud.GetPointCount()) / 20000.0;
+        EXPECT_NEAR(share, c.isGround ? 1.0 : 0.75, 0.03);
     }
 }
 

@@ -1,11 +1,13 @@
 // The ground of an upright scene, by a slope-based filter on a grid (SelPrcGroundGrid_internal.h).
 //
 // The lower envelope of cones is blind to all that stands on the ground, but one stray point below it cuts a wide
-// crater, and noise leaves it at the underside of the points. So the noise strategies go on: they mesh the envelope,
-// exclude the bottoms of its craters and let the grid settle there again, until there is none. Then they take turns at
-// sorting the points by the grid, and at moving the grid to the mean of those that are ground.
+// crater, noise leaves it at the underside of the points, and steep ground stands out of it. So the noise strategies go
+// on: they mesh the envelope, exclude the bottoms of its craters and let the grid settle there again, until there is
+// none. Then they lay it on the lowest points that aren't raised above those around, and take turns at sorting the
+// points by the grid, and at moving the grid to the mean of those that are ground.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
 #include "kyl/algo/reconstruction/constraint/MeshingOperations_internal.h"
@@ -70,8 +72,7 @@ public:
         m_Grid.Walk(m_Root);
         m_FillGauge.ProgressUntilMaxi();
 
-        const bool isMeshed =
-            strategy == Strategy::NoNoiseFilter ? TakeEnvelope(clouds) : FilterNoise(strategy, clouds);
+        const bool isMeshed = strategy == Strategy::NoNoiseFilter ? TakeEnvelope(clouds) : FilterNoise(clouds);
         if (!isMeshed || m_Mesh.Triangles.size() == 0) return GCloud::GroundResult::Failed;
 
         if (clouds.Grid) GCloud::Swap(*clouds.Grid, ExportNodePoints(m_Grid, NodePoints::Positions).Convert());
@@ -90,17 +91,14 @@ private:
         return true;
     }
 
-    bool FilterNoise(Strategy strategy, Clouds clouds) {
+    bool FilterNoise(Clouds clouds) {
         if (Thermometer gauge(m_Times.Share(m_Times.FirstMesh), m_Progress);
             !Triangulate(NodePoints::DefiningPoints, &gauge))
             return false;
         if (!FillCraters()) return false;
         {
             Thermometer gauge(m_Times.Share(m_Times.Steep), m_Progress);
-            LayOnSteepGround(
-                m_Grid, m_Root,
-                strategy == Strategy::ExtendNoiseElimination ? SteepGround::Anywhere : SteepGround::WhereItClimbs,
-                &gauge);
+            LayOnSteepGround(m_Grid, m_Root, &gauge);
         }
 
         FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
@@ -108,7 +106,7 @@ private:
 
         GCloud ground;
         if (!clouds.Ground && m_Meshing == Meshing::RefineMesh) clouds.Ground = &ground;
-        if (!Average(strategy, noise, clouds)) return false;
+        if (!Average(noise, clouds)) return false;
 
         if (m_Meshing == Meshing::GridMeshing && !Triangulate(NodePoints::Positions, nullptr)) return false;
         RemoveSteepBorderTriangles(m_AngleDegrees, m_Mesh);
@@ -130,20 +128,10 @@ private:
         Reconstruction::InsertSeenAlong(GVector3::ZDir, points, mesh, gauge);
     }
 
-    void Exclude(const Craters& craters, bool recomputeHeights) {
+    void Exclude(const Craters& craters) {
         CollectCraterPoints(craters, m_Root, m_Grid.m_ExcludedSet);
-        RemoveCraterNodes(m_Grid, craters, recomputeHeights);
+        RemoveCraterNodes(m_Grid, craters);
         FreezeDefinedNodes(m_Grid);
-    }
-
-    // The foot of a steep slope looks like a crater, and stays.
-    bool ExcludeCratersOnce() {
-        Craters found, craters;
-        m_Mesh.GroundCraterDetection(found, m_Grid.m_AngleRad);
-        for (const Data::Primitive::VertexBase& crater : found)
-            if (!m_Grid.IsSteep(m_Grid.NearestCell(crater.Position.x, crater.Position.y))) craters.push_back(crater);
-        Exclude(craters, false);
-        return craters.size() == found.size() || Triangulate(NodePoints::DefiningPoints, nullptr);
     }
 
     bool FillCraters() {
@@ -153,7 +141,7 @@ private:
             Craters craters;
             const short found = m_Mesh.GroundCraterDetection(craters, m_Grid.m_AngleRad);
             if (found == CraterResult::None) break;
-            Exclude(craters, true);
+            Exclude(craters);
             m_Grid.Walk(m_Root, &craters);
             if (found == CraterResult::Removed)
                 InsertNewPoints(&roundGauge);
@@ -163,25 +151,24 @@ private:
         return true;
     }
 
-    bool Average(Strategy strategy, double noise, const Clouds& clouds) {
+    bool Average(double noise, const Clouds& clouds) {
         Thermometer gauge(m_Times.Share(m_Times.Passes), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
             Thermometer half(0.5 / AveragingPasses, &gauge);
-            Classify(pass == AveragingPasses ? clouds : Clouds(), m_Progress ? &half : nullptr, noise, pass > 1);
+            Classify(pass == AveragingPasses ? clouds : Clouds(), noise, m_Progress ? &half : nullptr);
             m_Grid.ComputeAverageHeight();
             half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
             if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
-            if (strategy == Strategy::NoiseElimination && !ExcludeCratersOnce()) return false;
         }
         return true;
     }
 
-    void Classify(const Clouds& clouds, Thermometer* gauge = nullptr, double margin = 0.0, bool isAveraged = false) {
+    // By the envelope, or by the surface that runs through the middle of the noise.
+    void Classify(const Clouds& clouds, std::optional<double> noise = {}, Thermometer* gauge = nullptr) {
         // As the rest, the points that aren't ground include those that no octree holds.
         const bool isRest = clouds.Ground && clouds.Excluded;
-        ComputeThresholdHeights(m_Grid, margin);
-        if (isAveraged) RaiseThresholdsOnUnevenGround(m_Grid, margin);
-        ComputeClearances(m_Grid, margin);
+        ComputeThresholdHeights(m_Grid);
+        if (noise) ComputeClearances(m_Grid, *noise);
         SelPrcGroundCellExtract sorted(
             m_Cloud.GetNumber(), m_Grid,
             {.Ground = !!clouds.Ground, .Above = clouds.NonGround && !isRest, .Other = !!clouds.Excluded}, gauge);

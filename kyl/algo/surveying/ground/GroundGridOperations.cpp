@@ -1,6 +1,5 @@
 // Single steps on the grid of ground heights, between its sweeps over the cloud. The noise is measured in the flattest
-// cells, where hardly anything but noise spreads the heights. Ground counts as uneven where most cells around rise by
-// more than the noise.
+// cells, where hardly anything but noise spreads the heights.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -23,8 +22,6 @@ namespace kyl::Algo::Surveying {
 namespace {
 
 constexpr std::size_t NoiseCellCount = 200;  // cells that are measured for the noise of the ground
-constexpr double Unevenness = 0.25;  // humps stand out above the corners of their cell by that share of its rise
-constexpr int UnevenReach = 4;       // the ground is uneven where most cells rise, up to so many away
 
 struct HeightRange {
     double Low, High;
@@ -88,7 +85,7 @@ PointCloud ExportNodePoints(const SelPrcGroundGrid& grid, NodePoints which) {
     return cloud;
 }
 
-void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin) {
+void ComputeThresholdHeights(SelPrcGroundGrid& grid) {
     ForEachCell(grid, [&](GridIndex cell) {
         GroundCellRecord& record = grid.m_Records[grid.Offset(cell)];
         record.m_Points.clear();
@@ -96,31 +93,7 @@ void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin) {
         GroundNode& node = grid.Node(cell);
         if (!node.Record) record.m_Point = {};
         node.Record = corners ? &record : nullptr;
-        if (corners) record.m_Threshold = corners->High + 2.0 * margin;
-    });
-}
-
-void RaiseThresholdsOnUnevenGround(SelPrcGroundGrid& grid, double margin) {
-    std::vector<double> rises(grid.m_Nodes.size());  // of the cells, beyond what noise explains
-    std::vector<int> sums(grid.m_Nodes.size());      // of the cells that rise, over all columns and rows before a node
-    ForEachCell(grid, [&](GridIndex cell) {
-        double& rise = rises[grid.Offset(cell)];
-        if (const std::optional<HeightRange> corners = DefinedCornersOf(grid, cell))
-            rise = std::max(corners->High - corners->Low - 2.0 * margin, 0.0);
-        sums[grid.Offset({cell.i + 1, cell.j + 1})] = sums[grid.Offset({cell.i, cell.j + 1})] +
-                                                      sums[grid.Offset({cell.i + 1, cell.j})] -
-                                                      sums[grid.Offset(cell)] + (rise > 0.0);
-    });
-    ForEachCell(grid, [&](GridIndex cell) {
-        GroundCellRecord* const record = grid.Node(cell).Record;
-        if (!record) return;
-        const GridIndex from{std::max(cell.i - UnevenReach, 0), std::max(cell.j - UnevenReach, 0)};
-        const GridIndex to{std::min(cell.i + UnevenReach, grid.m_LastColumn) + 1,
-                           std::min(cell.j + UnevenReach, grid.m_LastRow) + 1};
-        const int rising = sums[grid.Offset(to)] - sums[grid.Offset({from.i, to.j})] -
-                           sums[grid.Offset({to.i, from.j})] + sums[grid.Offset(from)];
-        if (2 * rising > (to.i - from.i) * (to.j - from.j))
-            record->m_Threshold += Unevenness * rises[grid.Offset(cell)];
+        if (corners) record.m_Threshold = corners->High;
     });
 }
 
@@ -145,7 +118,7 @@ void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::
     }
 }
 
-void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool recompute) {
+void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters) {
     const double tolerance = std::max(grid.m_Step / 1000.0, Math::Utility::s_AbsoluteAccuracy);
     for (const Data::Primitive::VertexBase& crater : craters) {
         for (const GridIndex at : SelPrcGroundGrid::Corners(grid.NearestCell(crater.Position.x, crater.Position.y))) {
@@ -155,7 +128,7 @@ void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool reco
             node.IsFrozen = false;
         }
     }
-    if (recompute) grid.RecomputeEnvelope();
+    grid.RecomputeEnvelope();
 }
 
 double EstimateNoiseLevel(const SelPrcGroundGrid& grid, const VoxOcExplo3D& root) {

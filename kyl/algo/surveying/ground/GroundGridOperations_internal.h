@@ -10,12 +10,8 @@ namespace kyl::Algo::Surveying {
 enum class NodePoints { Positions, DefiningPoints, DefiningPointsNotFrozen };
 PointCloud ExportNodePoints(const SelPrcGroundGrid& grid, NodePoints which);
 
-// A cell gets the height of its highest defined corner plus twice the margin, or without any loses its record. All
-// cells forget their points.
-void ComputeThresholdHeights(SelPrcGroundGrid& grid, double margin);
-
-// After that, with averaged heights: makes room for humps between the nodes. Plains have none, and stay as they are.
-void RaiseThresholdsOnUnevenGround(SelPrcGroundGrid& grid, double margin);
+// A cell gets the height of its highest defined corner, or without any loses its record. All cells forget their points.
+void ComputeThresholdHeights(SelPrcGroundGrid& grid);
 
 // Freezes the nodes that have a record, and thaws the others.
 void FreezeDefinedNodes(SelPrcGroundGrid& grid);
@@ -23,8 +19,9 @@ void FreezeDefinedNodes(SelPrcGroundGrid& grid);
 // Excludes, for each crater, the points nearest to it among those that still count.
 void CollectCraterPoints(const Craters& craters, const VoxOcExplo3D& root, std::unordered_set<const void*>& excluded);
 
-// The nodes that were defined by the bottom of a crater lose their records.
-void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters, bool recompute);
+// The nodes that were defined by the bottom of a crater lose their records, and the others take the heights that the
+// remaining cones leave them.
+void RemoveCraterNodes(SelPrcGroundGrid& grid, const Craters& craters);
 
 // The root mean square, to two digits, of the noise in the 200 most level cells among those whose corners are frozen
 // and lie near their defining points. Where none lie so near, the points stand in for the corners. 0 without a cell.

@@ -3,11 +3,14 @@
 // An opening is an erosion (each cell takes the least height within a disk) and then a dilation (the greatest). It cuts
 // off what is narrower than the disk, and keeps planes as they are, however steep. The disks grow, and each opening
 // starts from the last one. So a wide hill is lowered little by little, and a roof all at once, by its whole height.
+//
+// A hall may be so wide that the ground could rise as high to its middle. But it gains its height at its walls.
 #include "kyl/algo/surveying/ground/GroundOpening_internal.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -16,6 +19,15 @@ namespace kyl::Algo::Surveying {
 namespace {
 
 constexpr double Growth = 1.2;  // of the disks
+constexpr double Widest = 2.0;  // of them, in radii that the steepest ground needs to rise through all heights
+
+constexpr int SmoothRadius = 4;       // of the disks that take away trees and what stands on roofs
+constexpr double LeastHall = 4.0;     // the height of a hall, in steepest rises from one cell to the next
+constexpr double LeastWall = 0.7;     // the share of its height that it gains from one cell to the next
+constexpr double LeastWalled = 0.85;  // the share of such walls: a hill has a gentle side, or a ramp
+constexpr double LeastGround = 0.3;   // the share of its outline with ground beside it, and not another roof
+constexpr int LongestGap = 4;         // in cells; the scan doesn't end there yet
+constexpr double MostOpen = 0.45;     // the share of its outline where the scan ends
 
 // Cells of a raster in a row, a column or a diagonal.
 struct Line {
@@ -100,6 +112,89 @@ HeightRaster Open(const HeightRaster& surface, int radius) {
     return opened;
 }
 
+// What still counts as ground, but has been lowered in one piece.
+struct Lowered {
+    std::vector<std::size_t> Cells;
+    std::vector<double> Rises;             // at its outline, from the ground outside to the cell inside
+    double Outline = 0.0, OpenEnds = 0.0;  // the number of its sides, and of those where the scan ends
+};
+
+class HallSearch {
+public:
+    // Openings have made the third surface of the second one. From the first one roofs have been taken away.
+    HallSearch(const HeightRaster& surface, const HeightRaster& smooth, const HeightRaster& opened, double leastHeight)
+        : m_Surface(surface),
+          m_Smooth(smooth),
+          m_Opened(opened),
+          m_LeastHeight(leastHeight),
+          m_IsSeen(surface.Heights.size()) {}
+
+    std::vector<std::size_t> Find() {
+        std::vector<std::size_t> cells;
+        for (std::size_t seed = 0; seed < m_IsSeen.size(); ++seed) {
+            if (m_IsSeen[seed] || !IsLowered(seed)) continue;
+            const Lowered region = Gather(seed);
+            if (IsHall(region)) cells.insert(cells.end(), region.Cells.begin(), region.Cells.end());
+        }
+        return cells;
+    }
+
+private:
+    bool IsKnown(std::size_t cell) const { return m_Surface.Heights[cell] != HeightRaster::Unknown; }
+    double Drop(std::size_t cell) const { return m_Smooth.Heights[cell] - m_Opened.Heights[cell]; }
+    bool IsLowered(std::size_t cell) const { return IsKnown(cell) && Drop(cell) > m_LeastHeight; }
+
+    std::optional<std::size_t> FirstScanned(int i, int j, int di, int dj) const {
+        for (int step = 0; step < LongestGap; ++step) {
+            i += di, j += dj;
+            if (i < 0 || i >= m_Surface.ColumnCount || j < 0 || j >= m_Surface.RowCount) break;
+            const std::size_t cell = m_Surface.Offset(i, j);
+            if (m_Opened.Heights[cell] != HeightRaster::Unknown) return cell;
+        }
+        return std::nullopt;
+    }
+
+    Lowered Gather(std::size_t seed) {
+        Lowered region;
+        region.Cells.push_back(seed);
+        m_IsSeen[seed] = true;
+        for (std::size_t n = 0; n < region.Cells.size(); ++n) {
+            const std::size_t cell = region.Cells[n], rows = std::size_t(m_Surface.RowCount);
+            const int i = int(cell / rows), j = int(cell % rows);
+            for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
+                const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
+                if (next && IsLowered(*next)) {
+                    if (!m_IsSeen[*next]) region.Cells.push_back(*next);
+                    m_IsSeen[*next] = true;
+                    continue;
+                }
+                ++region.Outline;
+                if (!next)
+                    ++region.OpenEnds;
+                else if (IsKnown(*next))
+                    region.Rises.push_back(m_Smooth.Heights[cell] - m_Smooth.Heights[*next]);
+            }
+        }
+        return region;
+    }
+
+    bool IsHall(const Lowered& region) const {
+        std::vector<double> heights;
+        for (const std::size_t cell : region.Cells) heights.push_back(Drop(cell));
+        const auto middle = heights.begin() + std::ptrdiff_t(heights.size() / 2);
+        std::ranges::nth_element(heights, middle);
+        const auto isWall = [&](double rise) { return rise > LeastWall * *middle; };
+        const double sides = double(region.Rises.size());
+        return double(std::ranges::count_if(region.Rises, isWall)) >= LeastWalled * sides &&
+               sides >= LeastGround * (region.Outline - region.OpenEnds) &&
+               region.OpenEnds <= MostOpen * region.Outline;
+    }
+
+    const HeightRaster &m_Surface, &m_Smooth, &m_Opened;
+    const double m_LeastHeight;
+    std::vector<bool> m_IsSeen;
+};
+
 }  // namespace
 
 void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progress) {
@@ -107,10 +202,10 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
     for (const double height : surface.Heights)
         if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
 
-    HeightRaster last = surface;
+    HeightRaster last = surface, smooth = surface;
     const int widest = std::max(surface.ColumnCount, surface.RowCount);
     std::vector<int> radii;
-    for (int radius = 1; radius < widest && steepestRise * radius < highest - lowest;
+    for (int radius = 1; radius < widest && steepestRise * radius < Widest * (highest - lowest);
          radius = std::max(radius + 1, int(radius * Growth)))
         radii.push_back(radius);
     General::ThermProgress steps(progress, double(radii.size()));
@@ -118,6 +213,11 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
         HeightRaster opened = Open(last, radius);
         for (std::size_t i = 0; i < surface.Heights.size(); ++i)
             if (last.Heights[i] - opened.Heights[i] > steepestRise * radius) surface.Heights[i] = HeightRaster::Unknown;
+        if (radius <= SmoothRadius)
+            smooth = opened;
+        else
+            for (const std::size_t cell : HallSearch(surface, smooth, opened, LeastHall * steepestRise).Find())
+                surface.Heights[cell] = HeightRaster::Unknown;
         last = std::move(opened);
         steps.Progress(1.0, ProgressMode::Increment);
     }

@@ -71,7 +71,6 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     GPointDouble m_BoxMin, m_BoxMax;                               // points outside don't count
     double m_StartHeight = 0.0;
     std::unordered_set<const void*> m_ExcludedSet;  // nor do these
-    std::vector<bool> m_IsSteep;  // by the offsets of the cells: the ground there may be steeper than the cones
 
     // The thermometer, which may be null, outlives the grid.
     SelPrcGroundGrid(const GCloud* cloud, double step, double angleDegrees, Thermometer* thermometer);
@@ -91,7 +90,6 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     const GroundNode& Node(GridIndex at) const { return m_Nodes[Offset(at)]; }
     bool HasNode(GridIndex at) const { return at.i >= 0 && at.i < m_ColumnCount && at.j >= 0 && at.j < m_RowCount; }
     bool HasCell(GridIndex at) const { return at.i >= 0 && at.i <= m_LastColumn && at.j >= 0 && at.j <= m_LastRow; }
-    bool IsSteep(GridIndex cell) const { return !m_IsSteep.empty() && m_IsSteep[Offset(cell)]; }
     GroundCellRecord& Link(GridIndex at) { return *(Node(at).Record = &m_Records[Offset(at)]); }
     static std::array<GridIndex, 4> Corners(GridIndex c) {
         return {c, {c.i, c.j + 1}, {c.i + 1, c.j}, {c.i + 1, c.j + 1}};
