@@ -36,7 +36,7 @@ SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell
 }
 
 const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
-    constexpr std::uint32_t WorthSearches = 6;
+    constexpr std::uint32_t WorthSearches = 4;
     const SliverTreeSlot& slot = leaf.tables.slivers;
     if (const SliverTree* const tree = slot.Get()) return tree;
     if (!slot.IsSearch(WorthSearches)) return nullptr;

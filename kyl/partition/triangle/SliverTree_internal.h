@@ -1,7 +1,7 @@
 // The triangles in a leaf of a mesh's octree that holds very many, as where thousands of slivers meet in a vertex:
 // smaller cells would hardly part them. A hierarchy of boxes does, each turned as its slivers lie.
 //
-// Making one takes as long as looking at all triangles some six times. So the leaf gets its tree when so many searches
+// Making one takes as long as looking at all triangles some four times. So the leaf gets its tree when so many searches
 // have come, and loses it when its triangles change.
 #pragma once
 
@@ -52,8 +52,8 @@ public:
     // The same for any leaf: null for those that aren't worth it.
     static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell);
 
-    // Calls visit(i) for each triangle i that may lie within a reach of the point, the nearer ones first as far as the
-    // boxes tell. It returns how far the reach still is.
+    // Calls visit(few) with the numbers of a few triangles at a time, until it has had all that may lie within a reach
+    // of the point: the nearer ones first, as far as the boxes tell. It returns how far the reach still is.
     template <class Visit>
     void ForEachNear(const GPointDouble& p, const Cell<3>& cell, double reach, const Visit& visit) const {
         const double scale = 0.5 / cell.Quarter;
@@ -138,7 +138,7 @@ private:
     template <class Visit>
     void ComeNearer(const Run& run, const Visit& visit, Approach& approach) const {
         if (run.IsLeaf()) {
-            for (std::uint32_t i = run.First; i < run.End; ++i) approach.Reach = visit(m_Order[i]) * approach.Scale;
+            approach.Reach = visit(std::span(m_Order).subspan(run.First, run.End - run.First)) * approach.Scale;
             return;
         }
         constexpr double Rounding = 1e-6;  // of the axes, which are floats

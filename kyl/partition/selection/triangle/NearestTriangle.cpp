@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory_resource>
+#include <ranges>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -87,6 +88,13 @@ bool IsBeyond(const Triangle& t, const GPointDouble& p, double squareDistance) {
         __builtin_prefetch(start);
         __builtin_prefetch(static_cast<const char*>(start) + 64);
     }
+}
+
+template <class Triangles>
+[[gnu::always_inline]] inline void PrefetchCorners(const Triangles& triangles) {
+    for (const Triangle* const t : triangles) __builtin_prefetch(t->Vertex);
+    for (const Triangle* const t : triangles)
+        for (const auto* const v : t->Vertex) __builtin_prefetch(v);
 }
 
 class Search {
@@ -190,8 +198,9 @@ private:
             limit = std::min(limit, SquareReach(square));
         };
         if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
-            slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::uint32_t i) {
-                consider(i);
+            slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::span<const std::uint32_t> few) {
+                PrefetchCorners(few | std::views::transform([&](std::uint32_t i) { return triangles[i]; }));
+                for (const std::uint32_t i : few) consider(i);
                 return std::sqrt(limit);
             });
         } else {
@@ -205,9 +214,7 @@ private:
     }
 
     bool TestTriangles(std::span<Triangle* const> triangles) {
-        for (const Triangle* const t : triangles) __builtin_prefetch(t->Vertex);
-        for (const Triangle* const t : triangles)
-            for (const auto* const v : t->Vertex) __builtin_prefetch(v);
+        PrefetchCorners(triangles);
         return std::none_of(triangles.rbegin(), triangles.rend(), [this](Triangle* t) {
             return !IsBeyond(*t, m_Procedure.m_Center, m_Best.m_Score) &&
                    m_Procedure.CompSelected(t, nullptr, &m_Best) == Selection::SelProc_CompStopIn;
