@@ -5,11 +5,17 @@
 #include <cstdint>
 #include <utility>
 
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 
 namespace {
 
@@ -37,6 +43,30 @@ std::vector<bool> FindPaired(const Mesh& mesh) {
             isPaired[keys[i].Index] = isPaired[keys[i + 1].Index] = true;
     }
     return isPaired;
+}
+
+// Two triangles in a plane, and the edge of the first one between them.
+struct Quadrilateral {
+    std::array<std::uint32_t, 4> Corners;  // ascending
+    std::uint32_t Triangle;
+    int Diagonal;
+};
+
+std::vector<Quadrilateral> FindFlatQuadrilaterals(const Mesh& mesh) {
+    std::vector<Quadrilateral> found;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            const int back = Data::Surface::EdgeBack(*t, k);
+            if (back < 0 || !LieOnEachOther(t->GetNormal(0), -n->GetNormal(0))) continue;
+            Quadrilateral& added = found.emplace_back(Quadrilateral{{}, t->TableIndex, k});
+            for (std::size_t i = 0; i < 3; ++i) added.Corners[i] = t->Vertex[i]->TableIndex;
+            added.Corners[3] = n->Vertex[PreviousCorner(back)]->TableIndex;
+            std::ranges::sort(added.Corners);
+        }
+    std::ranges::stable_sort(found, {}, &Quadrilateral::Corners);
+    return found;
 }
 
 struct Region {
@@ -82,6 +112,25 @@ std::vector<unsigned> FindFlaps(const Mesh& mesh) {
         if (isPaired[t] && region.StandsOnSurface && !region.IsRooted && region.Area <= largest) flaps.push_back(t);
     }
     return CrumbsOrNone(mesh, flaps);
+}
+
+void MatchDiagonals(Mesh& mesh) {
+    const std::vector<Quadrilateral> all = FindFlatQuadrilaterals(mesh);
+    std::vector<Quadrilateral> flipped;
+    for (std::size_t i = 1; i < all.size(); ++i) {
+        const Triangle &first = mesh.GetTriangle(all[i - 1].Triangle), &second = mesh.GetTriangle(all[i].Triangle);
+        const auto isOnDiagonal = [&](int end) {
+            const int k = all[i].Diagonal, v = first.FindVertexIndex(second.Vertex[end == 0 ? k : NextCorner(k)]);
+            return v == all[i - 1].Diagonal || v == NextCorner(all[i - 1].Diagonal);
+        };
+        if (all[i].Corners == all[i - 1].Corners && !isOnDiagonal(0) && !isOnDiagonal(1) &&
+            LieOnEachOther(first.GetNormal(0), second.GetNormal(0)))
+            flipped.push_back(all[i]);
+    }
+    if (flipped.empty()) return;
+    mesh = mesh.Clone();
+    for (const Quadrilateral& quadrilateral : flipped)
+        mesh.Convert().FlipEdge(*mesh.Convert().Triangles[quadrilateral.Triangle], quadrilateral.Diagonal);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -16,4 +16,8 @@ std::vector<unsigned> FindFlaps(const Mesh& mesh);
 // two stays then says nothing about the outside.
 bool IsTwoSided(const Mesh& mesh);
 
+// Flat quadrilaterals may lie there twice, too, but cut along different diagonals, so that no two triangles are the
+// same. Flips one of them in each such pair. Leaves the mesh as it is where there are none.
+void MatchDiagonals(Mesh& mesh);
+
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -538,6 +538,17 @@ TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
                 Healed(solids, 1e-6).ComputeSurface() + Mesh(GPolyhedron(blade)).ComputeSurface(), 1e-6);
 }
 
+TEST(HealMesh, KeepsOneSideOfAPlateAlsoWhereTheOtherIsCutAlongOtherDiagonals) {
+    Arrays plate = ToArrays(Sheet(3, 2));
+    for (std::size_t i = 0; i < 12; i += 2) {
+        const auto [a, b, c] = plate.triangles[i];
+        const unsigned d = plate.triangles[i + 1][2];
+        plate.triangles.insert(plate.triangles.end(), {{b, a, d}, {b, d, c}});
+    }
+    const Mesh healed = Healed(FromArrays(plate.points, plate.triangles), 1e-6);
+    EXPECT_NEAR(healed.ComputeSurface(), 6.0, 1e-9);
+}
+
 // Only noise tells which way these face. What faces inwards would hide all that lies beyond it.
 TEST(HealMesh, KeepsSolidsBesideLeavesWithoutThickness) {
     const GPolyhedron cube = Cube(1.0);
