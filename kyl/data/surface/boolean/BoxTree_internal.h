@@ -24,10 +24,10 @@ public:
     BoxTree(const std::vector<std::uint32_t>& triangles, const std::function<GBBox(std::uint32_t)>& boxAround,
             const Thermometer* onlyForStop = nullptr);
 
-    // Calls visit(triangle).
+    // Calls visit(triangle), from a place in the tree's own order on.
     template <class Visit>
-    void ForEachMeeting(const GBBox& box, const Visit& visit) const {
-        ForEachWhere([&](const GBBox& other) { return other.Intersects(box, false); }, visit);
+    void ForEachMeeting(const GBBox& box, const Visit& visit, std::uint32_t from = 0) const {
+        ForEachWhere([&](const GBBox& other) { return other.Intersects(box, false); }, visit, from);
     }
     // Whether isWanted(triangle) holds for any; ends with the first one.
     template <class IsWanted>
@@ -40,7 +40,7 @@ public:
     bool MeetsAny(const GBBox& box) const {
         return MeetsAny(box, [](std::uint32_t) { return true; });
     }
-    // Those whose boxes pass a test that each box around them passes, too; from a place in the tree's own order on.
+    // Those whose boxes pass a test that each box around them passes, too.
     template <class Test, class Visit>
     void ForEachWhere(const Test& test, const Visit& visit, std::uint32_t from = 0) const {
         std::array<std::size_t, 64> open;

@@ -47,18 +47,31 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
         aroundChosen += BoxAround(chosen.back().Corners);
     }
     const FanTree tree(shape, atPlaces, gauge);
+    std::vector<std::uint32_t> others;
+    for (std::uint32_t t = 0; t < count; ++t)
+        if (Corners[3 * t] != Nowhere && numbers[t] == Nowhere &&
+            BoxAround(cornersOf(t)).Intersects(aroundChosen, false))
+            others.push_back(t);
+    const std::uint32_t chosenCount = std::uint32_t(atPlaces.size());
     const std::size_t all = Multithread::TBBHelper::ParallelReduce(
-        Multithread::Indices<std::uint32_t>(0, count, 256), std::size_t{0},
+        Multithread::Indices<std::uint32_t>(0, chosenCount + std::uint32_t(others.size()), 256), std::size_t{0},
         [&](const auto& chunk, std::size_t found) {
-            for (const std::uint32_t t : chunk) {
-                if (found >= most) break;
-                if (Corners[3 * t] == Nowhere || !BoxAround(cornersOf(t)).Intersects(aroundChosen, false)) continue;
-                const TriangleWithNormal own(cornersOf(t));
-                tree.ForEachThrough(t, [&](std::uint32_t u) {
-                    if (u != t && (u < t || numbers[t] == Nowhere))
-                        found += DoCrossDeeply(own, chosen[numbers[u]], margin);
+            const auto countThrough = [&](std::uint32_t t, const TriangleWithNormal& own, std::uint32_t from) {
+                const auto visit = [&](std::uint32_t u) {
+                    found += DoCrossDeeply(own, chosen[numbers[u]], margin);
                     return found < most;
-                });
+                };
+                tree.ForEachThrough(t, visit, from);
+            };
+            for (const std::uint32_t i : chunk) {
+                if (found >= most) break;
+                if (i < chosenCount) {
+                    const std::uint32_t t = tree.GetOrder()[i];
+                    countThrough(t, chosen[numbers[t]], i + 1);
+                } else {
+                    const std::uint32_t t = others[i - chosenCount];
+                    countThrough(t, TriangleWithNormal(cornersOf(t)), 0);
+                }
             }
             return found;
         },

@@ -21,10 +21,17 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
         (counts[center] < LargeFan ? others : fans[center]).push_back(t);
     }
     const auto cornersOf = [this](std::uint32_t t) { return CornersOf(t); };
+    m_Others = SliverTree(others, cornersOf, 0.0, onlyForStop);
+    const auto append = [this](const auto& tree) {
+        for (std::uint32_t i = 0; i < tree.CountTriangles(); ++i) m_Order.push_back(tree.TriangleAt(i));
+    };
+    append(m_Others);
     std::vector<GBBox> boxes;
     for (const auto& [center, members] : fans) {
         const auto directionsTo = [&, vertex = center](std::uint32_t t) { return DirectionsFrom(vertex, t); };
-        m_Fans.push_back({center, SliverTree(members, cornersOf, 0.0, onlyForStop), BoxTree(members, directionsTo)});
+        m_Fans.push_back({center, SliverTree(members, cornersOf, 0.0, onlyForStop), BoxTree(members, directionsTo),
+                          std::uint32_t(m_Order.size())});
+        append(m_Fans.back().Directions);
         GBBox& box = boxes.emplace_back();
         for (const std::uint32_t t : members)
             for (const GPointDouble& p : CornersOf(t)) box.Update(p);
@@ -32,7 +39,6 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     std::vector<std::uint32_t> numbers(boxes.size());
     std::iota(numbers.begin(), numbers.end(), 0u);
     m_FanBoxes = BoxTree(numbers, [&](std::uint32_t i) { return boxes[i]; });
-    m_Others = SliverTree(others, cornersOf, 0.0, onlyForStop);
 }
 
 SliverTree::Corners FanTree::CornersOf(std::uint32_t t) const {

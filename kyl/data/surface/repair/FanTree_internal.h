@@ -19,24 +19,30 @@ public:
     FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles,
             const Thermometer* onlyForStop = nullptr);
 
-    // Calls visit(triangle) for those that may run through t, and perhaps for t itself, until it returns false.
+    // The triangles in the tree's own order: those of no fan, and then fan by fan.
+    const std::vector<std::uint32_t>& GetOrder() const { return m_Order; }
+
+    // Calls visit(triangle) for those that may run through t, and perhaps for t itself, until it returns false. Leaves
+    // out those before a place in that order: so each of them may look for partners among those behind it.
     template <class Visit>
-    void ForEachThrough(std::uint32_t t, const Visit& visit) const {
-        ForEach(SliverTree::Wanted::Through, t, visit);
+    void ForEachThrough(std::uint32_t t, const Visit& visit, std::uint32_t from = 0) const {
+        ForEach(SliverTree::Wanted::Through, t, visit, from);
     }
     // Near: also those that may lie on t, but not all that only have a corner in common with it.
     template <class Visit>
-    void ForEach(SliverTree::Wanted wanted, std::uint32_t t, const Visit& visit) const {
+    void ForEach(SliverTree::Wanted wanted, std::uint32_t t, const Visit& visit, std::uint32_t from = 0) const {
         const SliverTree::Corners corners = CornersOf(t);
         bool isOn = true;
         const auto visitOne = [&](std::uint32_t other) { return isOn = isOn && visit(other); };
-        m_Others.ForEach(wanted, corners, visitOne);
+        if (from < m_Others.CountTriangles()) m_Others.ForEach(wanted, corners, visitOne, from);
         GBBox box;
         for (const GPointDouble& p : corners) box.Update(p);
         m_FanBoxes.ForEachMeeting(box, [&](std::uint32_t i) {
             const Fan& fan = m_Fans[i];
+            if (from >= fan.First + fan.Directions.CountTriangles()) return;
             if (IsAround(fan.Center, t))
-                fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visitOne);
+                fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visitOne,
+                                              std::max(from, fan.First) - fan.First);
             else if (isOn)
                 fan.Triangles.ForEach(wanted, corners, visitOne);
         });
@@ -46,7 +52,8 @@ private:
     struct Fan {
         std::uint32_t Center;
         SliverTree Triangles;
-        BoxTree Directions;  // from the centre into each of them
+        BoxTree Directions;   // from the centre into each of them
+        std::uint32_t First;  // place of these in the order
     };
 
     SliverTree::Corners CornersOf(std::uint32_t t) const;
@@ -59,6 +66,7 @@ private:
     std::vector<Fan> m_Fans;  // the large ones; each triangle is in one at most
     BoxTree m_FanBoxes;
     SliverTree m_Others;
+    std::vector<std::uint32_t> m_Order;
 };
 
 }  // namespace kyl::Data::Surface::Details
