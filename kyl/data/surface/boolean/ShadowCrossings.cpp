@@ -297,6 +297,7 @@ public:
                 return left;
             },
             m_Progress);
+        if (IsTouchEnough(result)) return result;
         for (std::vector<Piercing>* const piercings : {&result.ByA, &result.ByB})
             std::ranges::sort(*piercings, {}, [](const Piercing& p) { return std::pair(p.Edge, p.Triangle); });
         result.AroundA = FindWindings<true>(result.ByA);
@@ -305,6 +306,9 @@ public:
     }
 
 private:
+    // Whoever allows for noise only asks where surfaces that touch pierce each other once they are parted.
+    bool IsTouchEnough(const ShadowCrossings& found) const { return m_MostNoise > 0.0 && found.DoTouch; }
+
     static std::vector<std::uint32_t> TrianglesIn(const ClosedSurface& surface, const GBBox& box) {
         std::vector<std::uint32_t> triangles;
         for (std::uint32_t t = 0; t < surface.CountTriangles(); ++t)
@@ -322,12 +326,14 @@ private:
         found.AreNear = true;
         if (m_MostNoise > 0.0) {
             const double noise = std::min(planeOfA.Farthest(gapToB), planeOfB.Farthest(gapToA));
-            if (noise <= m_MostNoise && AreParallel(planeOfA.Normal, planeOfB.Normal) &&
+            const bool isNews = !found.DoTouch || noise > found.Noise;
+            if (isNews && noise <= m_MostNoise && AreParallel(planeOfA.Normal, planeOfB.Normal) &&
                 !IsBeside(A, ofA, planeOfA.Normal, B, ofB) && !IsBeside(B, ofB, planeOfB.Normal, A, ofA)) {
                 found.DoTouch = true;
                 found.Noise = std::max(found.Noise, noise);
             }
         }
+        if (IsTouchEnough(found)) return;
         // The slivers of a large fan are near thousands of others, and beside nearly all.
         if (IsClearlyBeside(A, ofA, planeOfA.Normal, B, ofB) || IsClearlyBeside(B, ofB, planeOfB.Normal, A, ofA))
             return;

@@ -29,7 +29,9 @@ struct ShadowCrossings {
 };
 
 // Where places are equal, those of A count as a trace further along the axes. Faces that are parallel lie on each other
-// when they part by no more than the noise allowed; 0: they don't count.
+// when they part by no more than the noise allowed; 0: they don't count. With any noise allowed, nothing but DoTouch,
+// Noise and AreNear is told of surfaces that touch: parted by more than that noise, they will pierce each other
+// elsewhere.
 ShadowCrossings FindShadowCrossings(const ClosedSurface& a, const ClosedSurface& b, double mostNoise,
                                     Thermometer* progress);
 
