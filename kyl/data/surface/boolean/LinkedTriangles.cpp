@@ -151,10 +151,11 @@ private:
             if (const double height = HeightOf(from, p, q); height < accuracy) most = std::max(most, height);
         });
         std::vector<std::tuple<double, double, std::uint32_t>> targets;  // by how far the surface moves, and the length
+        std::uint32_t refused = start;  // at the last target, and mostly at the next one, too
         for (const std::uint32_t target : around) {
             const GPointDouble to = S.Places[S.EndOf(target)];
             double farthest = 0.0;
-            const bool isFree = std::ranges::all_of(around, [&](std::uint32_t h) {
+            const auto mayFollow = [&](std::uint32_t h) {
                 const std::uint32_t p = S.EndOf(h), q = S.Corners[S.Previous(h)];
                 if (h == target || S.Twins[target] / 3 == h / 3) return true;
                 if (p == S.EndOf(target) || q == S.EndOf(target)) return false;
@@ -165,8 +166,11 @@ private:
                 const GVector3 after = Cross(S.Places[p] - to, S.Places[q] - to);
                 return farthest <= most && Dot(normal, after) > MostTilt * after.Length() &&
                        SlimnessOf(to, S.Places[p], S.Places[q]) >= slimmest && ContinuesTexture(h / 3, target, to);
-            });
-            if (isFree)
+            };
+            if (!mayFollow(refused)) continue;
+            if (const auto next = std::ranges::find_if_not(around, mayFollow); next != around.end())
+                refused = *next;
+            else
                 targets.emplace_back(farthest > flatness ? farthest : 0.0, Along(target).SquareLength(), target);
         }
         std::ranges::sort(targets);

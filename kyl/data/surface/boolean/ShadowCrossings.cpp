@@ -319,6 +319,7 @@ private:
     // Most pairs are clear of each other by far more than rounding could turn in any of the questions.
     void AskPair(std::uint32_t ofA, const Plane& planeOfA, std::uint32_t ofB, ShadowCrossings& found) const {
         const Plane::Gap gapToB = planeOfA.GapTo(B, ofB);
+        if (IsTouchEnough(found) && planeOfA.Farthest(gapToB) <= found.Noise) return;  // it can't tell more
         if (planeOfA.IsClearOf(gapToB, m_Reach)) return;
         const Plane planeOfB(B, ofB);
         const Plane::Gap gapToA = planeOfB.GapTo(A, ofA);
