@@ -26,6 +26,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -78,6 +79,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         return FindCrossingPairs(part, &search);
     };
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
+        ThrowIfStopped(progress);
         if (!FindFoldedPairs(mesh).empty()) return false;
         Thermometer check(0.8, ThermoShare::OfRest, progress);  // mostly it is, and nothing follows
         return Data::Surface::Details::IsSurelyClear(mesh, triangles, &check);

@@ -284,6 +284,7 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
     if (!Smooth(mesh.Convert(), ofSmoothing, reference)) return false;
+    ThrowIfStopped(in.Thermo);
 
     Thermometer* const progress = stages.Next();
     if (HasReach(in)) {

@@ -18,6 +18,7 @@
 #include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction::BorderImprovementHelper {
 
@@ -40,7 +41,8 @@ void DumpPlaces(const char* name, const Range& elements, const Place& place) {
 
 // Those farther from the mesh than "near". From "far" on they have no triangle, and are only listed to be dumped.
 std::vector<NonRepresentedPoint> FindFarPoints(const GPolyhedron& mesh, const PointCloud& cloud,
-                                               const GVector3& translation, double near, double far) {
+                                               const GVector3& translation, double near, double far,
+                                               Thermometer* progress) {
     using Points = std::vector<NonRepresentedPoint>;
     auto* const search = mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
     const bool isDumped = DebugTool::Dump().IsActivated();
@@ -64,8 +66,10 @@ std::vector<NonRepresentedPoint> FindFarPoints(const GPolyhedron& mesh, const Po
         left.insert(left.end(), right.begin(), right.end());
         return left;
     };
-    return search ? TBBHelper::ParallelReduce(Indices<std::uint64_t>(0, cloud.GetPointCount()), Points(), measure, join)
-                  : Points();
+    if (!search) return {};
+    Thermometer onlyForStop(0.0, progress);
+    return TBBHelper::ParallelReduce(Indices<std::uint64_t>(0, cloud.GetPointCount()), Points(), measure, join,
+                                     &onlyForStop);
 }
 
 }  // namespace
@@ -80,7 +84,8 @@ std::optional<CloudsNonRepresented> GetCloudPointNonRepresentedInMesh(const Mesh
     const GVector3& shift = work.Translation;
     Logger().LogFormatted(Verbosity::Detail, "translation {{{:.5f}, {:.5f}, {:.5f}}}", shift.x, shift.y, shift.z);
 
-    const auto points = FindFarPoints(mirror->Mesh, cloud, shift, lower * work.MeanSpacing, upper * work.MeanSpacing);
+    const auto points = FindFarPoints(mirror->Mesh, cloud, shift, lower * work.MeanSpacing, upper * work.MeanSpacing,
+                                      work.Input.ProgressBar);
     DumpPlaces("CloudFarFromMesh", points, [&](const NonRepresentedPoint& point) { return point.Point - shift; });
     CloudsNonRepresented sorted;
     for (const NonRepresentedPoint& point : points) {

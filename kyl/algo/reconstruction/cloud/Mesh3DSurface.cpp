@@ -20,6 +20,7 @@
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/volume/ContourMirror_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
@@ -59,9 +60,10 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     // Smoothing has turned directions into normals, by more points than became vertices.
     const bool knowsNormals = UsesScanningDirections && GetSmoothingRadius() > 0.0;
     std::vector<std::pair<TetraVertex*, GVector3>> walls;
+    Thermometer onlyForStop(0.0, &m_Progress);
     if (!knowsNormals)
-        walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(*Volume,
-                                                                            [this] { return StartStep(WallsStep); });
+        walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(
+            *Volume, [this] { return StartStep(WallsStep); }, &onlyForStop);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;
@@ -88,8 +90,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
         directWalls();
         KnowsWalls = !walls.empty();
     }
-    if (withMesh)
-        ContourMirror::Of(*Contour)->Mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    if (withMesh) Data::Surface::Details::OptimStructWithProgress(ContourMirror::Of(*Contour)->Mesh, &onlyForStop);
 }
 
 // ---- Holes

@@ -136,9 +136,12 @@ Place FindPlace(const TetraVertex& v, bool needsNormal = false) {
 }  // namespace
 
 std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum& volume,
-                                                                const std::function<Thermometer*()>& startGauge) {
+                                                                const std::function<Thermometer*()>& startGauge,
+                                                                Thermometer* onlyForStop) {
     constexpr double leastShare = 0.4;  // of the neighbours in walls
-    if (!AreThereWalls(volume, [](const TetraVertex& v) { return FindPlace(v).IsInWall; })) return {};
+    if (!AreThereWalls(
+            volume, [](const TetraVertex& v) { return FindPlace(v).IsInWall; }, onlyForStop))
+        return {};
     ProgressStages stages(startGauge(), {2, 1});
     const std::size_t count = volume.Vertices.size();
     std::vector<Place> places(count);

@@ -21,6 +21,6 @@ namespace kyl::Algo::Reconstruction {
 // sides apart more surely than by scanning directions. All vertices have one of these. The gauge, which may be null, is
 // only asked for where there are any; a stop throws E_Escape.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindScannedWalls(
-    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge);
+    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
 
 }  // namespace kyl::Algo::Reconstruction

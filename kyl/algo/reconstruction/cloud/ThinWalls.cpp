@@ -206,13 +206,14 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
 }  // namespace
 
 std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
-                                                             const std::function<Thermometer*()>& startGauge) {
+                                                             const std::function<Thermometer*()>& startGauge,
+                                                             Thermometer* onlyForStop) {
     constexpr double leastShare = 0.4;  // of the neighbours in clear walls
     // How far a vertex may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
     constexpr double tolerance = 0.35, mostDeviations = 3.0;
     constexpr int mostTeachers = 3;  // clear walls nearby that are asked for their sides
     const auto isInWall = [](const TetraVertex& v) { return FindWall(FindLinked(v)).Clearness > VeryClear; };
-    if (!AreThereWalls(volume, isInWall)) return {};
+    if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
     ProgressStages stages(startGauge(), {2, 1, 1});
 
     const Search search(volume);

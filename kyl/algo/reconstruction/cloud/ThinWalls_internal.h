@@ -24,6 +24,6 @@ namespace kyl::Algo::Reconstruction {
 // Two scans of one surface that clearly don't agree look like a wall, too. The gauge, which may be null, is only asked
 // for where there are any; a stop throws E_Escape.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(
-    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge);
+    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
 
 }  // namespace kyl::Algo::Reconstruction

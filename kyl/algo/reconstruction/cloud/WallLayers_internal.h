@@ -32,7 +32,7 @@ inline std::vector<Data::Primitive::TetraVertex*> VerticesAround(const Data::Pri
 
 // Whether a good many vertices look as if they were in a wall. In any cloud, some three in a thousand do.
 bool AreThereWalls(const Data::Surface::GPolyVolum& volume,
-                   const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall);
+                   const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall, Thermometer* onlyForStop);
 
 // On all cores, with their indices. Without those of the enclosing box. Throws E_Escape after a stop.
 void ForEachVertex(const Data::Surface::GPolyVolum& volume, Thermometer* progress,

@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Data::Cloud::Fit {
@@ -124,7 +125,8 @@ RoundEquations Linearise(const Round& shape, RoundKind kind, const Points& point
 }
 
 // Stops where the shape is all but straight. Returns the sum of squares.
-double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
+double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent,
+               const Thermometer* onlyForStop) {
     // Points on the shape must stay clear of this however large it is, or a step could gain by dropping them.
     const double nearCenter = std::sqrt(NearCenter) * std::min(shape.Radius, extent);
     const auto move = [&](const Round& from, const RoundEquations::Vector& step) -> std::optional<Round> {
@@ -134,8 +136,11 @@ double Descend(Round& shape, RoundKind kind, unsigned kept, const Points& points
         return Round{from.Centre + toWorld * GVector3(step[0], step[1], step[2]),
                      (toWorld * GVector3(step[3], step[4], 1.0)).Normalized(), radius};
     };
-    return Minimise(
-        shape, kept, [&](const Round& round) { return Linearise(round, kind, points, nearCenter); }, move);
+    const auto linearise = [&](const Round& round) {
+        ThrowIfStopped(onlyForStop);
+        return Linearise(round, kind, points, nearCenter);
+    };
+    return Minimise(shape, kept, linearise, move);
 }
 
 GVector3 SpokeTo(const GPointDouble& p, const Round& shape, RoundKind kind) {
@@ -190,9 +195,10 @@ std::optional<GVector3> FindCloserPlane(const Round& shape, RoundKind kind, cons
 
 }  // namespace
 
-bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent) {
+bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent,
+            const Thermometer* onlyForStop) {
     constexpr double Shallow = 10.0;  // times the extent. A single ring is flat too, but has its radius.
-    const double squares = Descend(shape, kind, kept, points, extent);
+    const double squares = Descend(shape, kind, kept, points, extent, onlyForStop);
     if (kept & (KeptCenter | KeptRadius)) return true;
     const bool isSurface = kind == RoundKind::Sphere || (kind == RoundKind::Cylinder && !(kept & KeptAxis));
     const std::optional<GVector3> flat = isSurface ? FindCloserPlane(shape, kind, points) : std::nullopt;
@@ -206,7 +212,7 @@ bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, d
     Matrix3x3 frame;
     frame.SetRow(0, Cross(along, up)), frame.SetRow(1, along), frame.SetRow(2, up);
     if (auto other = FollowParaboloid(points, middle, frame, kind, kept & KeptAxis, extent)) {
-        if (Descend(*other, kind, kept, points, extent) < squares) shape = *other;
+        if (Descend(*other, kind, kept, points, extent, onlyForStop) < squares) shape = *other;
     }
 
     const Deviations heights = HeightsOf(points, middle, flat ? *flat : SpokeTo(middle, shape, kind).Normalized());

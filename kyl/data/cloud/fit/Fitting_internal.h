@@ -212,8 +212,9 @@ struct Round {
 enum class RoundKind { Sphere, Cylinder, Circle };  // a circle fitted in its plane is a cylinder
 enum Kept : unsigned { KeptCenter = 0b111, KeptAxis = 0b11000, KeptRadius = 0b100000 };
 // Minimise for a round shape, among points of such an extent. False when centre and radius are free, and the points lie
-// as well on a plane or a line: any huge radius would do then.
-bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent);
+// as well on a plane or a line: any huge radius would do then. A stop throws Exception::E_Escape.
+bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent,
+            const Thermometer* onlyForStop = nullptr);
 // Whether points lie closer to a curved shape than to a straight one, by more than their noise would bring about. Both
 // are sums of square deviations.
 bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount);

@@ -119,7 +119,7 @@ bool Refine(Round& circle, bool keepRadius, bool inPlane, const Points& points, 
         }
     }
     return Settle(circle, inPlane ? RoundKind::Cylinder : RoundKind::Circle,
-                  (keepRadius ? KeptRadius : 0u) | (inPlane ? KeptAxis : 0u), points, extent);
+                  (keepRadius ? KeptRadius : 0u) | (inPlane ? KeptAxis : 0u), points, extent, progress);
 }
 
 bool FitCircle(const GCloud& cloud, const Points& points, unsigned flags, bool inPlane, Round& circle,

@@ -213,7 +213,7 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
-    return Settle(cylinder, RoundKind::Cylinder, KeptBy(flags), points, extent);
+    return Settle(cylinder, RoundKind::Cylinder, KeptBy(flags), points, extent, progress);
 }
 
 int FitAndMeasure(const GCloud& cloud, unsigned flags, Start start, GPointDouble& first, GPointDouble& second,

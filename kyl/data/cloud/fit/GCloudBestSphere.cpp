@@ -172,7 +172,8 @@ int GCloud::BestSphere(GPointDouble& centre, double& radius, unsigned flags, Lin
         Advance(progress, 0.2);
         Thermometer stage(0.6, progress);
         SphereDescent(Sample(points, AlignedPoints).Get(), keepRadius, sphere).Run(&stage);
-        if (!Settle(sphere, RoundKind::Sphere, KeptAxis | (keepRadius ? KeptRadius : 0u), points, GetMaxDimension()))
+        if (!Settle(sphere, RoundKind::Sphere, KeptAxis | (keepRadius ? KeptRadius : 0u), points, GetMaxDimension(),
+                    progress))
             return 1;
         const Deviations deviations = DeviationsFrom(sphere.Centre, sphere.Radius, NearMiddle * sphere.Radius, points);
         if (deviations.Count == 0.0) return 1;  // all in one spot
