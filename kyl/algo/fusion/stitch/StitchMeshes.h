@@ -6,6 +6,7 @@
 // What lies of the overlapping mesh on the base is cut away along the base's free borders, outline and holes alike, and
 // the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
+// Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones.
 // Should that lose surface or twist it, the meshes change places: the overlapping one's surface counts where they lie
 // on each other, and OverlappingMesh keeps the base's. Parts of one mesh that were cut along its edges are joined as
 // they were, without cutting anything. Choose the tolerance just above the gap between the meshes: one of several edges

@@ -20,6 +20,7 @@
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Threads.h"
 #include "kyl/testing/Units.h"
@@ -361,6 +362,56 @@ TEST(StitchMeshes, APyramidThatIsCutBesideItsTipClosesAgain) {
                                                    {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
     for (const double x : {5.0 - 2e-6, 5.0 - 1e-9, 5.0 + 1e-7})
         ExpectSolid(Stitched(Clipped(pyramid, x, -1.0), Clipped(pyramid, x, 1.0), Options(8, 0.02)));
+}
+
+// As a scanner sees a cube from one side: a grid across the direction of view, with some noise, but for what it sees at
+// a glancing angle.
+Mesh ScanOfCube(double side, int cells, const GVector3& towards, Random& random) {
+    const GVector3 view = towards.Normalized(), right = Cross(view, GVector3(0.3, 0.2, 1.0)).Normalized(),
+                   up = Cross(view, right);
+    const double step = 2.0 * side / cells;
+    std::vector<GPointDouble> points;
+    for (int i = 0; i < cells * cells; ++i) {
+        const GPointDouble from =
+            GPointDouble() + step * ((i % cells - cells / 2) * right + (i / cells - cells / 2) * up);
+        double nearest = -side, farthest = side;  // of the cube, along the view
+        for (const int axis : {0, 1, 2}) {
+            const auto [low, high] =
+                std::minmax({(-side / 2 - from[axis]) / view[axis], (side / 2 - from[axis]) / view[axis]});
+            nearest = std::max(nearest, low), farthest = std::min(farthest, high);
+        }
+        const double height = nearest < farthest ? farthest + random.Gaussian(0.03 * step) : std::nan("");
+        points.push_back(from + height * view);
+    }
+    std::vector<Shapes::Corners> triangles;
+    const auto add = [&](unsigned a, unsigned b, unsigned c) {
+        const GVector3 normal = Cross(points[b] - points[a], points[c] - points[a]);
+        if (Dot(normal, view) > 0.26 * normal.Length()) triangles.push_back({a, b, c});
+    };
+    for (unsigned row = 0; row + 1 < unsigned(cells); ++row) {
+        for (unsigned column = 0; column + 1 < unsigned(cells); ++column) {
+            const unsigned a = row * cells + column, b = a + 1, c = a + cells, d = c + 1;
+            add(a, b, c), add(b, d, c);
+        }
+    }
+    for (GPointDouble& p : points)
+        if (!std::isfinite(p.x)) p = {};
+    Mesh mesh = Shapes::FromArrays(points, triangles);
+    mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    return mesh;
+}
+
+// Beside its edges, their borders are ragged and run over each other.
+TEST(StitchMeshes, ScansOfACubeJoin) {
+    constexpr int cells = 24;
+    for (const unsigned seed : {1, 2, 8}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
+        for (const GVector3& towards : {GVector3(-0.4, 1.0, 0.2), GVector3(-1.0, -0.3, 0.25)})
+            part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 10.0 / cells));
+        EXPECT_EQ(part.CountPieces(true), 1u);
+    }
 }
 
 // The cut leaves slivers, one of which the border of the other part passes along.

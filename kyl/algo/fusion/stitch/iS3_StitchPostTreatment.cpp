@@ -160,9 +160,18 @@ void iS3_Stitch::PostTreatment() {
     }
     RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
     base.UpdateTriUsing(MeshCore::DeleteUnused);
-    base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
-    base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
-    if (!MeshHealing::Details::FindFoldedPairs(base).empty() && IsTwisted()) MendFolds(m_BaseMesh);
+    const auto isTwisted = [&] { return !FindTwistedCorners(m_BaseMesh.Convert()).empty(); };
+    const auto updateNormals = [&] {
+        base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
+        base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
+    };
+    updateNormals();
+    if (!MeshHealing::Details::FindFoldedPairs(base).empty() && isTwisted()) MendFolds(m_BaseMesh);
+    m_Seam.clear();  // some of its vertices may be gone
+    if (isTwisted()) {
+        m_IsTwisted = !RemakeAround({});
+        updateNormals();
+    }
     m_HasGap = m_HasGap || (m_LastingBorder && m_LastingBorder->IsExceededBy(m_BaseMesh));
     Step();
 }

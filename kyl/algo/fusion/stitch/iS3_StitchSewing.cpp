@@ -111,7 +111,8 @@ void iS3_Stitch::Stitching() {
         std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
         base.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
-    CloseGaps();
+    if (const std::vector<std::uint32_t> faults = CloseGaps(); !faults.empty() && !RemakeAround(faults))
+        m_HasGap = true;
     Step();
 }
 

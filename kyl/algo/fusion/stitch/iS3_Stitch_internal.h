@@ -38,16 +38,25 @@ public:
     // Whether the result lacks surface that one of the meshes had, but for crumbs.
     bool HasLostSurface() const { return m_HasGap || (m_Judge && m_Judge->FindLostArea(m_BaseMesh.Convert()) > 0.0); }
     // Whether triangles lie on each other in the result, or cross, that did so in neither mesh.
-    bool IsTwisted() const;  // (iS3_StitchGaps.cpp)
+    bool IsTwisted() const { return m_IsTwisted; }
 
 private:
     std::uint16_t TextureInBase(std::uint16_t texture) const {
         return texture < m_TexturesInBase.size() ? m_TexturesInBase[texture] : Triangle::NoTexture;
     }
-    void CloseGaps();  // (iS3_StitchGaps.cpp)
+    // ---- (iS3_StitchGaps.cpp)
+    // Gives the corners of gaps that couldn't be closed as they are, by table index.
+    std::vector<std::uint32_t> CloseGaps();
+    // Takes out the triangles around such corners, and around those that cross or lie on each other, and fills the
+    // larger holes. False, and nothing changes, when some fault stays.
+    bool RemakeAround(std::vector<std::uint32_t> faults);
+    // Once. Gives the corners of what couldn't be closed again.
+    std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, Mesh& mesh) const;
+    // The corners of triangles that do so, though they did in neither mesh.
+    std::vector<std::uint32_t> FindTwistedCorners(const GPolyhedron& mesh) const;
     // What either judge finds in the result: triangles at fault that neither mesh had.
     using Find = std::vector<std::uint32_t> (Data::Surface::Details::HarmJudge::*)(const GPolyhedron&) const;
-    std::vector<std::uint32_t> FindNewToBoth(Find find) const;
+    std::vector<std::uint32_t> FindNewToBoth(const GPolyhedron& mesh, Find find) const;
     void Step() { m_Progress.Progress(1.0, ProgressMode::Increment); }
 
     Mesh& m_BaseMesh;
@@ -64,6 +73,7 @@ private:
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
     bool m_HasGap = false;                        // one that couldn't be closed
+    bool m_IsTwisted = false;
     std::vector<MeshVertex*> m_Seam;  // the vertices of the triangles that Stitching made, or along common edges
 };
 
