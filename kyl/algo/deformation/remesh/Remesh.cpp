@@ -131,24 +131,34 @@ std::vector<bool> FindKeptSurface(const Mesh& mesh, const Kept& kept) {
     return isKept;
 }
 
-double WidthOf(const Triangle& t) {
+double LongestEdgeOf(const Triangle& t) {
     double longest = 0.0;
     for (int k = 0; k < 3; ++k)
         longest = std::max(longest, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
+    return longest;
+}
+double WidthOf(const Triangle& t) {
+    const double longest = LongestEdgeOf(t);
     return longest > 0.0 ? t.GetNormal(0).Length() / longest : 0.0;
 }
 
+constexpr double Narrow = 0.1;
+
 // Whether a triangle is far narrower than edges are to be long.
-bool IsNeedle(const Triangle& t, double length) {
-    constexpr double Narrow = 0.1;
-    return WidthOf(t) < Narrow * length;
+bool IsNeedle(const Triangle& t, double length) { return WidthOf(t) < Narrow * length; }
+
+// The same, or it is only somewhat narrower than that, but far longer than wide.
+bool IsSlender(const Triangle& t, double length) {
+    const double width = WidthOf(t);
+    return width < length && width < Narrow * std::max(length, LongestEdgeOf(t));
 }
 
-// The length of edges on a round face that two needles follow, as of a drum, if even triangles hardly leave it.
+// The length of edges on a round face that two slender triangles follow, as of a drum, if even triangles hardly leave
+// it.
 std::optional<double> FindLengthOnRoundFace(const Triangle& t, const Triangle& neighbor, const Remesh::Input& iParam,
                                             double length) {
-    constexpr double MostSunk = 0.02;  // of the length
-    if (!IsNeedle(t, length) || !IsNeedle(neighbor, length)) return {};
+    constexpr double MostSunk = 0.04;  // of the length: a circle gets 20 edges or more
+    if (!IsSlender(t, length) || !IsSlender(neighbor, length)) return {};
     const double bend = std::acos(std::clamp(Dot(t.GetNormal(1), neighbor.GetNormal(1)), -1.0, 1.0));
     const double curvature = 2.0 * bend / (WidthOf(t) + WidthOf(neighbor));
     if (iParam.Adaptive) {

@@ -204,6 +204,7 @@ private:
                                   /*allowReversedNormals=*/false))
             return;
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
+        if (IsSharp(b) && !IsSharp(a) && MakesFold(a, b)) return;
         MeshVertex* const beyond = IsSharp(a) ? NextOnLine(a, b) : nullptr;
         if (!EdgeCollapse(a, b, target, t, m_Around, true)) return;
         if (beyond) {
@@ -214,6 +215,31 @@ private:
         UpdateEdgesAroundVertex(b);
         m_VertexData.Detach(a);
         m_Mesh.Convert().DeleteVertex(a);
+    }
+
+    // Whether a triangle would lie back to back with one beside it, when a goes to the place of b: between vertices
+    // that stand close on the rim of a thin edge, it would lie across that.
+    bool MakesFold(const MeshVertex* a, const MeshVertex* b) const {
+        constexpr double Folded = -0.9;  // a cosine: 154 degrees, as in smoothing
+        const auto beyond = [&](const Triangle& t, int edge) -> const Triangle* {  // after the collapse
+            const Triangle* const n = t.Neighbor[edge];
+            if (!n || !Holds(n, a)) return n;
+            const int own = t.Vertex[edge] == a ? NextCorner(edge) : edge, joined = n->GetEdge(b, t.Vertex[own]);
+            return joined < 0 ? nullptr : n->Neighbor[joined];
+        };
+        return std::ranges::any_of(m_Around, [&](const Triangle* t) {
+            const int corner = t->FindVertexIndex(a);
+            if (corner < 0 || Holds(t, b)) return false;
+            const GVector3 normal =
+                Cross(t->Corner(NextCorner(corner)) - b->Position, t->Corner(PreviousCorner(corner)) - b->Position);
+            for (int k = 0; k < 3; ++k) {
+                const Triangle* const n = beyond(*t, k);
+                if (!n || Holds(n, a)) continue;
+                const GVector3 other = n->GetNormal(0);
+                if (Dot(normal, other) < Folded * normal.Length() * other.Length()) return true;
+            }
+            return false;
+        });
     }
 
     // Whether only t and its neighbour have the edge, and their links can be followed.

@@ -148,19 +148,21 @@ TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
 
 // The edge around its base is too sharp to be rounded, so the surface keeps its shape, which bends between all needles.
 TEST(Remesh, AConeOfNeedlesGetsEvenTriangles) {
-    constexpr unsigned Around = 2048;
-    std::vector<GPointDouble> points{{0.0, 0.0, 100.0}, {}};
-    std::vector<Shapes::Corners> triangles;
-    for (unsigned i = 0; i < Around; ++i) {
-        const double angle = 2.0 * std::numbers::pi * i / Around;
-        points.push_back({100.0 * std::cos(angle), 100.0 * std::sin(angle), 0.0});
-        const unsigned a = 2 + i, b = 2 + (i + 1) % Around;
-        triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
+    for (const unsigned around : {128u, 512u, 2048u}) {
+        SCOPED_TRACE(around);
+        std::vector<GPointDouble> points{{0.0, 0.0, 100.0}, {}};
+        std::vector<Shapes::Corners> triangles;
+        for (unsigned i = 0; i < around; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / around;
+            points.push_back({100.0 * std::cos(angle), 100.0 * std::sin(angle), 0.0});
+            const unsigned a = 2 + i, b = 2 + (i + 1) % around;
+            triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
+        }
+        const Mesh mesh =
+            Remeshed(Shapes::FromArrays(points, triangles), {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
+        ExpectSolid(mesh);
+        EXPECT_NEAR(mesh.GetTriangleCount(), 2500, 500);  // as many as have its surface
     }
-    const Mesh cone = Shapes::FromArrays(points, triangles);
-    const Mesh mesh = Remeshed(cone, {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
-    ExpectSolid(mesh);
-    EXPECT_LT(mesh.GetTriangleCount(), cone.GetTriangleCount());
 }
 
 TEST(Remesh, FacetsOfAThinRodAreCutToLengthOnce) {
