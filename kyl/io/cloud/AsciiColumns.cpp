@@ -1,6 +1,6 @@
-// What the columns of a text file mean is guessed from its first thousand lines: by the commonest count of numbers, and
-// by whether the last three are unit vectors, whole numbers or fractions. Numbers may have decimal commas, and labels
-// in front.
+// What the columns of a text file mean is told by a line of titles above them, or else guessed from its first thousand
+// lines: by the commonest count of numbers, and by whether the last three are unit vectors, whole numbers or fractions.
+// Numbers may have decimal commas, and labels in front.
 #include "kyl/io/cloud/AsciiColumns_internal.h"
 
 #include <algorithm>
@@ -29,6 +29,69 @@ char FirstAfterBlanks(std::string_view line) {  // 0 when there is none
     const std::size_t i = line.find_first_not_of(' ');
     return i == line.npos ? '\0' : line[i];
 }
+
+// A line such as "//X Y Z R G B Intensity" or "x;y;z;class", and whether the numbers below it fit.
+class ColumnTitles {
+public:
+    bool Read(std::string_view line) {  // false when it is none
+        line.remove_prefix(std::min(line.find_first_not_of("#/% "), line.size()));
+        const bool hasMarks = line.find_first_of(",;\t") != line.npos;
+        std::string letters;
+        Fields titles(line, hasMarks ? ",;\t\r" : " \r");
+        for (std::string_view title; titles.Next(title);) {
+            const char letter = LetterOf(title);
+            letters += letters.find(letter) == letters.npos ? letter : Ignored;
+        }
+        const auto has = [&](char letter) { return letters.find(letter) != letters.npos; };
+        if (!has('X') || !has('Y') || !has('Z')) return false;
+        m_Letters = letters;
+        return true;
+    }
+
+    void Compare(std::string_view numbers) {
+        if (m_Letters.empty()) return;
+        std::string copy;
+        std::size_t count = 0;
+        double brightest = 0.0;
+        for (LooseNumbers found(WithDecimalPoints(numbers, copy), true); found.Find(); ++count) {
+            const double number = found.Take();
+            if (count < m_Letters.size() && IsColour(m_Letters[count])) brightest = std::max(brightest, number);
+        }
+        m_Balance += count == m_Letters.size() ? 1 : -1;
+        if (count == m_Letters.size()) m_Brightest = std::max(m_Brightest, brightest);
+    }
+
+    std::string GetFormat() const {  // empty when most lines have more numbers than titles, or fewer
+        if (m_Balance <= 0) return {};
+        std::string format = m_Letters.substr(0, m_Letters.find_last_not_of(Ignored) + 1);
+        if (m_Brightest <= 1.0)
+            for (char& letter : format)
+                if (IsColour(letter)) letter = char(letter - 'A' + 'a');
+        return format;
+    }
+
+private:
+    static constexpr char Ignored = '?';
+
+    static bool IsColour(char letter) { return letter == 'R' || letter == 'G' || letter == 'B'; }
+    static char LetterOf(std::string_view title) {
+        constexpr std::pair<std::string_view, char> Letters[] = {
+            {"x", 'X'},      {"y", 'Y'},         {"z", 'Z'},  {"easting", 'X'}, {"northing", 'Y'}, {"elevation", 'Z'},
+            {"height", 'Z'}, {"intensity", 'I'}, {"r", 'R'},  {"g", 'G'},       {"b", 'B'},        {"red", 'R'},
+            {"green", 'G'},  {"blue", 'B'},      {"nx", 'U'}, {"ny", 'V'},      {"nz", 'W'},
+        };
+        std::string name;
+        for (const char c : title)
+            if (IsLetter(c)) name += char(c | 0x20);  // in small letters
+        const auto found =
+            std::ranges::find(Letters, std::string_view(name), &std::pair<std::string_view, char>::first);
+        return found == std::end(Letters) ? Ignored : found->second;
+    }
+
+    std::string m_Letters;
+    int m_Balance = 0;  // of the lines that fit
+    double m_Brightest = 0.0;
+};
 
 // How many numbers the lines have, and what the last three are like where these may be a colour or a direction.
 class ColumnStatistics {
@@ -157,6 +220,7 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
     LineReader lines(path, nullptr);
     lines.RequireOpen();
     AsciiLayout layout;
+    ColumnTitles titles;
     ColumnStatistics statistics;
     std::string_view line;
     std::size_t toDoubt = MostToDoubt;
@@ -170,12 +234,15 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
             layout.HasHeaders = true;
             layout.HasDirections = header.HasDirection();
         }
+        if (examined == 0 && titles.Read(line)) continue;
         if (layout.IsHeader(line) || (layout.HasHeaders && HasHash(line))) continue;
+        titles.Compare(line);
         std::string copy;
         statistics.Add(std::string(WithDecimalPoints(line, copy)));
         ++examined;
     }
-    layout.Format = statistics.GetFormat();
+    layout.Format = titles.GetFormat();
+    if (layout.Format.empty()) layout.Format = statistics.GetFormat();
     return layout;
 }
 

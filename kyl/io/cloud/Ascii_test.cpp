@@ -62,6 +62,10 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {"1 2 3 4 255 1 0\n1 2 3 4 255 1 0\n1 2 3 4 255 1 0\n1 2 3 4 255 1 0\n", "XYZIRGB"},
         {"# 1 2\n# 3 4\n1 2 3\n", "XYZ"},
         {"only words\n1\n", ""},
+        {"//X Y Z R G B Intensity\n1\n1 2 3 9 8 7 0.5\n1 2 3 9 8 7 0.5\n", "XYZRGBI"},
+        {"id;Easting;Northing;Height\r\n1;2,5;3,5;4,5\r\n", "?XYZ"},
+        {"# x y z nx ny nz red green blue class\n1 2 3 0 0 1 0.5 1 0 2\n", "XYZUVWrgb"},
+        {"x y z intensity\n1 2 3\n", "XYZ"},
     };
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
 }
