@@ -20,6 +20,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -45,8 +46,10 @@ constexpr double WideAngleLimit = 0.01;  // a cosine: triangles up to nearly a r
 // A search octree for the time of the work, if the mesh has none.
 class TemporaryOctree {
 public:
-    explicit TemporaryOctree(Mesh& mesh) : m_Mesh(mesh), m_HadOne(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) {
-        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    TemporaryOctree(Mesh& mesh, Thermometer* progress)
+        : m_Mesh(mesh), m_HadOne(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) {
+        Thermometer onlyForStop(0.0, progress);
+        Data::Surface::Details::OptimStructWithProgress(mesh.Convert(), &onlyForStop);
     }
     ~TemporaryOctree() {
         if (!m_HadOne) m_Mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
@@ -215,7 +218,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
 
     GPolyhedron& mesh = handle.Convert();
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh, Data::Surface::DuringWork::Raised);
-    const TemporaryOctree octree(handle);
+    const TemporaryOctree octree(handle, in.Thermo);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     mesh.UpdateTriUsing();
     const auto [removals, moves] = band->Classify(handle, progress.Next());

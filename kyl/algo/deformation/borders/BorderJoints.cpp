@@ -14,6 +14,7 @@
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -251,7 +252,8 @@ void KylSetBordersInternal::ComputePolyhedronJoints(Thermometer* progress) {
         for (iS3_BorderRegion& region : border->m_Regions) regions.push_back(&region);
     if (regions.empty()) return;
 
-    m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, progress);
+    Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     m_Mesh.UpdateNormals();
     phase.ReInitChild(1.0, ThermoShare::OfRest);
     const std::vector<RegionRun> runs = GroupRegions(regions);

@@ -12,6 +12,7 @@
 #include "kyl/data/surface/insertion/SplitAtPoints_internal.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/platform/Progress.h"
 
@@ -166,7 +167,8 @@ std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble
 // halved.
 void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
-    m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, progress);
+    Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     General::ThermProgress steps(progress, double(m_Borders.size()));
     const auto isLong = [&](const Triangle& t, int edge) {
         return (t.Corner((edge + 1) % 3) - t.Corner(edge)).SquareLength() >=
@@ -210,7 +212,8 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
 
 void KylSetBordersInternal::_ComputePipeLine2(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
-    m_Mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, progress);
+    Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     for (const auto& border : m_Borders) {
         border->MeasureWorkingLine();
         if (border->IsInlaid())

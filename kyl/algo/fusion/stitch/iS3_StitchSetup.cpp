@@ -12,6 +12,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -173,8 +174,9 @@ void iS3_Stitch::Setup() {
     GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
     Step();
     RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
-    m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    m_OverlappingMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Thermometer onlyForStop(0.0, m_Param.ProgressBar);
+    for (const GPolyhedron* const mesh : {&base, &overlap})
+        Data::Surface::Details::OptimStructWithProgress(*mesh, &onlyForStop);
     Step();
 
     Coverage coverage = iS3_FusionOverlap::ProjectOverlapOnThis(m_BaseMesh, m_OverlappingMesh, m_Reach);

@@ -18,6 +18,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
@@ -93,7 +94,7 @@ PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& l
         Mesh3D::Compute({.CloudOfPoints = cloud, .MiniAverageDist = distance, .ProgressBar = &onlyForStop}).Output.Mesh;
     ThrowIfStopped(progress);
     if (plain.IsEmpty()) return cloud;
-    plain.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    Data::Surface::Details::OptimStructWithProgress(plain.Convert(), &onlyForStop);
     PointCloud near;
     ForEachPointAtLines(cloud, lines, distance, nullptr, [&](const PointInfo& point) {
         near.AddPoint(point.Subset->GetMatrix() * GPointDouble(*point.Point));

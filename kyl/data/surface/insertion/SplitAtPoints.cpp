@@ -20,6 +20,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/RemainingPoints.h"
@@ -262,8 +263,9 @@ bool AreVertices(const std::vector<GPointDouble>& places, const MeshCore& mesh) 
 
 void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress) {
     if (mesh.IsEmpty()) return;
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     MeshCore& core = CoreOf(mesh);
+    Thermometer onlyForStop(0.0, progress);
+    Details::OptimStructWithProgress(core, &onlyForStop);
     ScopeBase dropOctree([&core] { core.OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait); });
     {
         MeshEdit edit(mesh.Convert(), Collection::Span<Triangle* const>());
