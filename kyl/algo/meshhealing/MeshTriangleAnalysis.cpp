@@ -106,13 +106,9 @@ std::uint32_t NumberPieces(const Mesh& mesh, const Records& records) {
 void LabelParts(const Mesh& mesh, const Records& records, Thermometer* progress) {
     const std::uint32_t count = NumberPieces(mesh, records);
     if (count == 1) return;
-    using namespace SelfIntersection;
     const auto partOf = [&](const Triangle& t) { return records[t.TableIndex]->PartId; };
-    std::vector<IntersectionTriTri> found;
-    IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType::All, mesh, found, ContactTolerance, progress,
-                                         [&](const Triangle& a, const Triangle& b) { return partOf(a) != partOf(b); });
     DisjointSets parts(count);
-    for (const IntersectionTriTri& pair : found) parts.unite_lock_free(partOf(*pair.First), partOf(*pair.Second));
+    SelfIntersection::UniteTouching(mesh, ContactTolerance, partOf, parts, progress);
     std::vector<std::uint32_t> smallest(count);  // by root
     for (std::uint32_t piece = count; piece-- > 0;) smallest[parts.find(piece)] = piece;
     for (Record* const record : records) record->PartId = smallest[parts.find(record->PartId)];

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
@@ -14,6 +15,7 @@
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
@@ -76,15 +78,27 @@ bool OnlyShareCorner(const Triangle& a, const Triangle& b, double margin) {
            AreConnectedAround(**corner, a, b);
 }
 
+bool MayTouch(const Triangle& a, const Triangle& b, double tol) {
+    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
+    return !AreFarApart(a, b, Safety * tol) && !OnlyShareCorner(a, b, Safety * tol);
+}
+
+std::optional<PotentialIntersection> FindContact(ComputeIntersectionTriTriType type, const Triangle& a,
+                                                 const Triangle& b, double tol) {
+    PotentialIntersection candidate = MakeCandidate(a, b, tol);
+    return TestCandidate(type, candidate, tol) ? std::optional(std::move(candidate)) : std::nullopt;
+}
+
 template <class List, class Key>
 void SortWithoutRepeats(List& list, const Key& key) {
     std::ranges::sort(list, {}, key);
     list.erase(std::ranges::unique(list, {}, key).begin(), list.end());
 }
 
-template <class IsWanted, class Keep>
+// Those that judge(first, second) gives, of the pairs that are wanted.
+template <class IsWanted, class Judge>
 Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol, const IsWanted& isWanted,
-                          const Keep& keep, Thermometer* progress) {
+                          const Judge& judge, Thermometer* progress) {
     const std::vector<Bounds> bounds = BoundTriangles(CoreOf(mesh), tol);
     const auto search = [&](const auto& chunk, Candidates kept) {
         std::vector<Pair> pairs;
@@ -94,8 +108,8 @@ Candidates FindCandidates(const Mesh& mesh, const NearbyPairs& near, double tol,
             ThrowIfStopped(progress);
             const Triangle &first = mesh.GetTriangle(std::uint32_t(pair >> 32)),
                            &second = mesh.GetTriangle(std::uint32_t(pair));
-            PotentialIntersection candidate = MakeCandidate(first, second, tol);
-            if (keep(candidate)) kept.push_back(std::move(candidate));
+            if (std::optional<PotentialIntersection> candidate = judge(first, second))
+                kept.push_back(std::move(*candidate));
         }
         return kept;
     };
@@ -129,26 +143,40 @@ void IntersectionTriTri::GetPotentialIntersections(const Mesh& mesh, std::vector
                                                    Thermometer* progress, double tol) {
     ThrowIfStopped(progress);
     const auto any = [](const auto&...) { return true; };
-    std::ranges::move(FindCandidates(mesh, NearbyPairs(CoreOf(mesh)), tol, any, any, progress),
+    const auto take = [tol](const Triangle& a, const Triangle& b) { return std::optional(MakeCandidate(a, b, tol)); };
+    std::ranges::move(FindCandidates(mesh, NearbyPairs(CoreOf(mesh)), tol, any, take, progress),
                       std::back_inserter(out));
 }
 
-std::int16_t IntersectionTriTri::GetIntersections(
-    ComputeIntersectionTriTriType type, const Mesh& mesh, std::vector<IntersectionTriTri>& out, double tol,
-    Thermometer* progress, const std::function<bool(const Triangle&, const Triangle&)>& isWanted) {
+std::int16_t IntersectionTriTri::GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
+                                                  std::vector<IntersectionTriTri>& out, double tol,
+                                                  Thermometer* progress) {
     if (mesh.IsEmpty()) return SearchResult::EmptyMesh;
-    constexpr double Safety = 10.0;  // for all that is computed on the way to a contact
-    const auto isNear = [&](const Triangle& a, const Triangle& b) {
-        return (!isWanted || isWanted(a, b)) && !AreFarApart(a, b, Safety * tol) &&
-               !OnlyShareCorner(a, b, Safety * tol);
-    };
-    const auto touches = [&](PotentialIntersection& candidate) { return TestCandidate(type, candidate, tol); };
+    const auto isNear = [&](const Triangle& a, const Triangle& b) { return MayTouch(a, b, tol); };
+    const auto findContact = [&](const Triangle& a, const Triangle& b) { return FindContact(type, a, b, tol); };
     ThrowIfStopped(progress);
     for (const PotentialIntersection& hit : FindCandidates(
-             mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isNear, touches, progress))
+             mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isNear, findContact, progress))
         out.push_back(FromPotentialIntersection(hit));
     CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
     return SearchResult::Done;
+}
+
+void UniteTouching(const Mesh& mesh, double tol, const std::function<std::uint32_t(const Triangle&)>& partOf,
+                   Collection::DisjointSets& parts, Thermometer* progress) {
+    const auto areApart = [&](const Triangle& a, const Triangle& b) {
+        return parts.find(partOf(a)) != parts.find(partOf(b));
+    };
+    const auto isWanted = [&](const Triangle& a, const Triangle& b) { return areApart(a, b) && MayTouch(a, b, tol); };
+    const auto unite = [&](const Triangle& a, const Triangle& b) -> std::optional<PotentialIntersection> {
+        if (areApart(a, b) && FindContact(ComputeIntersectionTriTriType::All, a, b, tol))
+            parts.unite_lock_free(partOf(a), partOf(b));
+        return {};
+    };
+    ThrowIfStopped(progress);
+    FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isWanted, unite,
+                   progress);
+    CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection

@@ -11,6 +11,10 @@
 #include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/Fwd.h"
 
+namespace kyl::Collection {
+class DisjointSets;
+}
+
 namespace kyl::Algo::MeshHealing::Details::SelfIntersection {
 
 // The length of the shortest edge; without triangles the root of the largest double.
@@ -30,10 +34,13 @@ struct IntersectionTriTri : PotentialIntersection {
                                           Thermometer* progress, double tol = 1e-6);
 
     // Appends those that touch in a way that is asked for, and gives a SearchResult. The mesh has no octree afterwards.
-    // With isWanted, only pairs of which it holds; several threads call it.
     static std::int16_t GetIntersections(ComputeIntersectionTriTriType type, const Mesh& mesh,
-                                         std::vector<IntersectionTriTri>& out, double tol, Thermometer* progress,
-                                         const std::function<bool(const Triangle&, const Triangle&)>& isWanted = {});
+                                         std::vector<IntersectionTriTri>& out, double tol, Thermometer* progress);
 };
+
+// Unites the parts of triangles that touch in any way. Where thousands do so, the first ones tell. Several threads call
+// partOf. The mesh has no octree afterwards.
+void UniteTouching(const Mesh& mesh, double tol, const std::function<std::uint32_t(const Triangle&)>& partOf,
+                   Collection::DisjointSets& parts, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection
