@@ -21,6 +21,9 @@
 //
 // A result of the first three operations is always closed. Solids that touch in an edge or a point alone come out as
 // one mesh each.
+//
+// Triangles that the other surface cuts take most of the time: a disc of thousands of slivers, which is cut in nearly
+// all of them, takes several times as long as a fine mesh of as many triangles.
 #pragma once
 
 #include <cstdint>

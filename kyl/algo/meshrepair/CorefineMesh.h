@@ -8,6 +8,9 @@
 // on vertices of its own and without links: MergeDoubleVertices joins them. Triangles that repeat another one with the
 // same orientation are deleted; degenerate ones stay, and aren't cut. Pieces that keep within the tolerance of each
 // other may still seem to touch. The mesh ends with a search octree.
+//
+// The time grows with the pieces. Slivers that lie across each other in one plane give very many: two discs of n around
+// different centres some n² / 2.
 #pragma once
 
 #include <cstdint>
