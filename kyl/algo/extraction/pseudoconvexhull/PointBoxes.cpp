@@ -20,11 +20,13 @@ GBBox PointBoxes::Add(const Partition::Octree3D::VoxOctree3D& voxel, int child) 
         for (int i = 0; i < 8; ++i)
             if (voxel.children[i]) box.Update(Add(*voxel.children[i], i));
     } else {
-        m_Nodes[own].Leaf = &voxel;
-        AnyPointOf(voxel.leaf.points, [&box](const GPointDouble& p) {
-            box.Update(p);
-            return false;
-        });
+        const Partition::Octree3D::LeafPoints& points = voxel.leaf.points;
+        m_Nodes[own].First = std::uint32_t(m_Points.size());
+        for (std::uint32_t i = 0; i < points.size(); ++i) {
+            m_Points.push_back(Partition::Selection::WorldPoint(points.GetPoints()[i], points.GetSubset(i)));
+            box.Update(m_Points.back());
+        }
+        m_Nodes[own].Last = std::uint32_t(m_Points.size());
     }
     m_Nodes[own].Box = box;
     m_Nodes[own].End = std::uint32_t(m_Nodes.size());
@@ -34,25 +36,24 @@ GBBox PointBoxes::Add(const Partition::Octree3D::VoxOctree3D& voxel, int child) 
 // Goes through the cells in the order of FindClosestPoint, so that of several closest points it takes the same.
 class PointBoxes::ClosestPointSearch {
 public:
-    ClosestPointSearch(const std::vector<Node>& nodes, const GPointDouble& place) : m_Nodes(nodes), m_Place(place) {}
+    ClosestPointSearch(const PointBoxes& boxes, const GPointDouble& place) : m_Boxes(boxes), m_Place(place) {}
 
     void Visit(std::uint32_t i, const Partition::Cell<3>& cell) {
-        const Node& node = m_Nodes[i];
-        if (node.Leaf) {
-            AnyPointOf(node.Leaf->leaf.points, [this](const GPointDouble& p) {
-                const double square = (p - m_Place).SquareLength();
-                if (square < m_LeastSquare) m_LeastSquare = square, Closest = p;
-                return false;
-            });
-            return;
+        const std::vector<Node>& nodes = m_Boxes.m_Nodes;
+        const Node& node = nodes[i];
+        for (std::uint32_t k = node.First; k < node.Last; ++k) {
+            const GPointDouble& p = *m_Boxes.PointOf(k);
+            const double square = (p - m_Place).SquareLength();
+            if (square < m_LeastSquare) m_LeastSquare = square, Closest = p;
         }
+        if (node.End == i + 1) return;            // a leaf
         std::array<std::uint32_t, 8> children{};  // 0 is the root: none
-        for (std::uint32_t below = i + 1; below < node.End; below = m_Nodes[below].End)
-            children[m_Nodes[below].Child] = below;
+        for (std::uint32_t below = i + 1; below < node.End; below = nodes[below].End)
+            children[nodes[below].Child] = below;
         const int nearest = cell.ChildAt(m_Place);
         for (const int across : {0, 1, 2, 4, 3, 5, 6, 7}) {  // the axes on which the middle is crossed
             const int child = nearest ^ across;
-            if (children[child] != 0 && SquareDistanceTo(m_Nodes[children[child]].Box) < m_LeastSquare)
+            if (children[child] != 0 && SquareDistanceTo(nodes[children[child]].Box) < m_LeastSquare)
                 Visit(children[child], cell.Child(child));
         }
     }
@@ -67,13 +68,13 @@ private:
         return gap.SquareLength();
     }
 
-    const std::vector<Node>& m_Nodes;
+    const PointBoxes& m_Boxes;
     const GPointDouble m_Place;
     double m_LeastSquare = std::numeric_limits<double>::infinity();
 };
 
 std::optional<GPointDouble> PointBoxes::FindClosest(const GPointDouble& place) const {
-    ClosestPointSearch search(m_Nodes, place);
+    ClosestPointSearch search(*this, place);
     if (!m_Nodes.empty()) search.Visit(0, m_RootCell);
     return search.Closest;
 }

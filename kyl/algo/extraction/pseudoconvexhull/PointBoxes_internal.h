@@ -1,7 +1,9 @@
 // An octree of points with a tight box for each node. Its cells are cubes: most of the space that they take around a
-// flat cloud is empty, and whoever asks about that space would look at all points beside it.
+// flat cloud is empty, and whoever asks about that space would look at all points beside it. The points of a leaf lie
+// together in memory, as each of them is looked at hundreds of times.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -17,7 +19,7 @@ namespace kyl::Algo::Extraction::Details {
 
 class PointBoxes {
 public:
-    explicit PointBoxes(const Partition::Octree3D::VoxBaseMulti* octree);  // borrowed; may be null
+    explicit PointBoxes(const Partition::Octree3D::VoxBaseMulti* octree);  // only read here; may be null
 
     // The point closest to a place: the very one that the octree's own search finds. From far above a flat cloud that
     // has to look into many more cells, as they all reach up from their points by nearly as much.
@@ -30,7 +32,7 @@ public:
         for (std::size_t i = 0; i < m_Nodes.size();) {
             const Node& node = m_Nodes[i];
             const bool isNear = mayMatter(node.Box);
-            if (isNear && node.Leaf && AnyPointOf(node.Leaf->leaf.points, test)) return true;
+            if (isNear && std::any_of(PointOf(node.First), PointOf(node.Last), test)) return true;
             i = isNear ? i + 1 : node.End;
         }
         return false;
@@ -39,22 +41,18 @@ public:
 private:
     struct Node {
         GBBox Box;
-        const Partition::Octree3D::VoxOctree3D* Leaf = nullptr;  // null for an inner node
-        std::uint32_t End = 0;                                   // behind the last node below this one
-        std::uint8_t Child = 0;                                  // which of its parent's children it is
+        std::uint32_t First = 0, Last = 0;  // the points of a leaf, up to, not including, the last; else equal
+        std::uint32_t End = 0;              // behind the last node below this one
+        std::uint8_t Child = 0;             // which of its parent's children it is
     };
     class ClosestPointSearch;
 
-    template <class PointTest>
-    static bool AnyPointOf(const Partition::Octree3D::LeafPoints& points, const PointTest& test) {
-        for (std::uint32_t i = 0; i < points.size(); ++i)
-            if (test(Partition::Selection::WorldPoint(points.GetPoints()[i], points.GetSubset(i)))) return true;
-        return false;
-    }
+    const GPointDouble* PointOf(std::uint32_t i) const { return m_Points.data() + i; }
     GBBox Add(const Partition::Octree3D::VoxOctree3D& voxel, int child);
 
     Partition::Cell<3> m_RootCell;
-    std::vector<Node> m_Nodes;  // each before those below it
+    std::vector<Node> m_Nodes;           // each before those below it
+    std::vector<GPointDouble> m_Points;  // leaf after leaf
 };
 
 }  // namespace kyl::Algo::Extraction::Details
