@@ -5,6 +5,7 @@
 #include <random>
 #include <regex>
 #include <sstream>
+#include <string>
 
 #include <gtest/gtest.h>
 
@@ -396,10 +397,14 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
 // Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
 TEST(HealMesh, KeepsFinsThatAreMany) {
     const Arrays cube = ToArrays(GriddedCube(4, 4.0));
-    for (const bool areDoubled : {false, true}) {
-        SCOPED_TRACE(areDoubled);
+    const struct {
+        std::size_t Step;
+        bool AreDoubled;
+    } cases[] = {{4, false}, {4, true}, {32, false}, {32, true}};
+    for (const auto& [step, areDoubled] : cases) {
+        SCOPED_TRACE(std::to_string(step) + (areDoubled ? ", doubled" : ""));
         Arrays arrays = cube;
-        for (std::size_t i = 0; i < cube.triangles.size(); i += 4) {
+        for (std::size_t i = 0; i < cube.triangles.size(); i += step) {
             const auto [a, b, c] = cube.triangles[i];
             const GPointDouble middle = cube.points[a] + 0.5 * (cube.points[b] - cube.points[a]);
             const auto tip = unsigned(arrays.points.size());
@@ -409,7 +414,7 @@ TEST(HealMesh, KeepsFinsThatAreMany) {
         }
         const Mesh mesh = FromArrays(arrays.points, arrays.triangles);
         const double ofFins = (mesh.ComputeSurface() - 96.0) / (areDoubled ? 2.0 : 1.0);
-        ASSERT_GT(ofFins, 0.02 * 96.0);
+        ASSERT_GT(ofFins, 0.08 / double(step) * 96.0);
         EXPECT_GT(Healed(mesh, 1e-6).ComputeSurface(), 96.0 + 0.999 * ofFins);
     }
 }

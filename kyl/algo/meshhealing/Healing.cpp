@@ -2,7 +2,6 @@
 #include <numeric>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -51,7 +50,8 @@ std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>
     const double area = std::accumulate(triangles.begin(), triangles.end(), 0.0, [&](double sum, unsigned t) {
         return sum + mesh.Convert().Triangles[t]->GetArea();
     });
-    const double most = MostLost * mesh.ComputeSurface();
+    constexpr double MostUnchecked = 1e-3;  // of the area: more may be the legs of a plane's wheels
+    const double most = MostUnchecked * mesh.ComputeSurface();
     return area > most && AreMissed(mesh, triangles, most) ? std::vector<unsigned>() : triangles;
 }
 
