@@ -36,6 +36,13 @@ void SliverTreeSlot::Reset() noexcept {
     delete m_Tree.load(std::memory_order_relaxed);
     m_Tree.store(nullptr, std::memory_order_relaxed);
     m_Searches.store(0, std::memory_order_relaxed);
+    m_SmallCount = NotCounted;
+}
+
+void SliverTreeSlot::Change(int smallTriangles) noexcept {
+    const std::uint32_t count = m_SmallCount;
+    Reset();
+    if (count != NotCounted) m_SmallCount = count + std::uint32_t(smallTriangles);
 }
 
 VoxOctree3D::VoxOctree3D(void* newElement, VoxelType newKind) : VoxOctree3D() {

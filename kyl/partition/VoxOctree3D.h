@@ -36,7 +36,7 @@ enum class VoxelType : std::uint8_t {
 };
 
 // What searches have made of a leaf with very many triangles, to be quick there, see SliverTree_internal.h. Any number
-// of threads may search; whoever changes the triangles calls Reset. A copy starts anew.
+// of threads may search; whoever changes the triangles calls Change, or Reset. A copy starts anew.
 class SliverTreeSlot {
 public:
     SliverTreeSlot() = default;
@@ -55,9 +55,16 @@ public:
     void Set(std::unique_ptr<const SliverTree> tree) const;
     void Reset() noexcept;
 
+    // How many of the triangles smaller cells could part, once someone has counted them.
+    static constexpr std::uint32_t NotCounted = ~0u;
+    std::uint32_t GetSmallCount() const { return m_SmallCount; }
+    void SetSmallCount(std::uint32_t count) { m_SmallCount = count; }
+    void Change(int smallTriangles) noexcept;  // so many more or fewer of these; others may have come or gone, too
+
 private:
     mutable std::atomic<const SliverTree*> m_Tree = nullptr;
     mutable std::atomic<std::uint32_t> m_Searches = 0;
+    std::uint32_t m_SmallCount = NotCounted;
 };
 
 class VoxOctree3D : public AllocatedObject {

@@ -124,6 +124,7 @@ std::deque<Sample> Samples() {
     samples.push_back({"overlapping", Overlapping(100)});
     samples.push_back({"degenerate", Degenerate()});
     samples.push_back({"fan", Fan()});
+    samples.push_back({"fan among small ones", Shapes::Together(Fan(), Soup(3, 300, 0.02))});
     samples.push_back({"steps", Shapes::Sheet(16, 16, [](double x, double) { return std::floor(x / 4) * 4; })});
     for (auto& [name, mesh] : Shapes::AllMeshes()) samples.push_back({name, std::move(mesh)});
     return samples;

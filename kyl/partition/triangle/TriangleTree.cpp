@@ -151,12 +151,15 @@ bool TriangleTree::IsSmallBeside(const Triangle& t, const Box& cell) const {
     return 2 * length * side + area <= mostCells * side * side;
 }
 
-bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {
-    if (triangles.size() <= MostTriangles || !CanBeSplit(cell)) return false;
+std::uint32_t TriangleTree::CountSmall(std::span<Triangle* const> triangles, const Box& cell) const {
     std::uint32_t small = 0;
     for (const Triangle* const t : triangles)
-        if (IsSmallBeside(*t, cell) && ++small > MostTriangles) return true;
-    return false;
+        if (IsSmallBeside(*t, cell) && ++small > MostTriangles) break;
+    return small;
+}
+
+bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {
+    return triangles.size() > MostTriangles && CanBeSplit(cell) && CountSmall(triangles, cell) > MostTriangles;
 }
 
 bool TriangleTree::Touches(const Triangle& t, const Box& cell) const {
@@ -201,9 +204,10 @@ void TriangleTree::Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const
         SurfaceSlab::Add(node, *t, cell);
     }
     if (!node.IsInternal()) {
+        const bool isSmall = IsSmallBeside(*t, cell);
         TrianglesOf(node).Add(t);
-        node.tables.slivers.Reset();
-        if (IsSmallBeside(*t, cell)) SplitIfFull(cell, node);
+        node.tables.slivers.Change(isSmall);
+        if (isSmall && node.tables.slivers.GetSmallCount() > MostTriangles) SplitIfFull(cell, node);
         return;
     }
     const unsigned touched = TouchedChildren(*t, cell);
@@ -226,7 +230,12 @@ void TriangleTree::Insert(MeshVertex* v, Box cell, VoxOctree3D& node, bool skipD
 
 void TriangleTree::SplitIfFull(const Box& cell, VoxOctree3D& leaf) const {
     assert(!leaf.IsInternal());
-    if (!AreTooMany(VerticesOf(leaf).size(), cell) && !AreTooMany(TrianglesOf(std::as_const(leaf)), cell)) return;
+    if (!AreTooMany(VerticesOf(leaf).size(), cell)) {
+        const std::span triangles = TrianglesOf(std::as_const(leaf));
+        if (triangles.size() <= MostTriangles || !CanBeSplit(cell)) return;
+        const std::uint32_t small = CountSmall(triangles, cell);
+        if (small <= MostTriangles) return leaf.tables.slivers.SetSmallCount(small);
+    }
     VoxOctree3D full;
     full.Swap(leaf);
     SurfaceSlab::Set(leaf, TrianglesOf(std::as_const(full)), cell);
@@ -292,7 +301,9 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
             return true;
         }
         if (!isRemoved) return false;
-        node->tables.slivers.Reset();
+        SliverTreeSlot& slivers = node->tables.slivers;
+        const bool isCounted = slivers.GetSmallCount() != SliverTreeSlot::NotCounted;
+        slivers.Change(isCounted && IsSmallBeside(*t, cell) ? -1 : 0);
         for (const MeshVertex* const v : t->Vertex) {
             const bool isHere = Holds(*v, cell);
             if ((!isHere && !VerticesOf(*node).IsPresent(v)) || IsUsed(v, others)) continue;

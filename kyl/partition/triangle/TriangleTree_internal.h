@@ -70,6 +70,7 @@ private:
     bool Remove(const Triangle* t, const Box& cell, VoxOctree3D* node, std::vector<MeshVertex*>& heirs) const;
     bool CanBeSplit(const Box& cell) const;
     bool IsSmallBeside(const Triangle& t, const Box& cell) const;
+    std::uint32_t CountSmall(std::span<Triangle* const> triangles, const Box& cell) const;  // or one more than fit
     void SplitIfFull(const Box& cell, VoxOctree3D& leaf) const;
 
     double m_LeafSize;
