@@ -158,7 +158,9 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
 }
 
 bool iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
-    constexpr int MostRounds = 4;  // each opens the mesh one ring farther where the last one left a fault
+    // The first takes as little as it can, since a hole that joins the outline stays open. Each further one opens the
+    // mesh one ring farther where the last one left a fault.
+    constexpr int MostRounds = 4;
     Mesh remade(GPolyhedron(m_BaseMesh.Convert(), /*withOptimStruct=*/false));
     GPolyhedron& mesh = remade.Convert();
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
@@ -170,7 +172,7 @@ bool iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
             if (faults.empty()) break;
             if (round == MostRounds) return false;
             ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
-            faults = ReplaceAround(faults, remade);
+            faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
         }
     }
     if (m_Judge->FindLostArea(mesh) > m_Judge->FindLostArea(m_BaseMesh.Convert())) return false;
@@ -185,13 +187,15 @@ bool iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
     return true;
 }
 
-std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint32_t>& faults, Mesh& handle) const {
+std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
+                                                     Mesh& handle) const {
     GPolyhedron& mesh = handle.Convert();
     std::vector<bool> isAtFault(mesh.Vertices.size()), isAround(mesh.Vertices.size());
     for (const std::uint32_t v : faults) isAtFault[v] = true;
     std::vector<Triangle*> around;
     std::ranges::copy_if(mesh.Triangles, std::back_inserter(around), [&](const Triangle* t) {
-        return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return isAtFault[v->TableIndex]; });
+        return std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return isAtFault[v->TableIndex]; }) >=
+               leastCorners;
     });
     for (const Triangle* const t : around)
         for (const MeshVertex* const v : t->Vertex) isAround[v->TableIndex] = true;

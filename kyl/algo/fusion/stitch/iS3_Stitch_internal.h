@@ -50,8 +50,9 @@ private:
     // Takes out the triangles around such corners, and around those that cross or lie on each other, and fills the
     // larger holes. False, and nothing changes, when some fault stays.
     bool RemakeAround(std::vector<std::uint32_t> faults);
-    // Once. Gives the corners of what couldn't be closed again.
-    std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, Mesh& mesh) const;
+    // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
+    std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
+                                             Mesh& mesh) const;
     // The corners of triangles that do so, though they did in neither mesh.
     std::vector<std::uint32_t> FindTwistedCorners(const GPolyhedron& mesh) const;
     // What either judge finds in the result: triangles at fault that neither mesh had.
