@@ -373,7 +373,7 @@ bool IsFullOfSlivers(Leaf leaf, const Fans& fans) {
 
 // Whether a good part of the triangles have a corner with hundreds of others. A sample tells.
 bool IsFullOfFans(const MeshCore& mesh) {
-    constexpr std::uint32_t Step = 16, Many = 8, LeastPart = 8;
+    constexpr std::uint32_t Step = 17, Many = 8, LeastPart = 8;
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
     const auto forEachCorner = [&](const auto& visit) {
         for (std::uint32_t i = 0; i < mesh.Triangles.size(); i += Step)
@@ -404,14 +404,14 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh) {
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge) {
     Thermometer onlyForStop(0.0, gauge);
+    const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
+    const bool isFullOfFans = !octree && IsFullOfFans(mesh);
     std::vector<Leaf> leaves;
-    const bool isFullOfFans = IsFullOfFans(mesh);
     if (isFullOfFans) {
         std::vector<Triangle*>& all = m_Own.emplace_back();
         std::ranges::copy_if(mesh.Triangles, std::back_inserter(all), TriangleTree::IsUsable);
         leaves.push_back(all);
     } else {
-        const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
         if (!octree) {
             m_Octree = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
             m_Octree->Init(mesh, &onlyForStop, nullptr);
