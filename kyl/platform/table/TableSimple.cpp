@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/platform/table/FindPointer_internal.h"
+
 namespace kyl::Collection {
 namespace {
 
@@ -96,34 +98,7 @@ void TableSimple::Clear(bool release) {
     m_Capacity = 0;
 }
 
-// In a long table, many entries at once: they are passed over unless the lower half of one is that of the element.
-std::uint64_t TableSimple::Find(const void* element) const {
-    using Int4 [[gnu::vector_size(16)]] = std::int32_t;
-    constexpr std::uint32_t Together = 16;
-    const auto low = std::int32_t(reinterpret_cast<std::uintptr_t>(element));
-    const Int4 wanted{low, 0, low, 0}, lowerHalves{-1, 0, -1, 0};
-    const auto mayHold = [&](const char* entries) {
-        Int4 isEqual{};
-        for (std::uint32_t k = 0; k < Together; k += 2) {
-            Int4 two;
-            std::memcpy(&two, entries + k * sizeof(void*), sizeof two);
-            isEqual |= two == wanted;
-        }
-        isEqual &= lowerHalves;
-        return (isEqual[0] | isEqual[2]) != 0;
-    };
-    std::uint32_t i = 0;
-    while (i < m_Count) {
-        const std::uint32_t end = std::min(i + Together, m_Count);
-        if (end - i == Together && !mayHold(static_cast<const char*>(Slots()) + i * sizeof(void*))) {
-            i = end;
-            continue;
-        }
-        for (; i < end; ++i)
-            if (Load(i) == element) return i;
-    }
-    return i;
-}
+std::uint64_t TableSimple::Find(const void* element) const { return FindPointer(Slots(), m_Count, element); }
 
 int TableSimple::RemoveAt(std::uint64_t index, bool keepOrder) {
     if (index >= m_Count) return 0;

@@ -15,6 +15,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/table/FindPointer_internal.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
@@ -146,8 +147,9 @@ void DropRecords(Triangle& s) {
         if (!data) continue;
         if (dropped) data->NormalSum -= dropped->Normal;
         // It stands there once for each corner, among thousands in a large fan.
-        if (const auto at = std::ranges::find(data->Triangles, &s); at != data->Triangles.end())
-            TakeOutAt(at, data->Triangles);
+        TriangleList& list = data->Triangles;
+        if (const std::size_t at = Collection::FindPointer(list.data(), list.size(), &s); at < list.size())
+            TakeOutAt(list.begin() + std::ptrdiff_t(at), list);
         if (!s.Vertex[k]->TriUsing && !data->Triangles.empty()) s.Vertex[k]->TriUsing = data->Triangles.front();
     }
     if (auto* const data = s.ExtraData.DetachExtraData(General::GetFactoryTypeId<ReduceTriangleED>()).release())
