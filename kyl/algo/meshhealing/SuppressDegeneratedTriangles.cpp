@@ -365,8 +365,7 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         if (!rebuilt) return std::nullopt;
         const bool isStuck = !pass.HasTreatedAny() && rebuilt->GetVertexCount() == mesh.GetVertexCount();
         mesh = *rebuilt;
-        ThrowIfStopped(iParam.ProgressBar);  // what is cleaned only partly is no success
-        if (isDone || isStuck) break;
+        if (isDone || isStuck || progress.IsStopRequested()) break;
         degenerated = FindDegenerated(mesh, tolerance);
     }
     if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(mesh, tolerance));
@@ -391,11 +390,12 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
     if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
 
     std::optional<Mesh> mesh = Clean(iParam, tolerance, Welding::AllOver);
-    if (mesh && HasJoinedSheets(*mesh, *iParam.Mesh, iParam.ProgressBar))
+    const bool isStopped = iParam.ProgressBar && iParam.ProgressBar->IsStopRequested();  // between two passes
+    if (mesh && !isStopped && HasJoinedSheets(*mesh, *iParam.Mesh, iParam.ProgressBar))
         if (std::optional<Mesh> apart = Clean(iParam, tolerance, Welding::AlongEdges)) mesh = apart;
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
     SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
-    TidyUp(*mesh, iParam.ProgressBar);
+    TidyUp(*mesh);
     SuppressDegeneratedTriangles::Output output{*mesh, {}};
     if (iParam.ReturnDegeneratedVertices)
         for (const Triangle* const t : degenerated)

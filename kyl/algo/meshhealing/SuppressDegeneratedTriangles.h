@@ -31,9 +31,9 @@ struct SuppressDegeneratedTriangles {
     };
     enum class ExitCode : std::uint32_t {
         EmptyMesh = 0,
-        Success = 1,
+        Success = 1,                        // also after a stop between two passes
         NoDegeneratedTriangleWasFound = 2,  // the output is empty
-        Error = 3,                          // also when no triangle is left, and after a stop
+        Error = 3,                          // also when no triangle is left, and after a stop within a pass
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };
