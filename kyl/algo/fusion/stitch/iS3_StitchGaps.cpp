@@ -29,7 +29,8 @@ using Reconstruction::MeshHole;
 
 namespace {
 
-constexpr unsigned MostEdges = 50;  // a longer border is an outline
+constexpr unsigned MostEdges = 50;                   // a longer border is an outline
+constexpr unsigned MostEdgesAround = 2 * MostEdges;  // the same where triangles around a gap were taken out
 
 using Corners3D = std::array<GPointDouble, 3>;
 
@@ -53,6 +54,14 @@ bool ClosesGap(const std::vector<Corners3D>& patch, const Mesh& mesh) {
 bool Fill(Mesh& mesh, MeshHole& hole) {
     return FillHole::Compute({.StopIfIntersection = true, .MayFold = true}, {&mesh, &hole}) ==
            FillHole::ExitCode::Success;
+}
+
+// Whether one of the vertices has so many triangles that the hole without them would stay open.
+bool HaveLargeFan(const std::vector<std::uint32_t>& vertices, const GPolyhedron& mesh) {
+    std::vector<std::uint32_t> counts(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];
+    return std::ranges::any_of(vertices, [&](std::uint32_t v) { return counts[v] > MostEdgesAround; });
 }
 
 }  // namespace
@@ -166,13 +175,12 @@ bool iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
     {
         const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
-        for (int round = 0;; ++round) {
-            const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
-            faults.insert(faults.end(), twisted.begin(), twisted.end());
-            if (faults.empty()) break;
-            if (round == MostRounds) return false;
+        for (int round = 0; !faults.empty(); ++round) {
+            if (round == MostRounds || HaveLargeFan(faults, mesh)) return false;
             ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
             faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
+            const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
+            faults.insert(faults.end(), twisted.begin(), twisted.end());
         }
     }
     if (m_Judge->FindLostArea(mesh) > m_Judge->FindLostArea(m_BaseMesh.Convert())) return false;
@@ -210,7 +218,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             const std::uint32_t v = cell.BorderVertex->TableIndex;
             isHere |= v < isAround.size() && isAround[v];
         });
-        if (!isHere || hole.Size() > 2 * MostEdges) continue;
+        if (!isHere || hole.Size() > MostEdgesAround) continue;
         if (!Fill(handle, hole))
             hole.ForEachCell([&](const auto& cell) { open.push_back(cell.BorderVertex->TableIndex); });
     }

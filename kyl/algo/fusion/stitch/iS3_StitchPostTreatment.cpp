@@ -160,16 +160,19 @@ void iS3_Stitch::PostTreatment() {
     }
     RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
     base.UpdateTriUsing(MeshCore::DeleteUnused);
-    const auto isTwisted = [&] { return !FindTwistedCorners(m_BaseMesh.Convert()).empty(); };
     const auto updateNormals = [&] {
         base.UpdateCompressedNormal(MeshCore::NormalUpdate::Triangles);
         base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
     };
     updateNormals();
-    if (!MeshHealing::Details::FindFoldedPairs(base).empty() && isTwisted()) MendFolds(m_BaseMesh);
+    std::vector<std::uint32_t> twisted = FindTwistedCorners(m_BaseMesh.Convert());
+    if (!twisted.empty() && !MeshHealing::Details::FindFoldedPairs(base).empty()) {
+        MendFolds(m_BaseMesh);
+        twisted = FindTwistedCorners(m_BaseMesh.Convert());
+    }
     m_Seam.clear();  // some of its vertices may be gone
-    if (isTwisted()) {
-        m_IsTwisted = !RemakeAround({});
+    if (!twisted.empty()) {
+        m_IsTwisted = !RemakeAround(twisted);
         updateNormals();
     }
     m_HasGap = m_HasGap || (m_LastingBorder && m_LastingBorder->IsExceededBy(m_BaseMesh));

@@ -111,8 +111,10 @@ void iS3_Stitch::Stitching() {
         std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
         base.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
-    if (const std::vector<std::uint32_t> faults = CloseGaps(); !faults.empty() && !RemakeAround(faults))
-        m_HasGap = true;
+    if (std::vector<std::uint32_t> faults = CloseGaps(); !faults.empty()) {
+        std::ranges::copy(FindTwistedCorners(base), std::back_inserter(faults));
+        if (!RemakeAround(faults)) m_HasGap = true;
+    }
     Step();
 }
 

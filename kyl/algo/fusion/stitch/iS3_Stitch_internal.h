@@ -47,13 +47,13 @@ private:
     // ---- (iS3_StitchGaps.cpp)
     // Gives the corners of gaps that couldn't be closed as they are, by table index.
     std::vector<std::uint32_t> CloseGaps();
-    // Takes out the triangles around such corners, and around those that cross or lie on each other, and fills the
-    // larger holes. False, and nothing changes, when some fault stays.
+    // Takes out the triangles around such corners, and around those of FindTwistedCorners, and fills the larger holes.
+    // False, and nothing changes, when some fault stays.
     bool RemakeAround(std::vector<std::uint32_t> faults);
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
     std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
                                              Mesh& mesh) const;
-    // The corners of triangles that do so, though they did in neither mesh.
+    // The corners of triangles that cross or lie on each other, though they did so in neither mesh.
     std::vector<std::uint32_t> FindTwistedCorners(const GPolyhedron& mesh) const;
     // What either judge finds in the result: triangles at fault that neither mesh had.
     using Find = std::vector<std::uint32_t> (Data::Surface::Details::HarmJudge::*)(const GPolyhedron&) const;
