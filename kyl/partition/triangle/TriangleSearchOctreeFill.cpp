@@ -175,19 +175,23 @@ private:
 
     // Those that belong to the cell, the first one of each place. False when they are too many for a leaf.
     bool CollectVertices(const Place& place, Work& work, std::size_t first) const {
-        const std::size_t count = work.triangles.size() - first;
-        const bool areFew = count <= 4 * TriangleTree::MostTriangles;
+        constexpr std::size_t Few = 16;  // vertices, which are quicker compared one by one
         TakenPlaces places;
         const MeshVertex* hub = nullptr;  // where thousands meet in a vertex, it comes again and again
         const auto isNew = [&](const MeshVertex& v) {
-            if (!areFew) return std::exchange(hub, &v) != &v && places.Take(v);
+            if (std::exchange(hub, &v) == &v) return false;
+            if (work.vertices.size() > Few) return places.Take(v);
             return std::none_of(work.vertices.begin(), work.vertices.end(),
                                 [&v](const MeshVertex* other) { return other == &v || *other == v; });
         };
         work.vertices.clear();
         for (std::size_t i = first; i < work.triangles.size(); ++i) {
-            for (MeshVertex* const v : work.triangles[i]->Vertex)
-                if (place.Owns(v->Position) && isNew(*v)) work.vertices.push_back(v);
+            for (MeshVertex* const v : work.triangles[i]->Vertex) {
+                if (!place.Owns(v->Position) || !isNew(*v)) continue;
+                work.vertices.push_back(v);
+                if (work.vertices.size() == Few + 1)
+                    for (const MeshVertex* const known : work.vertices) places.Take(*known);
+            }
             if (m_Tree.AreTooMany(work.vertices.size(), place.cell)) return false;
         }
         return true;
