@@ -23,7 +23,7 @@ constexpr double Widest = 2.0;  // of them, in radii that the steepest ground ne
 
 constexpr int SmoothRadius = 4;       // of the disks that take away trees and what stands on roofs
 constexpr double LeastHall = 4.0;     // the height of a hall, in steepest rises from one cell to the next
-constexpr double LeastWall = 0.7;     // the share of its height that it gains from one cell to the next
+constexpr double LeastWall = 0.8;     // the share of its height that it gains from one cell to the next
 constexpr double LeastWalled = 0.85;  // the share of such walls: a hill has a gentle side, or a ramp
 constexpr double LeastGround = 0.3;   // the share of its outline with ground beside it, and not another roof
 constexpr int LongestGap = 4;         // in cells; the scan doesn't end there yet
@@ -122,9 +122,9 @@ struct Lowered {
 class HallSearch {
 public:
     // Openings have made the third surface of the second one. From the first one roofs have been taken away.
-    HallSearch(const HeightRaster& surface, const HeightRaster& smooth, const HeightRaster& opened, double leastHeight)
+    HallSearch(const HeightRaster& surface, const HeightRaster& before, const HeightRaster& opened, double leastHeight)
         : m_Surface(surface),
-          m_Smooth(smooth),
+          m_Before(before),
           m_Opened(opened),
           m_LeastHeight(leastHeight),
           m_IsSeen(surface.Heights.size()) {}
@@ -141,7 +141,7 @@ public:
 
 private:
     bool IsKnown(std::size_t cell) const { return m_Surface.Heights[cell] != HeightRaster::Unknown; }
-    double Drop(std::size_t cell) const { return m_Smooth.Heights[cell] - m_Opened.Heights[cell]; }
+    double Drop(std::size_t cell) const { return m_Before.Heights[cell] - m_Opened.Heights[cell]; }
     bool IsLowered(std::size_t cell) const { return IsKnown(cell) && Drop(cell) > m_LeastHeight; }
 
     std::optional<std::size_t> FirstScanned(int i, int j, int di, int dj) const {
@@ -172,7 +172,7 @@ private:
                 if (!next)
                     ++region.OpenEnds;
                 else if (IsKnown(*next))
-                    region.Rises.push_back(m_Smooth.Heights[cell] - m_Smooth.Heights[*next]);
+                    region.Rises.push_back(m_Before.Heights[cell] - m_Before.Heights[*next]);
             }
         }
         return region;
@@ -190,7 +190,7 @@ private:
                region.OpenEnds <= MostOpen * region.Outline;
     }
 
-    const HeightRaster &m_Surface, &m_Smooth, &m_Opened;
+    const HeightRaster &m_Surface, &m_Before, &m_Opened;
     const double m_LeastHeight;
     std::vector<bool> m_IsSeen;
 };
@@ -213,11 +213,14 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
         HeightRaster opened = Open(last, radius);
         for (std::size_t i = 0; i < surface.Heights.size(); ++i)
             if (last.Heights[i] - opened.Heights[i] > steepestRise * radius) surface.Heights[i] = HeightRaster::Unknown;
-        if (radius <= SmoothRadius)
+        if (radius <= SmoothRadius) {
             smooth = opened;
-        else
-            for (const std::size_t cell : HallSearch(surface, smooth, opened, LeastHall * steepestRise).Find())
-                surface.Heights[cell] = HeightRaster::Unknown;
+        } else {
+            // First with all that openings have taken away so far, corners included; then low roofs beside higher ones.
+            for (const HeightRaster* const before : {&smooth, &last})
+                for (const std::size_t cell : HallSearch(surface, *before, opened, LeastHall * steepestRise).Find())
+                    surface.Heights[cell] = HeightRaster::Unknown;
+        }
         last = std::move(opened);
         steps.Progress(1.0, ProgressMode::Increment);
     }

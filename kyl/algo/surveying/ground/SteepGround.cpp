@@ -10,6 +10,8 @@
 namespace kyl::Algo::Surveying {
 namespace {
 
+constexpr double Gentle = 0.3;  // of the steepest rise: with less, humps are lost, and with more, low bushes are ground
+
 // From one node to the next.
 double SteepestRise(const SelPrcGroundGrid& grid) { return grid.m_Step / grid.m_TanAngle; }
 
@@ -44,7 +46,7 @@ void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, Thermome
 }
 
 void ComputeClearances(SelPrcGroundGrid& grid, double noise) {
-    const double gentleRise = 0.5 * SteepestRise(grid);
+    const double gentleRise = Gentle * SteepestRise(grid);
     ForEachCell(grid, [&](GridIndex cell) {
         GroundCellRecord* const record = grid.Node(cell).Record;
         if (!record) return;

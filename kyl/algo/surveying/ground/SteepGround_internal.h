@@ -10,7 +10,7 @@ namespace kyl::Algo::Surveying {
 void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, Thermometer* progress);
 
 // After ComputeThresholdHeights: only what lies near the surface through the nodes is ground. Half a step away from
-// where it is known, it may have risen by half of what it rises across the cell, and of what the steepest slope does.
+// where it is known, it may have risen by half of what it rises across the cell, and by a little more.
 void ComputeClearances(SelPrcGroundGrid& grid, double noise);
 
 }  // namespace kyl::Algo::Surveying
