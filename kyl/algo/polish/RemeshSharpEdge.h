@@ -5,7 +5,8 @@
 //
 // The polylines become chains of marked edges, as far as they run over the mesh. They should end at a free border: what
 // lies beyond may draw it out into a tip. Nothing moves outside the band, and no hole opens. The triangles should be
-// small beside the band's radius.
+// small beside the band's radius. Where a line crosses thousands of slivers that meet in a vertex, it takes up to ten
+// times as long, as many of them are cut for each of its points.
 //
 // Triangles that are turned against their neighbours are turned over first. The vertices that were moved are selected
 // afterwards, beside those that were before. Textures follow, and go on into the new edge, as do values and colours
