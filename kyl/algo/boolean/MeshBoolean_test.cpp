@@ -59,6 +59,16 @@ Mesh TurnedOver(const Mesh& mesh) {
     return turned;
 }
 
+// From a file that rounds places to floats.
+Mesh AsRead(const GPolyhedron& part, const Matrix3x4& motion = {}) {
+    return Mesh(Shapes::Mapped(part, [&](const GPointDouble& p) {
+        const GPointDouble q = motion * p;
+        // GCC 12 leaves out conversions to and fro where it takes two coordinates at once.
+        const volatile float x = float(q.x), y = float(q.y), z = float(q.z);
+        return GPointDouble(x, y, z);
+    }));
+}
+
 TEST(MeshBoolean, Boxes) {
     const struct {
         double side;
@@ -149,10 +159,7 @@ TEST(MeshBoolean, BoxesOnOneGridOneAfterTheOther) {
                                   GPointDouble(low[0], low[1], low[2])));
             mesh.Transform(motion);
             if (isOnMap) mesh.Translate(GVector3(HardInput::MapOrigin));
-            if (isRounded)
-                mesh = Mesh(Shapes::Mapped(mesh.Convert(), [](const GPointDouble& p) {
-                    return GPointDouble(float(p.x), float(p.y), float(p.z));
-                }));
+            if (isRounded) mesh = AsRead(mesh.Convert());
             return std::pair(cells, mesh);
         };
         auto [solid, mesh] = randomBox();
@@ -231,19 +238,14 @@ TEST(MeshBoolean, NoisyFacesGiveTheRightSolid) {
     }
 }
 
-// As read from files: faces of the two lie on each other but for the rounding to floats.
+// Faces of the two lie on each other but for the rounding to floats.
 TEST(MeshBoolean, APartAndItsSlidCopy) {
     const GPolyhedron part = Shapes::Torus();
     const double volume = part.GetVolume(nullptr, false);
     for (const unsigned seed : {4, 5, 6, 7, 8, 9}) {
         SCOPED_TRACE(seed);
         const Matrix3x4 motion = Random(seed).Motion(10.0);
-        const auto place = [&](const GPointDouble& p) {
-            const GPointDouble q = motion * p;
-            return GPointDouble(float(q.x), float(q.y), float(q.z));
-        };
-        const Mesh a(Shapes::Mapped(part, place));
-        const Mesh b(Shapes::Mapped(Shapes::Moved(part, {0.13 * seed, 0.0, 0.0}), place));
+        const Mesh a = AsRead(part, motion), b = AsRead(Shapes::Moved(part, {0.13 * seed, 0.0, 0.0}), motion);
         const double common = VolumeOf<MeshIntersect>(a, b);
         EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + common, 2.0 * volume, 1e-4);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + common, volume, 1e-4);
@@ -252,15 +254,25 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
 
 TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
     const Matrix3x4 motion = Random(91).Motion(10.0);
-    const auto place = [&](const GPointDouble& p) {
-        const GPointDouble q = motion * p;
-        return GPointDouble(float(q.x), float(q.y), float(q.z));
-    };
     const GPolyhedron cube = Shapes::GriddedCube(3);
-    const Mesh a(Shapes::Mapped(cube, place)), b(Shapes::Mapped(Shapes::Moved(cube, {0.286, 0.0, 0.0}), place));
+    const Mesh a = AsRead(cube, motion), b = AsRead(Shapes::Moved(cube, {0.286, 0.0, 0.0}), motion);
     const auto [output, code] = MeshSubtract::Compute({a, b});
     ASSERT_EQ(code, ExitCode::Success);
     for (const Mesh& mesh : output.Meshes) EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(mesh.Convert()).empty());
+}
+
+// There floats are coarse against the parts, and a film would stay over each hole.
+TEST(MeshBoolean, HolesAsDeepAsAPlateThatLiesFarFromTheOrigin) {
+    const Matrix3x4 motion = Random(7).Motion(500.0);
+    Mesh plate = AsRead(Shapes::Box({3.0, 1.0, 0.5}), motion);
+    for (const double x : {0.5, 1.5, 2.5}) {
+        const Mesh drill = AsRead(Shapes::Moved(Shapes::Cylinder(0.3, 0.5, 24, 1), {x, 0.5, 0.0}), motion);
+        const double volume = plate.ComputeVolume() - drill.ComputeVolume();
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(plate, drill), volume, 1e-4);
+        plate = MeshSubtract::Compute({plate, drill}).Output.Meshes.at(0);
+        EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(plate.Convert()).empty());
+    }
+    EXPECT_EQ(EulerNumber(plate), 2 - 2 * 3);
 }
 
 // A block whose top has steps.

@@ -20,7 +20,8 @@ struct ClosedSurface {
     };
     std::vector<GPointDouble> Places;  // by which all is decided. They are relative to the origin
     std::vector<HalfEdge> Edges;
-    double Rounding;  // of the mesh's own coordinates, which may lie far from the world's origin
+    double Rounding;       // of the mesh's own coordinates, which may lie far from the world's origin
+    double FloatRounding;  // the same, where a file has rounded them to floats; else 0
 
     // The mesh must live as long. Throws for one that is open, whose neighbours face differently, or with a corner that
     // isn't finite.

@@ -528,9 +528,17 @@ struct Precision {
     double Trace, Tolerance;
 };
 
+// By how much two faces may part that should coincide: floats are good to 6e-8, and each face may be off along all
+// axes. Far from the origin that is more of the size, until parts lose their shape.
+double MostNoiseBetween(const ClosedSurface& a, const ClosedSurface& b, double size) {
+    constexpr double Usual = 2e-7, Most = 1e-4;  // of the size
+    constexpr double MostRoundings = 3.5;
+    const double noise = MostRoundings * std::max(a.FloatRounding, b.FloatRounding);
+    return noise > Usual * size && noise <= Most * size ? noise : Usual * size;
+}
+
 Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, const Precision& precision,
               Thermometer* progress) {
-    constexpr double MostNoise = 2e-7;       // of the size: floats are good to 6e-8, and two faces may part by more
     constexpr double LeastTrace = 1e-12;     // above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
     ProgressStages stages(progress, {2, 4, 0.5, 2, 2, 1});
@@ -543,15 +551,16 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, cons
     const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
     const double leastTrace = std::max(LeastTrace, wish.OwnNoise) * size +
                               LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
+    const double mostNoise = MostNoiseBetween(surfaceOfA, surfaceOfB, size);
     double trace = 0.0, tolerance = leastTrace, usualStretch = 10.0 * wish.OwnNoise * size;
-    ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, MostNoise * size, stages.Next());
+    ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, mostNoise, stages.Next());
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
     if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
         const double usual = std::max(2.0 * crossings.Noise, leastTrace);
         if (wish.OwnNoise > 0.0 && usual > leastTrace) return {{}, /*DoMeet=*/true};  // as without that noise
         trace = precision.Trace * usual;
-        const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, MostNoise * size));
+        const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, mostNoise));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * precision.Tolerance * usual;
         usualStretch = 10.0 * usual;
         crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
