@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -7,7 +8,11 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 Retreat::Retreat(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare)
-    : m_Mesh(mesh), m_Former(formerPlaces), m_LeastShare(leastShare), m_Left(mesh.Vertices.size(), 1.0) {
+    : m_Mesh(mesh),
+      m_Former(formerPlaces),
+      m_LeastShare(leastShare),
+      m_Left(mesh.Vertices.size(), 1.0),
+      m_HasChanged(mesh.Vertices.size()) {
     m_Moved.reserve(mesh.Vertices.size());
     for (const MeshVertex* const v : mesh.Vertices) m_Moved.push_back(v->Position);
 }
@@ -19,7 +24,7 @@ bool Retreat::StepBack(const Triangle& t) {
         if (v->Position == m_Former[i]) continue;
         m_Left[i] = m_Left[i] > m_LeastShare ? 0.5 * m_Left[i] : 0.0;
         v->Position = m_Former[i] + m_Left[i] * (m_Moved[i] - m_Former[i]);
-        hasMoved = true;
+        hasMoved = m_HasChanged[i] = true;
     }
     return hasMoved;
 }
@@ -29,6 +34,10 @@ void Retreat::UnfoldTriangles() {
         isFolded = false;
         for (const Triangle* const t : m_Mesh.Triangles) isFolded |= HasTurnedOver(*t) && StepBack(*t);
     }
+}
+
+std::vector<bool> Retreat::TakeChangedVertices() {
+    return std::exchange(m_HasChanged, std::vector<bool>(m_HasChanged.size()));
 }
 
 bool Retreat::HasSteppedBack(const Triangle& t) const {

@@ -26,6 +26,7 @@ public:
     bool StepBack(const Triangle& t);  // with all its corners; whether any has moved
     void UnfoldTriangles();            // steps back with those that have turned over because corners have stepped back
     bool HasSteppedBack(const Triangle& t) const;  // whether a corner has
+    std::vector<bool> TakeChangedVertices();       // by table index: those that have stepped back since the last call
 
 private:
     bool HasTurnedOver(const Triangle& t) const;
@@ -34,6 +35,7 @@ private:
     const std::vector<GPointDouble>& m_Former;
     const double m_LeastShare;
     std::vector<double> m_Left;  // the share of its move that each vertex still has
+    std::vector<bool> m_HasChanged;
     std::vector<GPointDouble> m_Moved;
 };
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <mutex>
@@ -22,6 +23,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/SliverTree_internal.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -108,7 +110,14 @@ private:
 class Departures {
 public:
     Departures(const MeshCore& mesh, const Places& former, const Mesh& surface, bool isFormerMesh, double distance)
-        : m_Mesh(mesh), m_Former(former), m_Surface(surface), m_IsFormerMesh(isFormerMesh), m_Distance(distance) {}
+        : m_Mesh(mesh),
+          m_Former(former),
+          m_Surface(surface),
+          m_Search(CoreOf(surface).OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait)),
+          m_IsFormerMesh(isFormerMesh),
+          m_Distance(distance) {
+        assert(m_Search);
+    }
 
     // The indices of triangles that have departed, among those that may have.
     std::vector<std::uint32_t> Find(const std::vector<char>& mayHave) const {
@@ -171,13 +180,17 @@ private:
                 const GPointDouble now = placeIn(t.Corner(0), t.Corner(1), t.Corner(2), i, j);
                 const GPointDouble before = placeIn(FormerCorner(t, 0), FormerCorner(t, 1), FormerCorner(t, 2), i, j);
                 if ((now - before).SquareLength() <= m_Distance * m_Distance) continue;
-                const double departure = DistanceToSurface(now);
-                if (m_IsFormerMesh ? departure > m_Distance || !IsNearTriangles(before, t)
-                                   : departure > std::max(m_Distance, DistanceToSurface(before)))
-                    return true;
+                const bool isFar =
+                    !IsNearSurface(now) && (m_IsFormerMesh || DistanceToSurface(now) > DistanceToSurface(before));
+                if (isFar || (m_IsFormerMesh && !IsNearTriangles(before, t))) return true;
             }
         }
         return false;
+    }
+    bool IsNearSurface(const GPointDouble& p) const {
+        int where = 0;
+        double square = 0.0;
+        return m_Search->GetTriangle(p, m_Distance * m_Distance, where, square, m_Distance, nullptr, 0.0) != nullptr;
     }
     double DistanceToSurface(const GPointDouble& p) const {
         using Projection::ProjectPointOnMesh;
@@ -205,6 +218,7 @@ private:
     const MeshCore& m_Mesh;
     const Places& m_Former;
     const Mesh& m_Surface;
+    Data::Primitive::TriangleSearchOctree* const m_Search;
     const bool m_IsFormerMesh;
     const double m_Distance;
     mutable LargeFans m_LargeFans;
@@ -226,7 +240,11 @@ void TakeBackDepartures(MeshCore& mesh, const Places& formerPlaces, const Mesh& 
         for (const std::uint32_t t : departed) hasMoved |= retreat.StepBack(*mesh.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
-        suspects = departures.FindAround([&](const Triangle& t, int) { return retreat.HasSteppedBack(t); });
+        // The others are as they were when they were found near.
+        const std::vector<bool> changed = retreat.TakeChangedVertices();
+        suspects = departures.FindAround([&](const Triangle& t, int) {
+            return std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return changed[v->TableIndex]; });
+        });
     }
     for (const Triangle* const t : mesh.Triangles)
         if (retreat.HasSteppedBack(*t))
