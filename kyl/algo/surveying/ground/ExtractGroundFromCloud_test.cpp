@@ -144,21 +144,28 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
         double (*height)(double x, double y);  // above a gentle slope, in a square of 60
     } cases[] = {
         {"hall", false, [](double, double) { return 5.0; }},
+        {"crossing halls", false,
+         [](double x, double y) { return std::min(std::abs(x - 30), std::abs(y - 30)) < 12 ? 5.0 : 0.0; }},
+        {"courtyard", false,
+         [](double x, double y) { return std::max(std::abs(x - 30), std::abs(y - 30)) < 12 ? 0.0 : 3.0; }},
         {"mound with a ramp", true, [](double x, double) { return std::min(5.0, 0.25 * x); }},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Random random;
         PointCloud cloud;
+        double groundCount = 0.0;
         for (int n = 0; n < 20000; ++n) {
             const double x = random.Number(0, 120), y = random.Number(0, 120);
-            const bool isRaised = std::abs(x - 60) < 30 && std::abs(y - 60) < 30;
-            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(0.02) + (isRaised ? c.height(x - 30, y - 30) : 0.0)});
+            const double height = std::abs(x - 60) < 30 && std::abs(y - 60) < 30 ? c.height(x - 30, y - 30) : 0.0;
+            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(0.02) + height});
+            groundCount += c.isGround || height == 0.0;
         }
-        const auto [out, code] = Ground::Compute(AllOf(cloud, Strategy::NoiseElimination));
+        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
+        input.Step = 2.0;
+        const auto [out, code] = Ground::Compute(input);
         ASSERT_EQ(code, ExitCode::Success);
-        const double share = double(out.GroundCloud.GetPointCount()) / 20000.0;
-        EXPECT_NEAR(share, c.isGround ? 1.0 : 0.75, 0.03);
+        EXPECT_NEAR(double(out.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.02);
     }
 }
 

@@ -40,12 +40,15 @@ struct StageTimes {
         FirstMesh = 0.3 * defined;
         Craters = 0.1 * defined;
         Steep = cells;
-        Passes = AveragingPasses * (0.1 * points + 0.2 * defined);
+        Passes = AveragingPasses * 0.1 * points;
+        LastMesh = 0.2 * defined;
         Refinement = meshing == Meshing::RefineMesh ? 60.0 * cells : 0.0;
     }
-    double Share(double time) const { return time / (Fill + FirstMesh + Craters + Steep + Passes + Refinement); }
+    double Share(double time) const {
+        return time / (Fill + FirstMesh + Craters + Steep + Passes + LastMesh + Refinement);
+    }
 
-    double Fill, FirstMesh, Craters, Steep, Passes, Refinement;
+    double Fill, FirstMesh, Craters, Steep, Passes, LastMesh, Refinement;
 };
 
 struct Clouds {  // null where one isn't wanted
@@ -84,9 +87,7 @@ public:
 private:
     bool TakeEnvelope(const Clouds& clouds) {
         Thermometer gauge(1.0, ThermoShare::OfRest, m_Progress);
-        if (!Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
-                         &gauge))
-            return false;
+        if (!TriangulateNodes(&gauge)) return false;
         if (clouds.Ground || clouds.NonGround || clouds.Excluded) Classify(clouds);
         return true;
     }
@@ -106,9 +107,8 @@ private:
 
         GCloud ground;
         if (!clouds.Ground && m_Meshing == Meshing::RefineMesh) clouds.Ground = &ground;
-        if (!Average(noise, clouds)) return false;
-
-        if (m_Meshing == Meshing::GridMeshing && !Triangulate(NodePoints::Positions, nullptr)) return false;
+        Average(noise, clouds);
+        if (Thermometer gauge(m_Times.Share(m_Times.LastMesh), m_Progress); !TriangulateNodes(&gauge)) return false;
         RemoveSteepBorderTriangles(m_AngleDegrees, m_Mesh);
         return m_Meshing != Meshing::RefineMesh || Refine(*clouds.Ground, noise);
     }
@@ -118,6 +118,11 @@ private:
         if (made.IsEmpty()) return false;
         GPolyhedron::Swap(m_Mesh, made.Convert());
         return true;
+    }
+
+    bool TriangulateNodes(Thermometer* gauge) {
+        return Triangulate(m_Meshing == Meshing::GridMeshing ? NodePoints::Positions : NodePoints::DefiningPoints,
+                           gauge);
     }
 
     // Inserts the points that have come to define a node since the grid was frozen.
@@ -151,16 +156,13 @@ private:
         return true;
     }
 
-    bool Average(double noise, const Clouds& clouds) {
+    void Average(double noise, const Clouds& clouds) {
         Thermometer gauge(m_Times.Share(m_Times.Passes), m_Progress);
         for (int pass = 1; pass <= AveragingPasses; ++pass) {
-            Thermometer half(0.5 / AveragingPasses, &gauge);
-            Classify(pass == AveragingPasses ? clouds : Clouds(), noise, m_Progress ? &half : nullptr);
+            Thermometer passGauge(1.0 / AveragingPasses, &gauge);
+            Classify(pass == AveragingPasses ? clouds : Clouds(), noise, m_Progress ? &passGauge : nullptr);
             m_Grid.ComputeAverageHeight();
-            half.ReInitChild(0.5 / AveragingPasses, ThermoShare::OfWhole);
-            if (!Triangulate(NodePoints::DefiningPoints, &half)) return false;
         }
-        return true;
     }
 
     // By the envelope, or by the surface that runs through the middle of the noise.

@@ -4,7 +4,9 @@
 // off what is narrower than the disk, and keeps planes as they are, however steep. The disks grow, and each opening
 // starts from the last one. So a wide hill is lowered little by little, and a roof all at once, by its whole height.
 //
-// A hall may be so wide that the ground could rise as high to its middle. But it gains its height at its walls.
+// A hall may be so wide that the ground could rise as high to its middle, and where roofs meet, the disks take away one
+// end of a roof and leave the other. So in the end the surface is cut at its steps, and each piece is judged as a
+// whole: it is a roof if much of it is gone already, or if there are walls on nearly all sides.
 #include "kyl/algo/surveying/ground/GroundOpening_internal.h"
 
 #include <algorithm>
@@ -19,15 +21,16 @@ namespace kyl::Algo::Surveying {
 namespace {
 
 constexpr double Growth = 1.2;  // of the disks
-constexpr double Widest = 2.0;  // of them, in radii that the steepest ground needs to rise through all heights
 
-constexpr int SmoothRadius = 4;       // of the disks that take away trees and what stands on roofs
-constexpr double LeastHall = 4.0;     // the height of a hall, in steepest rises from one cell to the next
-constexpr double LeastWall = 0.8;     // the share of its height that it gains from one cell to the next
-constexpr double LeastWalled = 0.85;  // the share of such walls: a hill has a gentle side, or a ramp
-constexpr double LeastGround = 0.3;   // the share of its outline with ground beside it, and not another roof
-constexpr int LongestGap = 4;         // in cells; the scan doesn't end there yet
-constexpr double MostOpen = 0.45;     // the share of its outline where the scan ends
+constexpr int RoofRounds = 4;             // the ground beside a roof may be a lower roof, which goes first
+constexpr std::size_t SmallestRoof = 20;  // in cells
+constexpr double MostRaised = 0.35;       // the share of the cells of a terrace that openings take away
+constexpr double LeastStep = 0.7;         // between two pieces of the surface, in steepest rises from cell to cell
+constexpr double LeastWall = 2.0;         // the height of one, in the same
+constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
+constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
+constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
+constexpr double MostOpen = 0.45;         // the share of its outline where the scan ends
 
 // Cells of a raster in a row, a column or a diagonal.
 struct Line {
@@ -112,86 +115,80 @@ HeightRaster Open(const HeightRaster& surface, int radius) {
     return opened;
 }
 
-// What still counts as ground, but has been lowered in one piece.
-struct Lowered {
+// What hangs together without a step: a roof, a terrace, or all the land between the houses.
+struct Piece {
     std::vector<std::size_t> Cells;
-    std::vector<double> Rises;             // at its outline, from the ground outside to the cell inside
-    double Outline = 0.0, OpenEnds = 0.0;  // the number of its sides, and of those where the scan ends
+    std::size_t RaisedCount = 0;            // of its cells
+    double Outline = 0.0, OpenEnds = 0.0;   // the number of its sides, and of those where the scan ends
+    double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
 };
 
-class HallSearch {
+class RoofSearch {
 public:
-    // Openings have made the third surface of the second one. From the first one roofs have been taken away.
-    HallSearch(const HeightRaster& surface, const HeightRaster& before, const HeightRaster& opened, double leastHeight)
-        : m_Surface(surface),
-          m_Before(before),
-          m_Opened(opened),
-          m_LeastHeight(leastHeight),
-          m_IsSeen(surface.Heights.size()) {}
+    // What is raised has been made unknown in the second surface.
+    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double steepestRise)
+        : m_Scanned(scanned),
+          m_Ground(ground),
+          m_LeastStep(LeastStep * steepestRise),
+          m_LeastWall(LeastWall * steepestRise),
+          m_IsSeen(scanned.Heights.size()) {}
 
     std::vector<std::size_t> Find() {
         std::vector<std::size_t> cells;
         for (std::size_t seed = 0; seed < m_IsSeen.size(); ++seed) {
-            if (m_IsSeen[seed] || !IsLowered(seed)) continue;
-            const Lowered region = Gather(seed);
-            if (IsHall(region)) cells.insert(cells.end(), region.Cells.begin(), region.Cells.end());
+            if (m_IsSeen[seed] || !IsGround(seed)) continue;
+            const Piece piece = Gather(seed);
+            if (IsRoof(piece)) cells.insert(cells.end(), piece.Cells.begin(), piece.Cells.end());
         }
         return cells;
     }
 
 private:
-    bool IsKnown(std::size_t cell) const { return m_Surface.Heights[cell] != HeightRaster::Unknown; }
-    double Drop(std::size_t cell) const { return m_Before.Heights[cell] - m_Opened.Heights[cell]; }
-    bool IsLowered(std::size_t cell) const { return IsKnown(cell) && Drop(cell) > m_LeastHeight; }
+    bool IsGround(std::size_t cell) const { return m_Ground.Heights[cell] != HeightRaster::Unknown; }
 
     std::optional<std::size_t> FirstScanned(int i, int j, int di, int dj) const {
         for (int step = 0; step < LongestGap; ++step) {
             i += di, j += dj;
-            if (i < 0 || i >= m_Surface.ColumnCount || j < 0 || j >= m_Surface.RowCount) break;
-            const std::size_t cell = m_Surface.Offset(i, j);
-            if (m_Opened.Heights[cell] != HeightRaster::Unknown) return cell;
+            if (i < 0 || i >= m_Scanned.ColumnCount || j < 0 || j >= m_Scanned.RowCount) break;
+            if (m_Scanned.At(i, j) != HeightRaster::Unknown) return m_Scanned.Offset(i, j);
         }
         return std::nullopt;
     }
 
-    Lowered Gather(std::size_t seed) {
-        Lowered region;
-        region.Cells.push_back(seed);
+    Piece Gather(std::size_t seed) {
+        Piece piece;
+        piece.Cells.push_back(seed);
         m_IsSeen[seed] = true;
-        for (std::size_t n = 0; n < region.Cells.size(); ++n) {
-            const std::size_t cell = region.Cells[n], rows = std::size_t(m_Surface.RowCount);
-            const int i = int(cell / rows), j = int(cell % rows);
+        for (std::size_t n = 0; n < piece.Cells.size(); ++n) {
+            const std::size_t cell = piece.Cells[n], rows = std::size_t(m_Scanned.RowCount);
+            piece.RaisedCount += !IsGround(cell);
             for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
-                const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
-                if (next && IsLowered(*next)) {
-                    if (!m_IsSeen[*next]) region.Cells.push_back(*next);
+                const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
+                const double rise = next ? m_Scanned.Heights[cell] - m_Scanned.Heights[*next] : 0.0;
+                if (next && std::abs(rise) < m_LeastStep) {
+                    if (!m_IsSeen[*next]) piece.Cells.push_back(*next);
                     m_IsSeen[*next] = true;
                     continue;
                 }
-                ++region.Outline;
-                if (!next)
-                    ++region.OpenEnds;
-                else if (IsKnown(*next))
-                    region.Rises.push_back(m_Before.Heights[cell] - m_Before.Heights[*next]);
+                ++piece.Outline;
+                piece.OpenEnds += !next;
+                piece.GroundSides += next && IsGround(*next);
+                piece.Walls += next && IsGround(*next) && rise > m_LeastWall;
             }
         }
-        return region;
+        return piece;
     }
 
-    bool IsHall(const Lowered& region) const {
-        std::vector<double> heights;
-        for (const std::size_t cell : region.Cells) heights.push_back(Drop(cell));
-        const auto middle = heights.begin() + std::ptrdiff_t(heights.size() / 2);
-        std::ranges::nth_element(heights, middle);
-        const auto isWall = [&](double rise) { return rise > LeastWall * *middle; };
-        const double sides = double(region.Rises.size());
-        return double(std::ranges::count_if(region.Rises, isWall)) >= LeastWalled * sides &&
-               sides >= LeastGround * (region.Outline - region.OpenEnds) &&
-               region.OpenEnds <= MostOpen * region.Outline;
+    static bool IsRoof(const Piece& piece) {
+        if (piece.Cells.size() < SmallestRoof) return false;
+        return double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size()) ||
+               (piece.Walls >= LeastWalled * piece.GroundSides &&
+                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
+                piece.OpenEnds <= MostOpen * piece.Outline);
     }
 
-    const HeightRaster &m_Surface, &m_Before, &m_Opened;
-    const double m_LeastHeight;
+    const HeightRaster &m_Scanned, &m_Ground;
+    const double m_LeastStep, m_LeastWall;
     std::vector<bool> m_IsSeen;
 };
 
@@ -202,10 +199,11 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
     for (const double height : surface.Heights)
         if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
 
-    HeightRaster last = surface, smooth = surface;
+    const HeightRaster scanned = surface;
+    HeightRaster last = surface;
     const int widest = std::max(surface.ColumnCount, surface.RowCount);
     std::vector<int> radii;
-    for (int radius = 1; radius < widest && steepestRise * radius < Widest * (highest - lowest);
+    for (int radius = 1; radius < widest && steepestRise * radius < highest - lowest;
          radius = std::max(radius + 1, int(radius * Growth)))
         radii.push_back(radius);
     General::ThermProgress steps(progress, double(radii.size()));
@@ -213,17 +211,12 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
         HeightRaster opened = Open(last, radius);
         for (std::size_t i = 0; i < surface.Heights.size(); ++i)
             if (last.Heights[i] - opened.Heights[i] > steepestRise * radius) surface.Heights[i] = HeightRaster::Unknown;
-        if (radius <= SmoothRadius) {
-            smooth = opened;
-        } else {
-            // First with all that openings have taken away so far, corners included; then low roofs beside higher ones.
-            for (const HeightRaster* const before : {&smooth, &last})
-                for (const std::size_t cell : HallSearch(surface, *before, opened, LeastHall * steepestRise).Find())
-                    surface.Heights[cell] = HeightRaster::Unknown;
-        }
         last = std::move(opened);
         steps.Progress(1.0, ProgressMode::Increment);
     }
+    for (int round = 0; round < RoofRounds; ++round)
+        for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise).Find())
+            surface.Heights[cell] = HeightRaster::Unknown;
 }
 
 // Pull and push: the gaps are filled from a raster of half the size, whose own gaps have been filled before.
