@@ -1,6 +1,7 @@
 // Refinement from coarse to fine. Each level halves the long edges, measures the cloud against the mesh, and moves each
 // vertex along its normal by the mean deviation of the points around it, with smoothing before, between and after. So
-// no level has to move a vertex by much more than the bulge of its triangles.
+// no level has to move a vertex by much more than the bulge of its triangles. Beside sharp edges and thin parts some
+// still go too far, and are taken back at once: from a single fold, each further level would make many.
 //
 // Without a cloud, the mesh itself is the surface to follow. The splits lie on it, so a single level halves edges as
 // often as needed, and only then smooths: large triangles would cut corners off. Where the outcome still leaves the
@@ -14,6 +15,7 @@
 #include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -83,7 +85,14 @@ std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const st
             v.SetAttribSelect(0);
     };
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(moves), findMove, progress);
-    for (MeshVertex* const v : mesh.Vertices) v->Position += moves[v->TableIndex];
+    std::vector<GPointDouble> formerPlaces;
+    formerPlaces.reserve(moves.size());
+    for (MeshVertex* const v : mesh.Vertices) {
+        formerPlaces.push_back(v->Position);
+        v->Position += moves[v->TableIndex];
+    }
+    Thermometer onlyForStop(0.0, progress);
+    Algo::MeshHealing::Details::TakeBackCrossings(mesh, formerPlaces, &onlyForStop);
     mesh.SetType(GPolyhedron::NoValue);
     return isNearPoints;
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/Clouds.h"
@@ -38,6 +40,21 @@ TEST(GPolyhedronRemeshRefine, ABallReachesTheLengthAndTheCloudButNotItsStrayPoin
     ExpectSolid(*alone);
     EXPECT_GT(alone->Triangles.size(), 320u);
     EXPECT_LT(DistanceBetween(*alone, ball), 0.06);
+}
+
+// Beside its sharp rim, vertices are pulled past each other.
+TEST(GPolyhedronRemeshRefine, ADoubleConeBulgesToTheLensAroundIt) {
+    constexpr double Height = 0.3;
+    const GPolyhedron cones = Shapes::Mapped(Shapes::Sphere(1), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, std::copysign(Height * (1.0 - std::hypot(p.x, p.y)), p.z));
+    });
+    Clouds::Points points;
+    for (const GPointDouble& p : SurfacePoints::Sphere(5000, 1.0)) points.push_back({p.x, p.y, Height * p.z});
+    const PointCloud cloud = Clouds::From(points);
+    const auto lens = cones.RemeshRefine(0.1, Fixed, false, &cloud, nullptr, Height);
+    ExpectSolid(*lens);
+    points.resize(300);
+    EXPECT_LT(FarthestFrom(*lens, points), 0.03);
 }
 
 TEST(GPolyhedronRemeshRefine, AMeshWithAOneWayLinkIsWeldedAnew) {
