@@ -3,19 +3,22 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <map>
+#include <set>
+#include <tuple>
+#include <unordered_map>
 #include <utility>
 
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Primitive::NextCorner;
-using Data::Primitive::PreviousCorner;
 
 namespace {
 
@@ -45,28 +48,98 @@ std::vector<bool> FindPaired(const Mesh& mesh) {
     return isPaired;
 }
 
-// Two triangles in a plane, and the edge of the first one between them.
-struct Quadrilateral {
-    std::array<std::uint32_t, 4> Corners;  // ascending
-    std::uint32_t Triangle;
-    int Diagonal;
+// Triangles that hang together by edges which no others use, and don't turn sharply there: those of one polygon, or all
+// of a larger surface.
+struct Patch {
+    std::vector<std::uint32_t> Triangles;
+    double Bend = 0.0;  // the sine of the largest angle between two neighbours
 };
 
-std::vector<Quadrilateral> FindFlatQuadrilaterals(const Mesh& mesh) {
-    std::vector<Quadrilateral> found;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k) {
-            const Triangle* const n = t->Neighbor[k];
-            if (!n || n->TableIndex < t->TableIndex) continue;
-            const int back = Data::Surface::EdgeBack(*t, k);
-            if (back < 0 || !LieOnEachOther(t->GetNormal(0), -n->GetNormal(0))) continue;
-            Quadrilateral& added = found.emplace_back(Quadrilateral{{}, t->TableIndex, k});
-            for (std::size_t i = 0; i < 3; ++i) added.Corners[i] = t->Vertex[i]->TableIndex;
-            added.Corners[3] = n->Vertex[PreviousCorner(back)]->TableIndex;
-            std::ranges::sort(added.Corners);
+// Those of two triangles or more.
+std::vector<Patch> FindPatches(const Mesh& mesh) {
+    Collection::DisjointSets patchOf(mesh.GetTriangleCount());
+    std::vector<double> bends(mesh.GetTriangleCount());
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() != 2 || sides[0].Rises == sides[1].Rises) return;
+        const GVector3 a = mesh.GetTriangle(sides[0].Owner).GetNormal(0).Normalized(),
+                       b = mesh.GetTriangle(sides[1].Owner).GetNormal(0).Normalized();
+        if (Dot(a, b) <= 0.0) return;
+        patchOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+        bends[sides[0].Owner] = std::max(bends[sides[0].Owner], Cross(a, b).Length());
+    });
+    std::vector<Patch> patches;
+    std::vector<std::uint32_t> numbers(mesh.GetTriangleCount());  // from 1, by the root
+    for (std::uint32_t t = 0; t < numbers.size(); ++t) {
+        std::uint32_t& number = numbers[patchOf.find(t)];
+        if (number == 0) {
+            patches.emplace_back();
+            number = std::uint32_t(patches.size());
         }
-    std::ranges::stable_sort(found, {}, &Quadrilateral::Corners);
-    return found;
+        patches[number - 1].Triangles.push_back(t);
+        patches[number - 1].Bend = std::max(patches[number - 1].Bend, bends[t]);
+    }
+    std::erase_if(patches, [](const Patch& patch) { return patch.Triangles.size() < 2; });
+    return patches;
+}
+
+std::vector<std::uint32_t> CornersOf(const Mesh& mesh, const Patch& patch) {
+    std::vector<std::uint32_t> corners;
+    for (const std::uint32_t t : patch.Triangles)
+        for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) corners.push_back(v->TableIndex);
+    std::ranges::sort(corners);
+    corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+    return corners;
+}
+
+// The edges that only one of its triangles has.
+std::set<std::pair<std::uint32_t, std::uint32_t>> OutlineOf(const Mesh& mesh, const Patch& patch) {
+    std::set<std::pair<std::uint32_t, std::uint32_t>> outline;
+    for (const std::uint32_t t : patch.Triangles)
+        for (int k = 0; k < 3; ++k) {
+            const auto& corners = mesh.GetTriangle(t).Vertex;
+            const std::pair edge = std::minmax({corners[k]->TableIndex, corners[NextCorner(k)]->TableIndex});
+            if (!outline.insert(edge).second) outline.erase(edge);
+        }
+    return outline;
+}
+
+GVector3 FacingOf(const Mesh& mesh, const Patch& patch) {
+    GVector3 sum;
+    for (const std::uint32_t t : patch.Triangles) sum += mesh.GetTriangle(t).GetNormal(0);
+    return sum;
+}
+
+// Two patches with the same corners and outline.
+struct Match {
+    const Patch *First, *Second;
+    std::uint32_t Corner;
+    double Bend;
+};
+
+std::vector<Match> FindMatches(const Mesh& mesh, const std::vector<Patch>& patches) {
+    // By their size, and their lowest and highest corner.
+    std::map<std::tuple<std::size_t, std::uint32_t, std::uint32_t>, std::vector<const Patch*>> alike;
+    for (const Patch& patch : patches) {
+        std::uint32_t lowest = mesh.GetVertexCount(), highest = 0;
+        for (const std::uint32_t t : patch.Triangles)
+            for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) {
+                lowest = std::min(lowest, v->TableIndex);
+                highest = std::max(highest, v->TableIndex);
+            }
+        alike[{patch.Triangles.size(), lowest, highest}].push_back(&patch);
+    }
+    std::vector<Match> matches;
+    for (const auto& [key, group] : alike)
+        for (std::size_t i = 1; i < group.size(); ++i)
+            for (std::size_t j = 0; j < i; ++j) {
+                const Patch &first = *group[j], &second = *group[i];
+                if (CornersOf(mesh, first) != CornersOf(mesh, second) ||
+                    OutlineOf(mesh, first) != OutlineOf(mesh, second))
+                    continue;
+                matches.push_back({&first, &second, std::get<1>(key), std::max(first.Bend, second.Bend)});
+                break;
+            }
+    return matches;
 }
 
 struct Region {
@@ -114,23 +187,49 @@ std::vector<unsigned> FindFlaps(const Mesh& mesh) {
     return CrumbsOrNone(mesh, flaps);
 }
 
-void MatchDiagonals(Mesh& mesh) {
-    const std::vector<Quadrilateral> all = FindFlatQuadrilaterals(mesh);
-    std::vector<Quadrilateral> flipped;
-    for (std::size_t i = 1; i < all.size(); ++i) {
-        const Triangle &first = mesh.GetTriangle(all[i - 1].Triangle), &second = mesh.GetTriangle(all[i].Triangle);
-        const auto isOnDiagonal = [&](int end) {
-            const int k = all[i].Diagonal, v = first.FindVertexIndex(second.Vertex[end == 0 ? k : NextCorner(k)]);
-            return v == all[i - 1].Diagonal || v == NextCorner(all[i - 1].Diagonal);
-        };
-        if (all[i].Corners == all[i - 1].Corners && !isOnDiagonal(0) && !isOnDiagonal(1) &&
-            LieOnEachOther(first.GetNormal(0), second.GetNormal(0)))
-            flipped.push_back(all[i]);
+void CutDoublesAlike(Mesh& mesh) {
+    const std::vector<Patch> patches = FindPatches(mesh);
+    const std::vector<Match> matches = FindMatches(mesh, patches);
+    if (matches.empty()) return;
+    struct Sheet {
+        std::size_t Count = 0;
+        double Bend = 0.0;
+    };
+    Collection::DisjointSets sheetOf(mesh.GetVertexCount());
+    for (const Match& match : matches)
+        for (const std::uint32_t v : CornersOf(mesh, *match.Second)) sheetOf.unite_lock_free(match.Corner, v);
+    std::unordered_map<std::uint32_t, Sheet> sheets;
+    for (const Match& match : matches) {
+        Sheet& sheet = sheets[sheetOf.find(match.Corner)];
+        ++sheet.Count;
+        sheet.Bend = std::max(sheet.Bend, match.Bend);
     }
-    if (flipped.empty()) return;
-    mesh = mesh.Clone();
-    for (const Quadrilateral& quadrilateral : flipped)
-        mesh.Convert().FlipEdge(*mesh.Convert().Triangles[quadrilateral.Triangle], quadrilateral.Diagonal);
+
+    std::vector<const Triangle*> origins(mesh.GetTriangles().begin(), mesh.GetTriangles().end());
+    std::vector<bool> isTurned(origins.size());
+    bool isAnyCut = false;
+    for (const Match& match : matches) {
+        constexpr double MostOfOne = 1e-3, MostOfMany = 0.3;  // a single one may be a thin solid
+        const Sheet& sheet = sheets[sheetOf.find(match.Corner)];
+        if (sheet.Bend > (sheet.Count > 1 ? MostOfMany : MostOfOne)) continue;
+        isAnyCut = true;
+        const bool faceOppositeWays = Dot(FacingOf(mesh, *match.First), FacingOf(mesh, *match.Second)) < 0.0;
+        for (std::size_t i = 0; i < match.Second->Triangles.size(); ++i) {
+            origins[match.Second->Triangles[i]] = &mesh.GetTriangle(match.First->Triangles[i]);
+            isTurned[match.Second->Triangles[i]] = faceOppositeWays;
+        }
+    }
+    if (!isAnyCut) return;
+    std::vector<GPointDouble> points;
+    for (const MeshVertex* const v : mesh.GetVertices()) points.push_back(v->Position);
+    std::vector<unsigned> corners;
+    for (std::size_t t = 0; t < origins.size(); ++t)
+        for (const int k : isTurned[t] ? std::array{0, 2, 1} : std::array{0, 1, 2})
+            corners.push_back(origins[t]->Vertex[k]->TableIndex);
+    auto [changed, code] = Reconstruction::CreateMesh::Compute({points, corners, true});
+    if (code != Reconstruction::CreateMesh::ExitCode::Success) return;
+    if (Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(origins, changed.Convert());
+    mesh = changed;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -16,8 +16,9 @@ std::vector<unsigned> FindFlaps(const Mesh& mesh);
 // two stays then says nothing about the outside.
 bool IsTwoSided(const Mesh& mesh);
 
-// Flat quadrilaterals may lie there twice, too, but cut along different diagonals, so that no two triangles are the
-// same. Flips one of them in each such pair. Leaves the mesh as it is where there are none.
-void MatchDiagonals(Mesh& mesh);
+// Polygons may lie there twice, too, but cut into other triangles. Cuts the second one like the first. Where they are
+// bent, the two differ by a trace: sheets of them are taken as a whole, or not at all. Leaves the mesh as it is where
+// there are none.
+void CutDoublesAlike(Mesh& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

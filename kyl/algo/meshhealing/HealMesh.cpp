@@ -349,7 +349,8 @@ Mesh WithAllLinks(const Mesh& mesh) {
     Mesh linked = mesh.Clone();
     linked.Convert().BadLinkRepair(true);
     Data::Surface::RelinkCrowdedEdges(linked.Convert(), true);
-    return linked;
+    constexpr double LargestFolds = 1e-3;  // of the area. Larger ones are corners of plates that have two sides
+    return linked.ComputeSurface() < (1.0 - LargestFolds) * mesh.ComputeSurface() ? mesh : linked;
 }
 
 // By more than rounding explains.

@@ -543,15 +543,33 @@ TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
                 Healed(solids, 1e-6).ComputeSurface() + Mesh(GPolyhedron(blade)).ComputeSurface(), 1e-6);
 }
 
-TEST(HealMesh, KeepsOneSideOfAPlateAlsoWhereTheOtherIsCutAlongOtherDiagonals) {
-    Arrays plate = ToArrays(Sheet(3, 2));
-    for (std::size_t i = 0; i < 12; i += 2) {
-        const auto [a, b, c] = plate.triangles[i];
-        const unsigned d = plate.triangles[i + 1][2];
-        plate.triangles.insert(plate.triangles.end(), {{b, a, d}, {b, d, c}});
-    }
-    const Mesh healed = Healed(FromArrays(plate.points, plate.triangles), 1e-6);
-    EXPECT_NEAR(healed.ComputeSurface(), 6.0, 1e-9);
+TEST(HealMesh, KeepsOneOfTwoSheetsAlsoWhereTheOtherIsCutAlongOtherDiagonals) {
+    const auto uneven = [](double x, double y) { return 0.01 * std::sin(4.0 * x + 2.0 * y * y); };
+    for (const GPolyhedron& sheet : {Sheet(3, 2), Sheet(3, 2, uneven)})
+        for (const bool isTurned : {true, false}) {
+            SCOPED_TRACE(isTurned);
+            Arrays both = ToArrays(sheet);
+            for (std::size_t i = 0; i < 12; i += 2) {
+                const auto [a, b, c] = both.triangles[i];
+                const unsigned d = both.triangles[i + 1][2];
+                if (isTurned)
+                    both.triangles.insert(both.triangles.end(), {{b, a, d}, {b, d, c}});
+                else
+                    both.triangles.insert(both.triangles.end(), {{a, b, d}, {b, c, d}});
+            }
+            const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
+            EXPECT_NEAR(healed.ComputeSurface(), sheet.GetSurface(), 1e-3);
+            EXPECT_EQ(CountFreeEdges(healed), 10u);
+        }
+}
+
+// The triangle at a corner is the same on both sides.
+TEST(HealMesh, KeepsOneSideOfAPolygonThatIsCutInAnyWay) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {4, -1, 0}, {6, 2, 0}, {3, 5, 0}, {-1, 3, 0}};
+    const std::vector<Corners> front{{0, 1, 2}, {0, 2, 3}, {0, 3, 4}}, back{{3, 0, 4}, {3, 1, 0}, {3, 2, 1}};
+    std::vector<Corners> both = front;
+    both.insert(both.end(), back.begin(), back.end());
+    EXPECT_NEAR(Healed(FromArrays(points, both), 1e-6).ComputeSurface(), FromArrays(points, front).GetSurface(), 1e-9);
 }
 
 // Only noise tells which way these face. What faces inwards would hide all that lies beyond it.

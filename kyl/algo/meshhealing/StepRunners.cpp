@@ -96,7 +96,7 @@ bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress
     if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return false;
     ThrowIfStopped(progress);
     mesh = welded.Output.Mesh;
-    MatchDiagonals(mesh);
+    CutDoublesAlike(mesh);
     if (const std::vector<unsigned> flaps = FindFlaps(mesh); !flaps.empty()) {
         mesh = mesh.Clone();
         DeleteWithVertices(mesh, flaps);
