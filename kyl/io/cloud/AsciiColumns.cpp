@@ -35,16 +35,19 @@ class ColumnTitles {
 public:
     bool Read(std::string_view line) {  // false when it is none
         line.remove_prefix(std::min(line.find_first_not_of("#/% "), line.size()));
-        const bool hasMarks = line.find_first_of(",;\t") != line.npos;
-        std::string letters;
-        Fields titles(line, hasMarks ? ",;\t\r" : " \r");
-        for (std::string_view title; titles.Next(title);) {
-            const char letter = LetterOf(title);
-            letters += letters.find(letter) == letters.npos ? letter : Ignored;
-        }
+        const std::size_t mark = line.find_first_of(",;\t");
+        Fields titles(line, mark == line.npos ? " \r" : ",;\t\r");
+        std::vector<std::string> names;
+        if (mark == 0) names.emplace_back();  // an index without a title
+        for (std::string_view title; titles.Next(title);) names.push_back(NameOf(title));
+
+        std::string letters(names.size(), Ignored);
         const auto has = [&](char letter) { return letters.find(letter) != letters.npos; };
+        for (const auto& [name, letter] : Letters)
+            if (const auto found = std::ranges::find(names, name); found != names.end() && !has(letter))
+                letters[std::size_t(found - names.begin())] = letter;
         if (!has('X') || !has('Y') || !has('Z')) return false;
-        m_Letters = letters;
+        m_Letters = letters == "XYZ?" ? "XYZI" : letters;  // a single value, whatever it is
         return true;
     }
 
@@ -58,12 +61,16 @@ public:
             if (count < m_Letters.size() && IsColour(m_Letters[count])) brightest = std::max(brightest, number);
         }
         m_Balance += count == m_Letters.size() ? 1 : -1;
+        if (count >= 3 && count < m_Letters.size()) ++m_ShortLines;
         if (count == m_Letters.size()) m_Brightest = std::max(m_Brightest, brightest);
     }
 
     std::string GetFormat() const {  // empty when most lines have more numbers than titles, or fewer
         if (m_Balance <= 0) return {};
-        std::string format = m_Letters.substr(0, m_Letters.find_last_not_of(Ignored) + 1);
+        // Where values are missing, it can't be told which: only the places are sure.
+        const bool hasGaps = m_ShortLines > MostShort * m_Balance;
+        std::string format =
+            m_Letters.substr(0, hasGaps ? m_Letters.find_last_of("XYZ") + 1 : m_Letters.find_last_not_of(Ignored) + 1);
         if (m_Brightest <= 1.0)
             for (char& letter : format)
                 if (IsColour(letter)) letter = char(letter - 'A' + 'a');
@@ -72,24 +79,25 @@ public:
 
 private:
     static constexpr char Ignored = '?';
+    static constexpr double MostShort = 0.1;  // a share of the lines
+    // The first name counts, where several columns have the same letter.
+    static constexpr std::pair<std::string_view, char> Letters[] = {
+        {"x", 'X'},      {"y", 'Y'},         {"z", 'Z'},    {"easting", 'X'}, {"northing", 'Y'}, {"elevation", 'Z'},
+        {"height", 'Z'}, {"intensity", 'I'}, {"i", 'I'},    {"r", 'R'},       {"g", 'G'},        {"b", 'B'},
+        {"red", 'R'},    {"green", 'G'},     {"blue", 'B'}, {"nx", 'U'},      {"ny", 'V'},       {"nz", 'W'},
+    };
 
     static bool IsColour(char letter) { return letter == 'R' || letter == 'G' || letter == 'B'; }
-    static char LetterOf(std::string_view title) {
-        constexpr std::pair<std::string_view, char> Letters[] = {
-            {"x", 'X'},      {"y", 'Y'},         {"z", 'Z'},  {"easting", 'X'}, {"northing", 'Y'}, {"elevation", 'Z'},
-            {"height", 'Z'}, {"intensity", 'I'}, {"r", 'R'},  {"g", 'G'},       {"b", 'B'},        {"red", 'R'},
-            {"green", 'G'},  {"blue", 'B'},      {"nx", 'U'}, {"ny", 'V'},      {"nz", 'W'},
-        };
+    static std::string NameOf(std::string_view title) {  // in small letters, without a unit as in "X [m]"
         std::string name;
-        for (const char c : title)
-            if (IsLetter(c)) name += char(c | 0x20);  // in small letters
-        const auto found =
-            std::ranges::find(Letters, std::string_view(name), &std::pair<std::string_view, char>::first);
-        return found == std::end(Letters) ? Ignored : found->second;
+        for (const char c : title.substr(0, title.find_first_of("([")))
+            if (IsLetter(c)) name += char(c | 0x20);
+        return name;
     }
 
     std::string m_Letters;
-    int m_Balance = 0;  // of the lines that fit
+    int m_Balance = 0;     // of the lines that fit
+    int m_ShortLines = 0;  // that have a place, but fewer numbers than titles
     double m_Brightest = 0.0;
 };
 
@@ -224,6 +232,7 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
     ColumnStatistics statistics;
     std::string_view line;
     std::size_t toDoubt = MostToDoubt;
+    bool isAbove = true;  // the titles and the points
     for (int examined = 0; examined < SampleSize && lines.Next(line);) {
         const std::string_view doubtful = line.substr(0, toDoubt);
         if (HasNullInside(doubtful)) return {};
@@ -234,9 +243,10 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
             layout.HasHeaders = true;
             layout.HasDirections = header.HasDirection();
         }
-        if (examined == 0 && titles.Read(line)) continue;
+        const bool isTitle = isAbove && titles.Read(line);
+        isAbove = isAbove && !isTitle && !LooseNumbers::BeginsNumber(FirstAfterBlanks(line));
         if (layout.IsHeader(line) || (layout.HasHeaders && HasHash(line))) continue;
-        titles.Compare(line);
+        if (!isTitle) titles.Compare(line);
         std::string copy;
         statistics.Add(std::string(WithDecimalPoints(line, copy)));
         ++examined;

@@ -66,6 +66,11 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {"id;Easting;Northing;Height\r\n1;2,5;3,5;4,5\r\n", "?XYZ"},
         {"# x y z nx ny nz red green blue class\n1 2 3 0 0 1 0.5 1 0 2\n", "XYZUVWrgb"},
         {"x y z intensity\n1 2 3\n", "XYZ"},
+        {"x y z distance\n1 2 3 4\n", "XYZI"},
+        {"\nNr;X [m];Y [m];Z [m]\n1;2;3;4\n", "?XYZ"},
+        {",lon,lat,height,x,y,z\n0,1,2,3,4,5,6\n", "????XYZ"},
+        {"x,y,z,nx,ny,nz,r,g,b\n1,2,3,0,0,1,,,\n1,2,3,0,0,1,9,9,9\n1,2,3,0,0,1,9,9,9\n", "XYZ"},
+        {"(x=1 y=2 z=3)\n", "XYZ"},
     };
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
 }
