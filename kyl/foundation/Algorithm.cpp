@@ -12,6 +12,10 @@
 
 namespace kyl {
 
+void Details::CompleteUnlessStopped(Thermometer* gauge) {
+    if (gauge && !gauge->IsStopRequested()) gauge->ProgressUntilMaxi();
+}
+
 ProgressStages::ProgressStages(Thermometer* gauge, std::initializer_list<double> weights)
     : m_Gauge(gauge), m_Weights(std::rbegin(weights), std::rend(weights)) {}
 ProgressStages::~ProgressStages() = default;

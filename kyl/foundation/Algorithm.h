@@ -47,17 +47,40 @@ using Container::Result;
 
 namespace Details {
 std::uint64_t CountMemoryFailures() noexcept;  // see kyl/platform/MemoryFailures_internal.h
+
+// The gauge that an argument is, or that an input has; null without one.
+template <class Argument>
+General::Thermometer* GaugeIn(const Argument& argument) {
+    using Gauge = General::Thermometer*;
+    if constexpr (std::is_same_v<Argument, Gauge>) return argument;
+    if constexpr (requires(Gauge gauge) { gauge = argument.ProgressBar; }) return argument.ProgressBar;
+    if constexpr (requires(Gauge gauge) { gauge = argument.Progress; }) return argument.Progress;
+    if constexpr (requires(Gauge gauge) { gauge = argument.Thermo; }) return argument.Thermo;
+    if constexpr (requires(Gauge gauge) { gauge = argument.TheThermometer; }) return argument.TheThermometer;
+    return nullptr;
 }
+void CompleteUnlessStopped(General::Thermometer* gauge);  // which may be null
+
+// A code alone, or that of a result. Where there is no Success, codes tell answers, not failures.
+template <class Answer>
+bool HasSucceeded(const Answer& answer) {
+    if constexpr (requires { answer.ExitCode; }) return HasSucceeded(answer.ExitCode);
+    if constexpr (requires { Answer::Success; }) return answer == Answer::Success;
+    return true;
+}
+}  // namespace Details
 
 // What work(args...) returns; after an exception, which is reported, the exit code given and an empty output.
 // Work returns a Result, or the exit code alone. Its result doesn't count either when memory ran out in one of its
-// steps, even if that step ended with a code and the work went on.
+// steps, even if that step ended with a code and the work went on. After success the gauge among the arguments, or in
+// the input, stands at its end. Where it isn't to move, the work captures the input instead.
 template <class ExitCode, class Work, class... Args>
 std::invoke_result_t<Work, Args...> RunAlgorithm(ExitCode afterException, Work&& work, Args&&... args) {
     try {
         const std::uint64_t failures = Details::CountMemoryFailures();
         std::invoke_result_t<Work, Args...> result = std::invoke(std::forward<Work>(work), std::forward<Args>(args)...);
         if (Details::CountMemoryFailures() != failures) throw Exception::E_NotEnoughMemory();
+        if (Details::HasSucceeded(result)) (Details::CompleteUnlessStopped(Details::GaugeIn(args)), ...);
         return result;
     } catch (...) {
         HandleException();

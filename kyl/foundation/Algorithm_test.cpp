@@ -152,6 +152,33 @@ TEST(Algorithm, FailsWhenMemoryRanOutInAStep) {
     EXPECT_EQ(Testing::OnThreads(2, besideOthers), Success);
 }
 
+TEST(Algorithm, GaugeStandsAtItsEndAfterSuccess) {
+    const Testing::HandledExceptions handled;
+    const struct {
+        const char* name;
+        double value;
+        bool isStopped;
+        double end;
+    } cases[] = {
+        {"success", 8, false, 1}, {"stopped late", 8, true, 0}, {"refused", 0, false, 0}, {"threw", 101, false, 0}};
+    for (const auto& [name, value, isStopped, end] : cases) {
+        SCOPED_TRACE(name);
+        General::Thermometer gauge;
+        if (isStopped) gauge.RequestStop();
+        Halve::Compute({.Value = value, .ProgressBar = &gauge});
+        EXPECT_EQ(gauge.GetPosition(), end);
+    }
+
+    General::Thermometer gauge, second;
+    const struct {
+        int Progress;  // no gauge
+        General::Thermometer* Thermo;
+    } input{1, &second};
+    const auto work = [](General::Thermometer*, const auto&) { return true; };
+    EXPECT_TRUE(RunAlgorithm(false, work, &gauge, input));
+    EXPECT_EQ(gauge.GetPosition() + second.GetPosition(), 2.0);
+}
+
 TEST(Algorithm, StagesShareTheProgress) {
     General::Thermometer gauge;
     {

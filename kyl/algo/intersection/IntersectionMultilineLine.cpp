@@ -68,7 +68,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 Result<Output, ExitCode> IntersectionMultilineLine::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Multiline, static_cast<const Data::Feature::GFeature&>(iParam.Line),
               iParam.ComputeFirstSegmentIntersection, iParam.ComputeLastSegmentIntersection, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::NoIntersection, Run, iParam);
+    return RunAlgorithm(ExitCode::NoIntersection, [&] { return Run(iParam); });
 }
 
 }  // namespace kyl::Algo::Intersection

@@ -47,7 +47,7 @@ Result<ExplodeMeshByExtraData::Output, ExitCode> Run(const ExplodeMeshByExtraDat
 
 Result<ExplodeMeshByExtraData::Output, ExitCode> ExplodeMeshByExtraData::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Mesh, iParam.ExtraDataID, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::Failure, Run, iParam);
+    return RunAlgorithm(ExitCode::Failure, [&] { return Run(iParam); });
 }
 
 }  // namespace kyl::Algo::Segmentation

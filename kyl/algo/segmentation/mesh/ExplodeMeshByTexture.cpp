@@ -31,7 +31,7 @@ Result<ExplodeMeshByTexture::Output, ExitCode> Run(const ExplodeMeshByTexture::I
 
 Result<ExplodeMeshByTexture::Output, ExitCode> ExplodeMeshByTexture::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Mesh);
-    return RunAlgorithm(ExitCode::Failure, Run, iParam);
+    return RunAlgorithm(ExitCode::Failure, [&] { return Run(iParam); });
 }
 
 }  // namespace kyl::Algo::Segmentation

@@ -35,7 +35,7 @@ Result<ExplodeMeshClassification::Output, ExitCode> Run(const ExplodeMeshClassif
 
 Result<ExplodeMeshClassification::Output, ExitCode> ExplodeMeshClassification::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Mesh, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::Failure, Run, iParam);
+    return RunAlgorithm(ExitCode::Failure, [&] { return Run(iParam); });
 }
 
 }  // namespace kyl::Algo::Segmentation

@@ -88,7 +88,7 @@ Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWith
 
 Result<MeshSeparateWithBoundingBox::Output, ExitCode> MeshSeparateWithBoundingBox::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Mesh, iParam.BoundingBox, iParam.Request, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam);
+    return RunAlgorithm(ExitCode::UnexpectedError, [&] { return Run(iParam); });
 }
 
 }  // namespace kyl::Algo::Segmentation
