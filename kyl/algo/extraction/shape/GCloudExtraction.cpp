@@ -23,6 +23,7 @@
 #include "kyl/partition/selection/shape/SelPrcExtractPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Data::Cloud {
@@ -198,6 +199,7 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
     patch.Prune(stays);
 
     if (Dot(across, Algo::CloudToolbox::GetAverageScanningDirection(patch.Handle())) < 0.0) across = -across;
+    const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
     const Deviations deviations = patch.Deliver(heightOf, extracted, remaining);
     point = onPlane + backToSeeds, normal = across;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
@@ -253,6 +255,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
 
+    const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
     const Deviations deviations = patch.Deliver(deviationOf, extracted, remaining);
     centre = middle, radius = size;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();

@@ -258,6 +258,8 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         for (const GCloudPointRef& p : farthest) outside.SetBit(p, true);
     }
 
+    steps.Progress(MaximumRefits + 1, ProgressMode::Position);  // few fits need so many
+    const Thermometer storing(1.0, ThermoShare::OfRest, progress);
     if (kept && !failed) {
         inside.ComputePlaneDeviations(point, normal);
         Swap(inside, *kept);

@@ -191,6 +191,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
         const double size = iSizeMax > 0.0 ? iSizeMax : GetMaxDimension() / divisions;
         SplitLongEdges(*result, size * size, *this, progress, iTheThermo);
     }
+    const Thermometer rest(1.0, ThermoShare::OfRest, iTheThermo);
     DebugTool::Dump().Mesh("After Separate Sharp Edges", *result);
     return result;
 } catch (...) {
