@@ -68,12 +68,12 @@ private:
                 Dequeue(*ear);  // until the border changes beside it
                 continue;
             }
-            steps.Progress(1.0, ProgressMode::Increment);
             const std::uint32_t corner = m_Ears.Next(*ear);
             Dequeue(corner);
             for (const std::uint32_t changed : m_Ears.Cut(*ear)) Enqueue(changed);
             if (m_Corners) m_Corners->Remove(corner);
             start = m_Ears.Next(*ear);
+            steps.Progress(1.0, ProgressMode::Increment);  // a stop ends the work here, where border and mesh agree
         }
         return ExitCode::Success;
     }

@@ -21,6 +21,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -321,6 +322,21 @@ TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
         EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = true}, {&vase.Mesh, &vase.Hole}),
                   ExitCode::Success);
         EXPECT_FALSE(vase.Mesh.Convert().HasSelfIntersection(nullptr, nullptr)) << height;
+    }
+}
+
+TEST(FillHole3D, GoesOnAfterAStop) {
+    const Testing::HandledExceptions handled;
+    for (const double place : {0.0, 0.3, 0.6}) {
+        SCOPED_TRACE(place);
+        Mesh mesh = Without(Shapes::Sphere(3), [](const GPointDouble& centre) { return centre.z > 0.5; });
+        std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+        ASSERT_EQ(holes.size(), 1u);
+        StoppingGauge gauge(place);
+        EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true, .ProgressBar = &gauge}, {&mesh, &holes[0]}),
+                  ExitCode::UnexpectedError);
+        EXPECT_EQ(FillHole3D::Compute({.ForceFilling = true}, {&mesh, &holes[0]}), ExitCode::Success);
+        ExpectSolid(mesh);
     }
 }
 
