@@ -22,6 +22,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/ScatterBits_internal.h"
 #include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::Filter {
@@ -33,14 +34,6 @@ using ExitCode = CloudVoxelize::ExitCode;
 
 namespace Details {
 namespace {
-
-// A bijection that scatters bits: the finaliser of SplitMix64. The map takes keys for their own hashes, and gives up on
-// those of a regular grid, which crowd into few buckets.
-std::uint64_t Mix(std::uint64_t x) {
-    x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9u;
-    x = (x ^ x >> 27) * 0x94D049BB133111EBu;
-    return x ^ x >> 31;
-}
 
 // For some voxels, roughly how near a point has come to the centre. A cache: the low bits of a key choose its pair of
 // slots, so within these they are free to hold the distance. Threads may overwrite each other's entries; each of them
@@ -151,7 +144,9 @@ private:
         const auto isInside = [&](std::size_t a) { return t[a] >= 0.0 && t[a] < m_Layers[a]; };
         if (!isInside(0) || !isInside(1) || !isInside(2)) return std::nullopt;
         const auto i = std::int64_t(t.x), j = std::int64_t(t.y), k = std::int64_t(t.z);
-        return Voxel{Mix(std::uint64_t(i + std::int64_t(m_Layers.x) * (j + std::int64_t(m_Layers.y) * k))),
+        // The map takes keys for their own hashes, and gives up on those of a regular grid, which crowd into few
+        // buckets.
+        return Voxel{ScatterBits(std::uint64_t(i + std::int64_t(m_Layers.x) * (j + std::int64_t(m_Layers.y) * k))),
                      m_Origin + GVector3(double(i) + 0.5, double(j) + 0.5, double(k) + 0.5) * m_Side};
     }
 

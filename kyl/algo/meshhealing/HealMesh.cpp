@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cassert>
 #include <chrono>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -33,6 +35,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -44,6 +47,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/ScatterBits_internal.h"
 
 namespace kyl::Algo::MeshHealing {
 namespace {
@@ -130,20 +134,42 @@ private:
     Data::Surface::Details::HarmJudge m_Judge;
 };
 
+// The same for meshes with the same triangles, in whatever order, by the exact places of their corners.
+std::uint64_t HashSurface(const GPolyhedron& mesh) {
+    const auto hashPlace = [](const GPointDouble& p) {
+        std::uint64_t hash = 0;
+        for (const double d : {p.x, p.y, p.z})
+            hash = ScatterBits(hash ^ std::bit_cast<std::uint64_t>(d + 0.0));  // 0 and -0 are one place
+        return hash;
+    };
+    const auto add = [&](const auto& chunk, std::uint64_t sum) {
+        for (const Triangle* const t : chunk) {
+            const std::uint64_t a = hashPlace(t->Corner(0)), b = hashPlace(t->Corner(1)), c = hashPlace(t->Corner(2));
+            sum += ScatterBits(ScatterBits(a + 3 * b) + ScatterBits(b + 3 * c) + ScatterBits(c + 3 * a));
+        }
+        return sum;
+    };
+    return Multithread::TBBHelper::ParallelReduce(Multithread::TBBHelper::MakeBlockedRange(mesh.Triangles),
+                                                  std::uint64_t{0}, add, std::plus());
+}
+
 // Remembers the states of a part. Steps in between may be worse: cutting along a crossing is how it gets resolved. When
 // the last one is, or has done harm elsewhere, the part gets what each step has done without harm.
 class Fallback {
 public:
-    Fallback(const Mesh& part, double tolerance) : m_Limit(part, tolerance), m_First(part), m_States{part} {}
+    Fallback(const Mesh& part, double tolerance)
+        : m_Limit(part, tolerance), m_First(part), m_States{part}, m_Hash(HashSurface(part.Convert())) {}
 
+    // Most steps change nothing, but make a new mesh, and all of them together take far more memory than the part.
     void Note(const Mesh& part) {
-        if (!part.IsShallowCopy(m_States.back())) m_States.push_back(part);
+        if (part.IsShallowCopy(m_States.back())) return;
+        const std::uint64_t former = std::exchange(m_Hash, HashSurface(part.Convert()));
+        if (m_Hash != former) m_States.push_back(part);
     }
     // Whether it had to.
     bool Restore(Mesh& part, Thermometer* progress) {
-        const FaultyEdges now(m_States.back());
-        if (!now.IsMoreOpenThan(m_First) && !now.IsLessManifoldThan(m_First) &&
-            !m_Limit.IsExceeded(m_States.back(), progress))
+        const FaultyEdges now(part);
+        if (!now.IsMoreOpenThan(m_First) && !now.IsLessManifoldThan(m_First) && !m_Limit.IsExceeded(part, progress))
             return false;
         part = m_States.front();
         for (Mesh& state : m_States | std::views::drop(1))
@@ -155,6 +181,7 @@ private:
     HarmLimit m_Limit;
     FaultyEdges m_First;
     std::vector<Mesh> m_States;  // handles will do: the steps that cut, weld or delete make new meshes
+    std::uint64_t m_Hash;        // of the last one's surface
 };
 
 // One block of the log. Each step has the given share of the gauge. False as soon as one fails.
@@ -328,6 +355,15 @@ bool IsUnion(const Mesh& mesh, const GPolyhedron& united, double tolerance) {
            (excess < -slack || (excess <= slack && mesh.IsManifold() == Mesh::ExitCodeManifold::Manifold));
 }
 
+bool HasClosedPiece(const Mesh& mesh) {
+    const auto& triangles = mesh.Convert().Triangles;
+    std::vector<bool> isOpen(triangles.size());
+    for (Triangle* const t : triangles)
+        if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor))
+            Data::Surface::VisitFlooded(*t, Data::Surface::AcrossAnyEdge, isOpen, [](const Triangle&) {});
+    return std::ranges::find(isOpen, false) != isOpen.end();
+}
+
 // Whether the boxes of any two pieces come as near as that.
 bool DoPiecesMeet(const Mesh& mesh, double distance) {
     std::vector<GBBox> boxes;
@@ -424,6 +460,8 @@ struct Union {
 // as they are, beside the union, and so do solids that can't be united with the others. Nothing where there is nothing
 // to do.
 std::optional<Union> UniteFirst(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    // Before the triangles of a file are welded, each is a piece, and would become a mesh.
+    if (!HasClosedPiece(mesh)) return {};
     const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!DoPiecesMeet(mesh, reach) || Details::IsTwoSided(mesh)) return {};  // one side must go first
     ThrowIfStopped(progress);
