@@ -57,8 +57,7 @@ void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>&
     using namespace MeshHealing::Details;
     const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
     if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
-    for (Mesh& mesh : meshes)
-        if (Mesh mended = mesh; MendFolds(mended, progress, Mending::Strict) && !isFolded(mended)) mesh = mended;
+    for (Mesh& mesh : meshes) MendFolds(mesh, progress, Mending::Strict);
 }
 
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {

@@ -252,6 +252,21 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
     }
 }
 
+// Its faces are bent so little that most points of the cut could go, one after the other.
+TEST(MeshBoolean, ThinPlatesKeepTheirVolume) {
+    constexpr double Thickness = 0.01, Noise = 1e-7;
+    for (const auto& [cells, bulge] : {std::pair(10, 3e-5), {20, 1e-4}}) {
+        Random random;
+        const auto place = [&, bulge = bulge](const GPointDouble& p) {
+            return GPointDouble(p.x, p.y, Thickness * p.z + bulge * p.x * (1.0 - p.x) + random.Number(-Noise, Noise));
+        };
+        const GPolyhedron plate = Shapes::Mapped(Shapes::GriddedCube(cells), place);
+        const Mesh a{GPolyhedron(plate)}, b(Shapes::Moved(plate, {0.33 / cells, 0.0, 0.0}));
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) + VolumeOf<MeshIntersect>(a, b), 2.0 * a.ComputeVolume(),
+                    2e-6 * Thickness);
+    }
+}
+
 TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
     const Matrix3x4 motion = Random(91).Motion(10.0);
     const GPolyhedron cube = Shapes::GriddedCube(3);

@@ -567,7 +567,7 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending) {
         const Mesh former = mended.Clone();
         if (!mendBy(Edits::Any, MostMoved)) {
             mended = former;
-            if (!mendBy(Edits::Final, DeepestDent) && mending == Mending::Lenient) mendBy(Edits::Opening, MostMoved);
+            if (mending == Mending::Lenient && !mendBy(Edits::Final, DeepestDent)) mendBy(Edits::Opening, MostMoved);
         }
     }
     if (FindFoldedPairs(mended.Convert()).size() >= count) return false;

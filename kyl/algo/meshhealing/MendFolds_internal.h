@@ -6,7 +6,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 enum class Mending {
-    Strict,   // for traces of a cut: no edit crosses another triangle by the least, and no slit is opened
+    Strict,   // for traces of a cut: no edit crosses another triangle by the least, makes a dent, or opens a slit
     Lenient,  // triangles that cross no deeper than files round only touch
 };
 

@@ -109,6 +109,7 @@ public:
         m_Result.PartDoubledEdges();
         assert(m_Result.IsClosed());
         const LinkedTriangles withIdlePoints = std::move(m_Result);
+        const double flatness = 0.25 * m_Tolerance;  // a thin plate would lose much of its volume else
         std::size_t fewest = std::numeric_limits<std::size_t>::max();
         const auto keepIfBetter = [&](LinkedTriangles&& tried) {
             ThrowIfStopped(gauge);
@@ -118,7 +119,7 @@ public:
         };
         for (const double accuracy : {m_Accuracy, 0.0}) {
             LinkedTriangles tried = withIdlePoints;
-            tried.RemoveIdlePoints(accuracy, m_Tolerance);
+            tried.RemoveIdlePoints(accuracy, flatness);
             assert(tried.IsClosed());
             keepIfBetter(std::move(tried));
             if (fewest == 0) return 0;
