@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -136,6 +138,7 @@ struct NearTriangles::Probe {
         double Low, High;
     };
     const Triangle& Candidate;
+    GVector3 LongestEdge;
     GBBox Box;
     std::array<Plane, 5> Planes;
     std::array<Span, 9> Spans;
@@ -144,6 +147,8 @@ struct NearTriangles::Probe {
         const GVector3 normal = t.GetNormal(0);
         for (int i = 0; i < 3; ++i) {
             const int next = NextCorner(i);
+            const GVector3 edge = t.Corner(next) - t.Corner(i);
+            if (edge.SquareLength() > LongestEdge.SquareLength()) LongestEdge = edge;
             Planes[std::size_t(i)] = {t.Corner(i), Cross(t.Corner(next) - t.Corner(i), normal), t.Vertex[i],
                                       t.Vertex[next]};
         }
@@ -187,7 +192,44 @@ struct NearTriangles::Probe {
             });
         });
     }
+    // Slivers that cross as seen from one side, one clearly over the other: only a plane along both parts these.
+    bool PassesOver(const Extent& extent) const {
+        const GPointDouble& origin = Candidate.Corner(0);
+        const GVector3 across = Cross(LongestEdge, extent.GetLongDirection());
+        const auto [low, high] =
+            std::minmax({0.0, Dot(Candidate.Corner(1) - origin, across), Dot(Candidate.Corner(2) - origin, across)});
+        double lowest = std::numeric_limits<double>::infinity(), highest = -lowest;
+        const auto add = [&](const GPointDouble& middle, double reach) {
+            const double height = Dot(middle - origin, across);
+            lowest = std::min(lowest, height - reach), highest = std::max(highest, height + reach);
+        };
+        for (const MeshVertex* const v : extent.Common)
+            if (v) add(v->Position, 0.0);
+        for (const Extent::Part& part : extent.Others) {
+            if (!part.Box.IsValid()) continue;
+            const GVector3 half = part.Box.GetHalfExtents();
+            add(part.Box.GetCenter(),
+                std::abs(across.x) * half.x + std::abs(across.y) * half.y + std::abs(across.z) * half.z);
+        }
+        const double margin = Clear * Math::Utility::s_AbsoluteAccuracy * across.Length();
+        return lowest > high + margin || highest < low - margin;
+    }
 };
+
+// From its first part to the one farthest from there.
+GVector3 NearTriangles::Extent::GetLongDirection() const {
+    std::optional<GPointDouble> first;
+    GVector3 longest;
+    const auto add = [&](const GPointDouble& p) {
+        if (!first) first = p;
+        if ((p - *first).SquareLength() > longest.SquareLength()) longest = p - *first;
+    };
+    for (const MeshVertex* const v : Common)
+        if (v) add(v->Position);
+    for (const Part& part : Others)
+        if (part.Box.IsValid()) add(part.Box.GetCenter());
+    return longest;
+}
 
 NearTriangles::Extent::Extent(const Triangle& t) : Box(BoxOf(t)) { std::ranges::copy(t.Vertex, Common.begin()); }
 
@@ -290,7 +332,9 @@ void NearTriangles::RaiseLevels() {
 bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
     std::vector<Triangle*> close;
     for (std::size_t i = first; i < std::min(first + RunLength, m_Triangles.size()); ++i) {
-        if (!m_Triangles[i] || !probe.Meets(m_Boxes[i]) || probe.IsBeside(Extent(*m_Triangles[i]))) continue;
+        if (!m_Triangles[i] || !probe.Meets(m_Boxes[i])) continue;
+        const Extent own(*m_Triangles[i]);
+        if (probe.IsBeside(own) || probe.PassesOver(own)) continue;
         const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
@@ -301,7 +345,8 @@ bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
 bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
     const std::vector<Extent>& runs = m_Levels[level];
     for (std::size_t i = first; i < std::min(first + RunLength, runs.size()); ++i) {
-        if (!runs[i].Box.IsValid() || !probe.Meets(runs[i].Box) || probe.IsBeside(runs[i])) continue;
+        if (!runs[i].Box.IsValid() || !probe.Meets(runs[i].Box) || probe.IsBeside(runs[i]) || probe.PassesOver(runs[i]))
+            continue;
         if (!(level > 0 ? HasRoom(probe, level - 1, i * RunLength) : HasRoomAmong(probe, i * RunLength))) return false;
     }
     return true;

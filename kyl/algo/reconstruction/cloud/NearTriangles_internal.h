@@ -52,6 +52,7 @@ private:
             const MeshVertex* Only = nullptr;  // all that is in it
         };
         void AddPart(const Part& part);
+        Math::Algebra::GVector3 GetLongDirection() const;
 
         Data::Primitive::GBBox Box;
         std::array<const MeshVertex*, 3> Common{};  // null where there are fewer

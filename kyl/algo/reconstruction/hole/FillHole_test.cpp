@@ -358,7 +358,10 @@ TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
         for (int i = 0; i < 600; ++i) {
             const auto first = random() % 200, reach = 2 + random() % 40;
             MeshVertex* const apex = mesh->Vertices[mesh == &fan && i % 2 ? 0 : first + reach];
-            const Details::LooseTriangle t(mesh->Vertices[first + 1], mesh->Vertices[first + 2], apex);
+            std::array<MeshVertex*, 3> corners{mesh->Vertices[first + 1], mesh->Vertices[first + 2], apex};
+            std::array<MeshVertex, 3> above{*corners[0], *corners[1], *corners[2]};  // a third pass over the mesh
+            for (std::size_t k = 0; k < 3 && i % 3 == 0; ++k) above[k].Position.z += 0.1, corners[k] = &above[k];
+            const Details::LooseTriangle t(corners[0], corners[1], corners[2]);
             ASSERT_EQ(near.Admits(t), Data::Surface::CheckTriangleInsertion(all, t)) << i;
             admitted += near.Admits(t);
         }

@@ -172,12 +172,15 @@ void HolePatch::NoteEdges(const Triangle& t) {
     }
 }
 
+// Thousands of ears may meet in one vertex. So of the two ends, that with fewer edges is asked.
 bool HolePatch::IsLinked(const KylContTriExtCell& cell) const {
-    if (IsHoleVertexAlreadyLinked(cell)) return true;
     const KylContTriExtCell& last = *cell.Next->Next;
-    const auto known = m_BorderVertices.find(cell.BorderVertex);
-    return last.Next != &cell && known != m_BorderVertices.end() &&
-           std::ranges::find(known->second.Linked, last.BorderVertex) != known->second.Linked.end();
+    const auto first = m_BorderVertices.find(cell.BorderVertex), second = m_BorderVertices.find(last.BorderVertex);
+    if (last.Next == &cell || first == m_BorderVertices.end() || second == m_BorderVertices.end())
+        return IsHoleVertexAlreadyLinked(cell);
+    const auto &a = first->second.Linked, &b = second->second.Linked;
+    return a.size() < b.size() ? std::ranges::find(a, last.BorderVertex) != a.end()
+                               : std::ranges::find(b, cell.BorderVertex) != b.end();
 }
 
 TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
