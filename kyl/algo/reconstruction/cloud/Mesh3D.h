@@ -18,7 +18,7 @@
 // noise. And two scans that clearly don't agree can't be told from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex. Noisy scans need no settings: their points are
-// smoothed first.
+// smoothed first. A million vertices take a gigabyte of memory meanwhile.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once
