@@ -52,12 +52,13 @@ struct HealMesh {
 namespace Experimental {
 
 // Welds vertices, removes doubled triangles and sheets, closes cracks, cuts the mesh where it crosses itself, and
-// orients each piece alike. Fins that stand on a surface go where they are a few crumbs or can't be seen, as within a
-// solid. Of solids that cross or touch, their union stays, with an edge or a vertex for each where they only touch in
-// one; of a closed surface that runs through itself, as noisy scans do, the outside, if it faces outwards; of other
-// sheets, the two largest of those that meet in an edge. Where triangles of the mesh contradict each other, or most are
-// there for both sides, its closed pieces turn outwards; else the mesh keeps the side that it has. It neither fills
-// holes nor removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+// orients each piece alike. Of a sheet that is there for both sides, one stays, with the texture that it had. Fins that
+// stand on a surface go where they are a few crumbs or can't be seen, as within a solid. Of solids that cross or touch,
+// their union stays, with an edge or a vertex for each where they only touch in one; of a closed surface that runs
+// through itself, as noisy scans do, the outside, if it faces outwards; of other sheets, the two largest of those that
+// meet in an edge. Where triangles of the mesh contradict each other, or most are there for both sides, its closed
+// pieces turn outwards; else the mesh keeps the side that it has. It neither fills holes nor removes degenerated
+// triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
 //
 // Solids may have holes. Where a part would fail, they are closed for the time of the work, so that what lies within
 // can be told and goes. They are open again afterwards, but for one that another piece of the part runs through: there

@@ -49,7 +49,7 @@ struct Wish {
     bool KeepInner = false;  // solids within the other one that don't touch it
     bool MayCross = true;    // what crosses itself isn't wanted else
     int MostAttempts = 14;   // the first ones mostly do best
-    double OwnNoise = 0.0;   // of the size: by how much a surface that touches itself may overlap there
+    bool HasNoise = false;   // a surface that touches itself may overlap there by the noise of floats
 };
 
 // An edge of the result beside a face that is cut. Its half-edges 2 i, as it runs, and 2 i + 1 belong to two faces:
@@ -550,16 +550,17 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, cons
     const bool isAInverted = surfaceOfA.FacesInwards(), isBInverted = surfaceOfB.FacesInwards();
     const GBBox boxOfB = surfaceOfB.Box();
     const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
-    const double leastTrace = std::max(LeastTrace, wish.OwnNoise) * size +
-                              LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
     const double mostNoise = MostNoiseBetween(surfaceOfA, surfaceOfB, size);
-    double trace = 0.0, tolerance = leastTrace, usualStretch = 10.0 * wish.OwnNoise * size;
+    const double ownNoise = wish.HasNoise ? 0.5 * mostNoise : 0.0;
+    const double leastTrace =
+        std::max(LeastTrace * size, ownNoise) + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
+    double trace = 0.0, tolerance = leastTrace, usualStretch = 10.0 * ownNoise;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, mostNoise, stages.Next());
     const bool doTouch = crossings.DoTouch;
     Thermometer* const again = stages.Next();
     if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
         const double usual = std::max(2.0 * crossings.Noise, leastTrace);
-        if (wish.OwnNoise > 0.0 && usual > leastTrace) return {{}, /*DoMeet=*/true};  // as without that noise
+        if (wish.HasNoise && usual > leastTrace) return {{}, /*DoMeet=*/true};  // as without that noise
         trace = precision.Trace * usual;
         const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, mostNoise));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * precision.Tolerance * usual;
@@ -734,7 +735,7 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
         if (united.IsHeldOnce) return std::move(united.Pieces);
     }
     // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
-    const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .OwnNoise = 1e-7};
+    const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .HasNoise = true};
     return UniteSomehow(joinedA, joinedB, noisy, rest).Pieces;
 } catch (const Exception::TopologyError&) {
     return {};
