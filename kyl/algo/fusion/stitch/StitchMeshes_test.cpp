@@ -404,11 +404,12 @@ Mesh ScanOfCube(double side, int cells, const GVector3& towards, Random& random)
 // Beside its edges, their borders are ragged and run over each other.
 TEST(StitchMeshes, ScansOfACubeJoin) {
     constexpr int cells = 24;
-    for (const unsigned seed : {1, 2, 8}) {
+    for (const unsigned seed : {2, 7, 8, 12}) {
         SCOPED_TRACE(seed);
         Random random(seed);
         Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
-        for (const GVector3& towards : {GVector3(-0.4, 1.0, 0.2), GVector3(-1.0, -0.3, 0.25)})
+        for (const GVector3& towards : std::initializer_list<GVector3>{
+                 {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}})
             part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 10.0 / cells));
         EXPECT_EQ(part.CountPieces(true), 1u);
     }

@@ -2,12 +2,15 @@
 // a piece. So what is open along the cut is filled, and stays so if one of the meshes had a surface there.
 //
 // Beside sharp edges, both borders are ragged and run over each other. The triangles of the seam may cross there, and
-// leave gaps that no patch fits. Without the triangles around, there is room for one.
+// leave gaps that no patch fits. Without the triangles around, there is room for one. Those at an outline leave a notch
+// in it, which is filled up to where it was.
 #include <algorithm>
 #include <array>
 #include <cassert>
 #include <cstdint>
 #include <iterator>
+#include <map>
+#include <set>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -20,11 +23,14 @@
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Scope.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
+using Data::Primitive::NextCorner;
 using Data::Surface::Details::HarmJudge;
 using Reconstruction::FillHole;
+using Reconstruction::KylContTriExtCell;
 using Reconstruction::MeshHole;
 
 namespace {
@@ -63,6 +69,90 @@ bool HaveLargeFan(const std::vector<std::uint32_t>& vertices, const GPolyhedron&
         for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];
     return std::ranges::any_of(vertices, [&](std::uint32_t v) { return counts[v] > MostEdgesAround; });
 }
+
+// Corners of triangles that have two of them belong together.
+Collection::DisjointSets GroupFaults(const std::vector<std::uint32_t>& faults, const GPolyhedron& mesh) {
+    std::vector<bool> isAtFault(mesh.Vertices.size());
+    for (const std::uint32_t v : faults) isAtFault[v] = true;
+    Collection::DisjointSets groups(mesh.Vertices.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const int k : {0, 1, 2}) {
+            const std::uint32_t a = t->Vertex[k]->TableIndex, b = t->Vertex[NextCorner(k)]->TableIndex;
+            if (isAtFault[a] && isAtFault[b]) groups.unite_lock_free(a, b);
+        }
+    return groups;
+}
+
+// The groups of faults that are nearest to some places.
+std::set<std::uint32_t> GroupsAt(const std::vector<GPointDouble>& places, const std::vector<std::uint32_t>& faults,
+                                 const Collection::DisjointSets& groups, const GPolyhedron& mesh) {
+    std::vector<std::pair<const Triangle*, std::uint32_t>> around;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex)
+            if (std::ranges::binary_search(faults, v->TableIndex)) around.emplace_back(t, groups.find(v->TableIndex));
+    std::set<std::uint32_t> nearest;
+    for (const GPointDouble& p : places) {
+        const auto distance = [&](const auto& entry) { return (NearestPointIn(*entry.first, p) - p).SquareLength(); };
+        nearest.insert(std::ranges::min(around, {}, distance).second);
+    }
+    return nearest;
+}
+
+// The border of a mesh from before some triangles at it are taken out.
+class FormerBorder {
+public:
+    explicit FormerBorder(const std::vector<Triangle*>& leaving) {
+        for (const Triangle* const t : leaving) {
+            for (const int k : {0, 1, 2}) {
+                MeshVertex *const from = t->Vertex[k], *const to = t->Vertex[NextCorner(k)];
+                if (t->Neighbor[k])
+                    m_Inner.emplace(to, from);  // as the triangle beyond has it
+                else
+                    m_Next.emplace(from, to);
+            }
+        }
+    }
+
+    // What is missing between a border of today and the former one, as holes.
+    std::vector<MeshHole> FindNotches(const MeshHole& border) const {
+        std::vector<MeshHole> notches;
+        border.ForEachCell([&](const KylContTriExtCell& cell) {
+            if (!IsNew(cell) || IsNew(*cell.Prev)) return;
+            MeshHole notch = NotchFrom(cell);
+            if (notch.Size() < 3 || notch.Size() > MostEdgesAround) return;
+            for (MeshHole& part : MeshHole::Split(std::move(notch))) notches.push_back(std::move(part));
+        });
+        return notches;
+    }
+
+private:
+    bool IsNew(const KylContTriExtCell& cell) const {
+        return m_Inner.contains({cell.BorderVertex, cell.Next->BorderVertex});
+    }
+
+    // Along the new edges, and back along the former ones, which have no triangle any more. Empty where those lead
+    // elsewhere.
+    MeshHole NotchFrom(const KylContTriExtCell& first) const {
+        MeshHole notch;
+        const auto append = [&](MeshVertex* v, Triangle* t) {
+            notch.GetContour()->InsertLast(v, t);
+            v->ScanningDirectionGet(notch.GetContour()->Last->ScanningDirection);
+        };
+        const KylContTriExtCell* cell = &first;
+        for (; IsNew(*cell); cell = cell->Next) append(cell->BorderVertex, cell->BorderTriangle);
+        std::vector<MeshVertex*> former;
+        for (MeshVertex* v = first.BorderVertex; v != cell->BorderVertex;) {
+            const auto next = m_Next.find(v);
+            if (next == m_Next.end() || former.size() == m_Next.size()) return {};
+            former.push_back(v = next->second);
+        }
+        for (; !former.empty(); former.pop_back()) append(former.back(), nullptr);
+        return notch;
+    }
+
+    std::map<MeshVertex*, MeshVertex*> m_Next;
+    std::set<std::pair<MeshVertex*, MeshVertex*>> m_Inner;
+};
 
 }  // namespace
 
@@ -122,11 +212,10 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     std::vector<unsigned> wrong;
     struct Doubtful {
         std::vector<Corners3D> Patch;
-        std::vector<std::uint32_t> Corners = {};  // of a hole that a better patch may close
+        std::vector<std::uint32_t> Corners;  // of the hole, which a better patch may close
     };
     std::vector<Doubtful> doubtful;
     std::vector<std::uint32_t> faults;
-    std::unordered_set<const MeshVertex*> atOpenHole;
     for (const auto& [first, end, corners, open] : patches) {
         const auto hasAnyOf = [&](const std::vector<std::uint32_t>& faulty) {
             const auto found = std::ranges::lower_bound(faulty, first);
@@ -138,11 +227,7 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
             continue;
         }
         for (std::uint32_t i = first; i < end; ++i) wrong.push_back(i);
-        if (!isOnSurface) {
-            for (std::uint32_t i = first; i < end; ++i)
-                for (const MeshVertex* const v : m_BaseMesh.Convert().Triangles[i]->Vertex) atOpenHole.insert(v);
-            continue;
-        }
+        if (!isOnSurface) continue;
         std::vector<Corners3D>& patch = doubtful.emplace_back(std::vector<Corners3D>(), corners).Patch;
         for (std::uint32_t i = first; i < end; ++i) {
             const Triangle& t = *m_BaseMesh.Convert().Triangles[i];
@@ -150,49 +235,68 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
         }
     }
     m_BaseMesh.DeleteTriangles(wrong);
-    // The hole may be where a cut triangle was, though the patch went another way.
-    for (const CutTriangle& cut : m_CutTriangles) {
-        const auto isThere = [&](const MeshVertex* v) { return atOpenHole.contains(m_InBase[v->TableIndex]); };
-        if (!atOpenHole.empty() && std::ranges::count_if(cut.Face->Vertex, isThere) >= 2)
-            doubtful.push_back({{{cut.Face->Corner(0), cut.Face->Corner(1), cut.Face->Corner(2)}}});
-    }
     // What is left open is a gap, or else the outline of a sheet that the patch lay on.
     if (!doubtful.empty()) m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& [patch, corners] : doubtful) {
-        if ((m_HasGap && corners.empty()) || !ClosesGap(patch, m_BaseMesh)) continue;
-        m_HasGap |= corners.empty();
+        if (!ClosesGap(patch, m_BaseMesh)) continue;
         faults.insert(faults.end(), corners.begin(), corners.end());
     }
     return faults;
 }
 
-bool iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
-    // The first takes as little as it can, since a hole that joins the outline stays open. Each further one opens the
-    // mesh one ring farther where the last one left a fault.
+std::vector<std::uint32_t> iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
+    constexpr int MostAttempts = 2;
+    GPolyhedron& base = m_BaseMesh.Convert();
+    std::ranges::sort(faults);
+    const Collection::DisjointSets groups = GroupFaults(faults, base);
+    std::vector<std::uint32_t> left;
+    for (int attempt = 0; attempt < MostAttempts && !faults.empty() && !HaveLargeFan(faults, base); ++attempt) {
+        Mesh remade(GPolyhedron(base, /*withOptimStruct=*/false));
+        const std::vector<GPointDouble> lasting = TryToRemakeAround(faults, remade);
+        if (lasting.empty()) {
+            Adopt(std::move(remade.Convert()));
+            return left;
+        }
+        const std::set<std::uint32_t> isLeft = GroupsAt(lasting, faults, groups, base);
+        for (const std::uint32_t v : faults)
+            if (isLeft.contains(groups.find(v))) left.push_back(v);
+        std::erase_if(faults, [&](std::uint32_t v) { return isLeft.contains(groups.find(v)); });
+    }
+    left.insert(left.end(), faults.begin(), faults.end());
+    return left;
+}
+
+std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(std::vector<std::uint32_t> faults, Mesh& remade) const {
+    // The first round takes as little as it can, since a hole that joins the outline stays open. Each further one opens
+    // the mesh one ring farther where the last one left a fault.
     constexpr int MostRounds = 4;
-    Mesh remade(GPolyhedron(m_BaseMesh.Convert(), /*withOptimStruct=*/false));
     GPolyhedron& mesh = remade.Convert();
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
-    {
-        const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
-        for (int round = 0; !faults.empty(); ++round) {
-            if (round == MostRounds || HaveLargeFan(faults, mesh)) return false;
-            ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
-            faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
-            const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
-            faults.insert(faults.end(), twisted.begin(), twisted.end());
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
+    for (int round = 0; !faults.empty(); ++round) {
+        if (round == MostRounds || HaveLargeFan(faults, mesh)) {
+            std::vector<GPointDouble> lasting;
+            for (const std::uint32_t v : faults) lasting.push_back(mesh.Vertices[v]->Position);
+            return lasting;
         }
+        ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
+        faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
+        const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
+        faults.insert(faults.end(), twisted.begin(), twisted.end());
     }
-    if (m_Judge->FindLostArea(mesh) > m_Judge->FindLostArea(m_BaseMesh.Convert())) return false;
+    const bool isMoreLost = m_Judge->FindLostArea(mesh) > m_Judge->FindLostArea(m_BaseMesh.Convert());
+    return isMoreLost ? m_Judge->FindLostPlaces(mesh) : std::vector<GPointDouble>();
+}
+
+void iS3_Stitch::Adopt(GPolyhedron&& remade) {
     std::vector<std::uint32_t> seam;
     for (const MeshVertex* const v : m_Seam) seam.push_back(v->TableIndex);
     GPolyhedron& base = m_BaseMesh.Convert();
-    Data::Surface::Details::RestoreMesh(base, std::move(mesh));
+    Data::Surface::Details::RestoreMesh(base, std::move(remade));
     for (std::size_t i = 0; i < seam.size(); ++i) m_Seam[i] = base.Vertices[seam[i]];
     base.UpdateTriUsing();
     std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
     base.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    return true;
 }
 
 std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
@@ -207,6 +311,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
     });
     for (const Triangle* const t : around)
         for (const MeshVertex* const v : t->Vertex) isAround[v->TableIndex] = true;
+    const FormerBorder formerBorder(around);
     mesh.RemoveTriFromPoly(around);
     mesh.UpdateTriUsing();
 
@@ -218,8 +323,16 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             const std::uint32_t v = cell.BorderVertex->TableIndex;
             isHere |= v < isAround.size() && isAround[v];
         });
-        if (!isHere || hole.Size() > MostEdgesAround) continue;
-        if (!Fill(handle, hole))
+        if (!isHere) continue;
+        if (leastCorners == 2) {
+            std::vector<MeshHole> notches = formerBorder.FindNotches(hole);
+            for (MeshHole& notch : notches) Fill(handle, notch);
+            if (!notches.empty()) continue;
+        }
+        if (hole.Size() > MostEdgesAround) continue;
+        // What is in the way of a patch is found by closing the hole all the same.
+        if (!Fill(handle, hole) &&
+            FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)
             hole.ForEachCell([&](const auto& cell) { open.push_back(cell.BorderVertex->TableIndex); });
     }
     std::vector<Triangle*> overHoles;  // that both meshes had

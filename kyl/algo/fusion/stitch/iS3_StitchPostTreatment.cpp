@@ -172,7 +172,7 @@ void iS3_Stitch::PostTreatment() {
     }
     m_Seam.clear();  // some of its vertices may be gone
     if (!twisted.empty()) {
-        m_IsTwisted = !RemakeAround(twisted);
+        m_IsTwisted = !RemakeAround(twisted).empty();
         updateNormals();
     }
     m_HasGap = m_HasGap || (m_LastingBorder && m_LastingBorder->IsExceededBy(m_BaseMesh));

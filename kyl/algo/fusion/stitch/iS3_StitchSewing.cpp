@@ -5,6 +5,7 @@
 #include <functional>
 #include <iterator>
 #include <set>
+#include <unordered_set>
 #include <utility>
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
@@ -111,9 +112,12 @@ void iS3_Stitch::Stitching() {
         std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
         base.UpdateTriUsing(GPolyhedron::DeleteUnused);
     }
-    if (std::vector<std::uint32_t> faults = CloseGaps(); !faults.empty()) {
-        std::ranges::copy(FindTwistedCorners(base), std::back_inserter(faults));
-        if (!RemakeAround(faults)) m_HasGap = true;
+    if (const std::vector<std::uint32_t> gaps = CloseGaps(); !gaps.empty()) {
+        std::vector<std::uint32_t> faults = FindTwistedCorners(base);
+        faults.insert(faults.end(), gaps.begin(), gaps.end());
+        const std::vector<std::uint32_t> left = RemakeAround(faults);
+        const std::unordered_set<std::uint32_t> isLeft(left.begin(), left.end());
+        m_HasGap = std::ranges::any_of(gaps, [&](std::uint32_t v) { return isLeft.contains(v); });
     }
     Step();
 }

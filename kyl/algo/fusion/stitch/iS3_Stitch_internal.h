@@ -48,8 +48,11 @@ private:
     // Gives the corners of gaps that couldn't be closed as they are, by table index.
     std::vector<std::uint32_t> CloseGaps();
     // Takes out the triangles around such corners, and around those of FindTwistedCorners, and fills the larger holes.
-    // False, and nothing changes, when some fault stays.
-    bool RemakeAround(std::vector<std::uint32_t> faults);
+    // Where a fault would stay all is left as it was: gives the corners there, by their former indices.
+    std::vector<std::uint32_t> RemakeAround(std::vector<std::uint32_t> faults);
+    // In a copy of the base. Gives where faults last.
+    std::vector<GPointDouble> TryToRemakeAround(std::vector<std::uint32_t> faults, Mesh& remade) const;
+    void Adopt(GPolyhedron&& remade);
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
     std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
                                              Mesh& mesh) const;
