@@ -397,8 +397,25 @@ struct SolidsAndSheets {
     bool AreTurned = false;  // since most was inside out
 };
 
-// Cavities belong to the solids around them. What else faces inwards counts among the sheets, and so does what is
-// closed but flat, as the two sides of a leaf: only noise would tell which way it faces.
+double AreaOf(const Details::Piece& piece) {
+    double area = 0.0;
+    for (const Triangle* const t : piece.Triangles) area += t->GetArea();
+    return area;
+}
+
+// As the two sides of a leaf are, which is closed but no solid: only noise would tell which way it faces.
+bool IsFlat(const Details::Piece& piece, double tolerance) {
+    return std::abs(piece.Volume) <= 0.5 * tolerance * AreaOf(piece);
+}
+
+bool IsMostlyFlat(const Mesh& mesh, double tolerance) {
+    double flat = 0.0;
+    for (const Details::Piece& piece : Details::FindPieces(mesh))
+        if (IsFlat(piece, tolerance)) flat += AreaOf(piece);
+    return 2.0 * flat > mesh.ComputeSurface();
+}
+
+// Cavities belong to the solids around them. What else faces inwards counts among the sheets, and so does what is flat.
 SolidsAndSheets TakeApart(const Mesh& mesh, double tolerance, const Thermometer* onlyForStop) {
     SolidsAndSheets found;
     std::vector<std::unique_ptr<GPolyhedron>> zones =
@@ -408,8 +425,7 @@ SolidsAndSheets TakeApart(const Mesh& mesh, double tolerance, const Thermometer*
     double volume = 0.0;
     for (std::size_t i = 0; i < zones.size(); ++i) {
         for (Triangle* const t : zones[i]->Triangles) pieces[i].Add(*t);
-        pieces[i].IsClosed =
-            zones[i]->IsClosed() && std::abs(pieces[i].Volume) > 0.5 * tolerance * zones[i]->GetSurface();
+        pieces[i].IsClosed = zones[i]->IsClosed() && !IsFlat(pieces[i], tolerance);
         if (pieces[i].IsClosed) volume += pieces[i].Volume;
     }
     if (volume < 0.0) {
@@ -503,10 +519,12 @@ void CorrectUnion(const Mesh& mesh, bool isUnited, double tolerance, HealMesh::O
     const bool isChanged = output.FailedPartCount > 0 || output.Mesh.GetTriangleCount() != mesh.GetTriangleCount() ||
                            output.Mesh.GetVertexCount() != mesh.GetVertexCount();
     if (!isChanged) return;
-    if (!isUnited && (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || Details::IsTwoSided(mesh))) return;
+    const double reach = Details::RaiseToRounding(tolerance, mesh);
+    if (!isUnited &&
+        (!mesh.IsClosed() || mesh.CountPieces(false) < 2 || Details::IsTwoSided(mesh) || IsMostlyFlat(mesh, reach)))
+        return;
     auto united = isUnited ? std::make_unique<GPolyhedron>(mesh.Convert())
                            : Data::Surface::Details::UniteTouchingParts(mesh.Convert(), progress);
-    const double reach = Details::RaiseToRounding(tolerance, mesh);
     if (!united || (output.FailedPartCount == 0 && IsUnion(output.Mesh, *united, reach)) ||
         (!isUnited && DoesCrossItself(*united, reach)))
         return;

@@ -572,6 +572,23 @@ TEST(HealMesh, KeepsOneSideOfAPolygonThatIsCutInAnyWay) {
     EXPECT_NEAR(Healed(FromArrays(points, both), 1e-6).ComputeSurface(), FromArrays(points, front).GetSurface(), 1e-9);
 }
 
+// Their outlines have corners on straight lines, so the triangles there are without area.
+TEST(HealMesh, KeepsAllOfSomePlatesInARowThatHaveTwoSides) {
+    std::vector<GPointDouble> points;
+    std::vector<Corners> triangles;
+    for (const double x : {0.0, 2.0, 4.0}) {
+        const auto first = unsigned(points.size());
+        for (const auto& [u, v] : {std::pair(0, 0), {1, 0}, {2, 0}, {2, 1}, {2, 2}, {1, 2}, {0, 2}, {0, 1}})
+            points.emplace_back(x + u, v, 0.0);
+        for (unsigned i = 1; i < 7; ++i) {
+            triangles.push_back({first, first + i, first + i + 1});
+            triangles.push_back({first + 1, first + (i + 2) % 8, first + i + 1});
+        }
+    }
+    const Mesh plates(FromArrays(points, triangles));
+    EXPECT_LT(DistanceFromTo(plates, HealMesh::Compute({&plates, 1e-6}).Output.Mesh), 1e-9);
+}
+
 // Only noise tells which way these face. What faces inwards would hide all that lies beyond it.
 TEST(HealMesh, KeepsSolidsBesideLeavesWithoutThickness) {
     const GPolyhedron cube = Cube(1.0);
