@@ -7,6 +7,7 @@
 #include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Data::Cloud::Fit {
@@ -396,10 +397,14 @@ int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoi
         candidates.emplace_back(kind, forced, StartAlong(direction, given, kind, forced, aligned.Get()), aligned.Get(),
                                 budget);
     }
-    Race(candidates, progress);
-    for (Candidate& candidate : candidates)
+    ProgressStages stages(progress, {1, 3});
+    Race(candidates, stages.Next());
+    ThermProgress settled(stages.Next(), double(candidates.size()) + 1.0);  // the last step is what follows
+    for (Candidate& candidate : candidates) {
         candidate.Rms =
             std::sqrt(Settle(candidate.Shape, kind, forced, aligned.Get(), progress) / double(aligned.Get().size()));
+        settled.Progress(1.0, ProgressMode::Increment);
+    }
     GeneralSlotData best = Leader(candidates).Shape;
     if (aligned.Get().size() < points.size()) Settle(best, kind, forced, points, progress);
     if (const double rms = Leader(candidates).Rms;
