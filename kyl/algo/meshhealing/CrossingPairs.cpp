@@ -41,11 +41,28 @@ void KeepDeepPairs(const MeshCore& mesh, double depth, Pairs& pairs) {
         pairs, [&](const auto& pair) { return !DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth); });
 }
 
+// Whether two triangles of one plane overlap: no side of either parts them.
+bool DoOverlap(const TriangleWithNormal& a, const TriangleWithNormal& b, double depth) {
+    const auto isBeyond = [depth](const GPointDouble& start, const GVector3& way, const TriangleWithNormal& t) {
+        return std::ranges::all_of(t.Corners, [&](const GPointDouble& p) { return Dot(p - start, way) > -depth; });
+    };
+    const auto isInPlane = [&](const GPointDouble& p) { return std::abs(Dot(p - a.Corners[0], a.Normal)) <= depth; };
+    if (!std::ranges::all_of(b.Corners, isInPlane)) return false;
+    for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        for (std::size_t k = 0; k < 3; ++k) {
+            const GVector3 side = own->Corners[(k + 1) % 3] - own->Corners[k];
+            if (isBeyond(own->Corners[k], Cross(side, own->Normal).Normalized(), *other)) return false;
+        }
+    return true;
+}
+
+using Wanted = Data::Surface::Details::SliverTree::Wanted;  // Near: also those that overlap in one plane
+
 // Calls visit(count) for some of the triangles, evenly spread, with the number of those that each crosses by more
 // than depthFor(box); until that returns false.
 template <class DepthFor, class Visit>
-void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& depthFor, const Thermometer* onlyForStop,
-                     const Visit& visit) {
+void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, const DepthFor& depthFor,
+                     const Thermometer* onlyForStop, const Visit& visit) {
     const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     const auto boxAround = [&](std::uint32_t i) {
         Data::Primitive::GBBox box;
@@ -62,8 +79,10 @@ void SampleCrossings(const MeshCore& mesh, std::uint32_t step, const DepthFor& d
         const TriangleWithNormal own(cornersOf(i));
         const double depth = depthFor(boxAround(i));
         std::size_t count = 0;
-        tree.ForEachThrough(i, [&](std::uint32_t other) {
-            count += DoCrossDeeply(own, TriangleWithNormal(cornersOf(other)), depth);
+        tree.ForEach(wanted, i, [&](std::uint32_t other) {
+            const TriangleWithNormal met(cornersOf(other));
+            count += other != i &&
+                     (DoCrossDeeply(own, met, depth) || (wanted == Wanted::Near && DoOverlap(own, met, depth)));
             return true;
         });
         if (!visit(count)) return;
@@ -90,8 +109,8 @@ bool HasDeepCrossing(MeshCore& mesh, double depth) {
     if (IsSurelyClear(mesh, nullptr)) return false;
     bool isFound = false;
     SampleCrossings(
-        mesh, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; }, nullptr,
-        [&](std::size_t count) { return !(isFound = count > 0); });
+        mesh, Wanted::Through, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; },
+        nullptr, [&](std::size_t count) { return !(isFound = count > 0); });
     if (isFound) return true;
     Pairs pairs = FindPairs(mesh, nullptr);
     KeepDeepPairs(mesh, depth, pairs);
@@ -106,7 +125,7 @@ bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     const std::uint32_t step = std::max(1u, count / Samples);
     std::vector<double> meetings;
     const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
-    SampleCrossings(mesh, step, depthFor, onlyForStop, [&](std::size_t cuts) {
+    SampleCrossings(mesh, Wanted::Near, step, depthFor, onlyForStop, [&](std::size_t cuts) {
         meetings.push_back(0.5 * double(cuts) * double(cuts) * step);
         return true;
     });

@@ -21,9 +21,9 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshC
 // Whether there are any of these: soon known where the mesh crosses itself in many places, or nowhere.
 bool HasDeepCrossing(MeshCore& mesh, double depth);
 
-// Whether so many triangles cross each other that to cut them all would take minutes, and more memory than there is:
-// no surface could be found among the pieces. Looks at a sample, in a small part of the time of a search. False after a
-// stop.
+// Whether so many triangles cross each other, or overlap in common planes, that to cut them all would take minutes, and
+// more memory than there is: no surface could be found among the pieces. Looks at a sample, in a small part of the time
+// of a search. False after a stop.
 bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -515,6 +515,17 @@ TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
     EXPECT_EQ(output.Mesh.GetTriangleCount(), Count);
 }
 
+TEST(HealMesh, HundredsOfTrianglesOnEachOtherInAPlaneAreATangle) {
+    Random random;
+    Arrays heap;
+    for (unsigned i = 0; i < 800; ++i) {
+        for (int k = 0; k < 3; ++k) heap.points.emplace_back(random.Number(), random.Number(), 0.0);
+        heap.triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
+    }
+    EXPECT_TRUE(Details::IsTangle(FromArrays(heap.points, heap.triangles)));
+    EXPECT_FALSE(Details::IsTangle(Together(Sheet(30, 30), Sheet(30, 30))));
+}
+
 TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
     constexpr unsigned Walls = 5000, InRow = 70;
     Arrays town{{{-1, -1, 0}, {200, -1, 0}, {-1, 200, 0}}, {{0, 1, 2}}};
