@@ -276,8 +276,8 @@ Result<Output, ExitCode> Run(const Input& iParam, Borders borders) {
     output.FirstCount = grid.columns;
     output.SecondCount = grid.rows;
     output.GridOrigin = grid.PointOf({0, 0}, 0.0);
-    ProgressStages atBorders(progress.Next(), {3, 1});
-    if (borders == Borders::Wanted) {
+    if (Thermometer* const bordering = progress.Next(); borders == Borders::Wanted) {
+        ProgressStages atBorders(bordering, {3, 1});
         const std::optional<Multiline> outline = FindOutline(iParam.Meshes, grid.up, atBorders.Next());
         if (!outline) return {{}, ExitCode::NoOutline};
         WalkBorder(grid, *outline, output, atBorders.Next());

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/platform/Progress.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
@@ -35,7 +36,10 @@ TEST(ExtractGridFromMeshes, HeightsLieOnASphereAndTheBorderJustInsideItsOutline)
 TEST(ExtractGridFromMeshes, NodesWithOneHeightComeLast) {
     const std::vector<Mesh> meshes{Shapes::Sheet(4, 3), Shapes::Moved(Shapes::Sheet(2, 3), {2, 0, 0.5})};
     const auto compute = [&](double tolerance) {
-        return ExtractGridFromMeshes::Compute({meshes, X, Y, 1.0, 1.0, tolerance, {10.5, -7.5, 0}}).Output;
+        General::Thermometer gauge;
+        auto grid = ExtractGridFromMeshes::Compute({meshes, X, Y, 1.0, 1.0, tolerance, {10.5, -7.5, 0}, &gauge}).Output;
+        EXPECT_EQ(gauge.GetPosition(), 1.0);
+        return grid;
     };
     const auto grid = compute(0.0);
     EXPECT_EQ(std::pair(grid.FirstCount, grid.SecondCount), std::pair(4, 3));
