@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cassert>
 #include <chrono>
 #include <cmath>
@@ -46,6 +45,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/ScatterBits_internal.h"
 
@@ -136,15 +136,10 @@ private:
 
 // The same for meshes with the same triangles, in whatever order, by the exact places of their corners.
 std::uint64_t HashSurface(const GPolyhedron& mesh) {
-    const auto hashPlace = [](const GPointDouble& p) {
-        std::uint64_t hash = 0;
-        for (const double d : {p.x, p.y, p.z})
-            hash = ScatterBits(hash ^ std::bit_cast<std::uint64_t>(d + 0.0));  // 0 and -0 are one place
-        return hash;
-    };
+    using Math::Algebra::PlaceHash;
     const auto add = [&](const auto& chunk, std::uint64_t sum) {
         for (const Triangle* const t : chunk) {
-            const std::uint64_t a = hashPlace(t->Corner(0)), b = hashPlace(t->Corner(1)), c = hashPlace(t->Corner(2));
+            const std::uint64_t a = PlaceHash(t->Corner(0)), b = PlaceHash(t->Corner(1)), c = PlaceHash(t->Corner(2));
             sum += ScatterBits(ScatterBits(a + 3 * b) + ScatterBits(b + 3 * c) + ScatterBits(c + 3 * a));
         }
         return sum;
