@@ -404,7 +404,7 @@ Mesh ScanOfCube(double side, int cells, const GVector3& towards, Random& random)
 // Beside its edges, their borders are ragged and run over each other.
 TEST(StitchMeshes, ScansOfACubeJoin) {
     constexpr int cells = 24;
-    for (const unsigned seed : {2, 7, 8, 12}) {
+    for (const unsigned seed : {7, 8, 12, 19}) {
         SCOPED_TRACE(seed);
         Random random(seed);
         Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);

@@ -19,6 +19,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -62,6 +63,26 @@ bool Fill(Mesh& mesh, MeshHole& hole) {
            FillHole::ExitCode::Success;
 }
 
+// The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
+std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
+    constexpr double MostBent = 1.5;  // times the area that it encloses; half a ball has twice that
+    const KylContTriExtCell& first = *hole.GetContour()->First;
+    GVector3 enclosed;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const GPointDouble& origin = first.BorderVertex->Position;
+        enclosed += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
+    });
+    double areaLeft = MostBent * enclosed.Length() / 2.0;
+    std::vector<Triangle*> sheet;
+    std::vector<bool> isReached;
+    const auto isSmall = [&](const Triangle&, int) { return areaLeft >= 0.0; };
+    Data::Surface::VisitFlooded(*first.BorderTriangle, isSmall, isReached, [&](Triangle& t) {
+        sheet.push_back(&t);
+        areaLeft -= t.GetArea();
+    });
+    return areaLeft >= 0.0 ? sheet : std::vector<Triangle*>();
+}
+
 // Whether one of the vertices has so many triangles that the hole without them would stay open.
 bool HaveLargeFan(const std::vector<std::uint32_t>& vertices, const GPolyhedron& mesh) {
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
@@ -91,6 +112,7 @@ std::set<std::uint32_t> GroupsAt(const std::vector<GPointDouble>& places, const 
         for (const MeshVertex* const v : t->Vertex)
             if (std::ranges::binary_search(faults, v->TableIndex)) around.emplace_back(t, groups.find(v->TableIndex));
     std::set<std::uint32_t> nearest;
+    if (around.empty()) return nearest;
     for (const GPointDouble& p : places) {
         const auto distance = [&](const auto& entry) { return (NearestPointIn(*entry.first, p) - p).SquareLength(); };
         nearest.insert(std::ranges::min(around, {}, distance).second);
@@ -123,6 +145,12 @@ public:
             for (MeshHole& part : MeshHole::Split(std::move(notch))) notches.push_back(std::move(part));
         });
         return notches;
+    }
+
+    bool IsAllNew(const MeshHole& border) const {
+        bool isAllNew = true;
+        border.ForEachCell([&](const KylContTriExtCell& cell) { isAllNew &= IsNew(cell); });
+        return isAllNew;
     }
 
 private:
@@ -186,7 +214,7 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     std::erase_if(holes, [&](const MeshHole& hole) {
         bool isAtCut = false;
         hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
-        return !isAtCut || hole.Size() > MostEdges;
+        return !isAtCut || hole.Size() > MostEdges || !SheetWithin(hole).empty();
     });
     if (holes.empty()) return {};
 
@@ -314,6 +342,14 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
     const FormerBorder formerBorder(around);
     mesh.RemoveTriFromPoly(around);
     mesh.UpdateTriUsing();
+    std::vector<Triangle*> crumbs;  // that this has cut off
+    for (const MeshHole& hole : MeshHole::AllOf(handle))
+        if (hole.Size() <= MostEdgesAround && formerBorder.IsAllNew(hole))
+            for (Triangle* const t : SheetWithin(hole)) crumbs.push_back(t);
+    std::ranges::sort(crumbs, {}, &Triangle::TableIndex);
+    crumbs.erase(std::unique(crumbs.begin(), crumbs.end()), crumbs.end());
+    mesh.RemoveTriFromPoly(crumbs);
+    mesh.UpdateTriUsing();
 
     std::vector<std::uint32_t> open;
     const std::uint32_t first = mesh.Triangles.size();
@@ -329,7 +365,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             for (MeshHole& notch : notches) Fill(handle, notch);
             if (!notches.empty()) continue;
         }
-        if (hole.Size() > MostEdgesAround) continue;
+        if (hole.Size() > MostEdgesAround || !SheetWithin(hole).empty()) continue;
         // What is in the way of a patch is found by closing the hole all the same.
         if (!Fill(handle, hole) &&
             FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)
