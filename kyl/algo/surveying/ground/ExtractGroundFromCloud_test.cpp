@@ -142,8 +142,10 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
         const char* name;
         bool isGround;
         double (*height)(double x, double y);  // above a gentle slope, in a square of 60
+        double noise = 0.02;
     } cases[] = {
         {"hall", false, [](double, double) { return 5.0; }},
+        {"hall in a noisy scan", false, [](double, double) { return 5.0; }, 0.25},
         {"crossing halls", false,
          [](double x, double y) { return std::min(std::abs(x - 30), std::abs(y - 30)) < 12 ? 5.0 : 0.0; }},
         {"courtyard", false,
@@ -158,7 +160,7 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
         for (int n = 0; n < 20000; ++n) {
             const double x = random.Number(0, 120), y = random.Number(0, 120);
             const double height = std::abs(x - 60) < 30 && std::abs(y - 60) < 30 ? c.height(x - 30, y - 30) : 0.0;
-            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(0.02) + height});
+            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(c.noise) + height});
             groundCount += c.isGround || height == 0.0;
         }
         Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);

@@ -99,7 +99,8 @@ private:
         if (!FillCraters()) return false;
         {
             Thermometer gauge(m_Times.Share(m_Times.Steep), m_Progress);
-            LayOnSteepGround(m_Grid, m_Root, &gauge);
+            FreezeDefinedNodes(m_Grid);
+            LayOnSteepGround(m_Grid, m_Root, EstimateNoiseLevel(m_Grid, m_Root), &gauge);
         }
 
         FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet

@@ -26,6 +26,7 @@ constexpr int RoofRounds = 4;             // the ground beside a roof may be a l
 constexpr std::size_t SmallestRoof = 20;  // in cells
 constexpr double MostRaised = 0.35;       // the share of the cells of a terrace that openings take away
 constexpr double LeastStep = 0.7;         // between two pieces of the surface, in steepest rises from cell to cell
+constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is more
 constexpr double LeastWall = 2.0;         // the height of one, in the same
 constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
@@ -125,12 +126,14 @@ struct Piece {
 
 class RoofSearch {
 public:
-    // What is raised has been made unknown in the second surface.
-    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double steepestRise)
+    // What is raised has been made unknown in the second surface. Noise hides the steps below it; without, it is 0.
+    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double steepestRise, double noise)
         : m_Scanned(scanned),
           m_Ground(ground),
-          m_LeastStep(LeastStep * steepestRise),
+          m_LeastStep(std::max(LeastStep * steepestRise, LeastNoises * noise)),
           m_LeastWall(LeastWall * steepestRise),
+          m_IsNoisy(m_LeastStep > LeastStep * steepestRise),
+          m_GroundCount(std::ranges::count_if(ground.Heights, [](double z) { return z != HeightRaster::Unknown; })),
           m_IsSeen(scanned.Heights.size()) {}
 
     std::vector<std::size_t> Find() {
@@ -179,9 +182,10 @@ private:
         return piece;
     }
 
-    static bool IsRoof(const Piece& piece) {
+    bool IsRoof(const Piece& piece) const {
         if (piece.Cells.size() < SmallestRoof) return false;
-        return double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size()) ||
+        const bool isMainLand = 2 * (piece.Cells.size() - piece.RaisedCount) > m_GroundCount;
+        return (!m_IsNoisy && !isMainLand && double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size())) ||
                (piece.Walls >= LeastWalled * piece.GroundSides &&
                 piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
                 piece.OpenEnds <= MostOpen * piece.Outline);
@@ -189,12 +193,14 @@ private:
 
     const HeightRaster &m_Scanned, &m_Ground;
     const double m_LeastStep, m_LeastWall;
+    const bool m_IsNoisy;  // then rugged ground has no steps either, and its raised cells say nothing about the others
+    const std::size_t m_GroundCount;
     std::vector<bool> m_IsSeen;
 };
 
 }  // namespace
 
-void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progress) {
+void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Thermometer* progress) {
     double lowest = HeightRaster::Unknown, highest = -HeightRaster::Unknown;
     for (const double height : surface.Heights)
         if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
@@ -215,8 +221,9 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, Thermometer* progr
         steps.Progress(1.0, ProgressMode::Increment);
     }
     for (int round = 0; round < RoofRounds; ++round)
-        for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise).Find())
-            surface.Heights[cell] = HeightRaster::Unknown;
+        for (const double leastNoise : {0.0, noise})
+            for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise, leastNoise).Find())
+                surface.Heights[cell] = HeightRaster::Unknown;
 }
 
 // Pull and push: the gaps are filled from a raster of half the size, whose own gaps have been filled before.

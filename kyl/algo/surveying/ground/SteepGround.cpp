@@ -17,11 +17,11 @@ double SteepestRise(const SelPrcGroundGrid& grid) { return grid.m_Step / grid.m_
 
 }  // namespace
 
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, Thermometer* progress) {
+void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, double noise, Thermometer* progress) {
     SelPrcLowestPoints lowest(grid);
     lowest.Walk(root);
     HeightRaster ground = std::move(lowest.m_Heights);
-    RemoveRaised(ground, 0.5 * SteepestRise(grid), progress);
+    RemoveRaised(ground, 0.5 * SteepestRise(grid), noise, progress);
 
     HeightRaster surface = ground;
     FillGaps(surface);

@@ -7,7 +7,7 @@ namespace kyl::Algo::Surveying {
 
 // Lays the nodes on the lowest points that aren't raised above those around (GroundOpening_internal.h), however steep
 // the ground is there. Where there are none, the nodes span the gap, and aren't defined.
-void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, Thermometer* progress);
+void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, double noise, Thermometer* progress);
 
 // After ComputeThresholdHeights: only what lies near the surface through the nodes is ground. Half a step away from
 // where it is known, it may have risen by half of what it rises across the cell, and by a little more.
