@@ -12,6 +12,7 @@
 #include <unordered_set>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
@@ -24,6 +25,8 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
@@ -84,7 +87,10 @@ public:
           m_Progress(settings.ProgressBar, settings.KeepsSharpEdges ? 110 : 100) {}
 
     void Run(const GCloud* cloud) {
-        if (cloud) OrientAlike();
+        if (cloud) {
+            m_Judge.emplace(m_Mesh.Convert(), m_In.JudgingReach);
+            OrientAlike();
+        }
         m_Steps.Begin();
         Advance();
         if (cloud) Refine(*cloud);
@@ -121,9 +127,10 @@ private:
             m_Steps.Begin();
             left = FirstRound(cloud, /*grows=*/false);
         }
-        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
+        // Further rounds would only make more triangles of a tangle, and whoever finds it has all done again.
+        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0 && !m_IsTangled; ++round)
             left = Round(*left, round, /*grows=*/false);
-        if (m_Resting.size() < m_Mesh.GetVertexCount())
+        if (!m_IsTangled && m_Resting.size() < m_Mesh.GetVertexCount())
             for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
     }
 
@@ -199,6 +206,7 @@ private:
         ThrowIfStopped(m_In.ProgressBar);
         m_Steps.Split(*m_Cloud);
         if (m_KeptEdges) m_KeptEdges->MarkAgain();
+        m_IsTangled = !Untangle();
         Advance();
         return left;
     }
@@ -266,13 +274,68 @@ private:
         return true;
     }
 
+    // Flips may leave a few triangles that cross or lie on each other, and each would cost a whole further try. Where
+    // every vertex is in the middle of its neighbors, nearly flat surface has none, and the points pull it into shape
+    // again. False if more than a few are left, as where one part has gone through another.
+    bool Untangle() {
+        constexpr int MostTries = 4;  // each in a wider place
+        constexpr int Sweeps = 10;
+        constexpr double HardlyAny = 0.02;
+        const GPolyhedron& mesh = m_Mesh.Convert();
+        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        std::size_t before = mesh.Triangles.size();
+        for (int rings = 1;; ++rings) {
+            if (!MeshHealing::Details::MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop))
+                return true;
+            const std::vector<std::uint32_t> twisted = m_Judge->FindTwisted(mesh, &onlyForStop);
+            if (twisted.empty()) return true;
+            if (rings > MostTries || twisted.size() >= std::exchange(before, twisted.size()))
+                return double(twisted.size()) < HardlyAny * mesh.Triangles.size();
+            std::vector<char> moves(mesh.Vertices.size());
+            for (const std::uint32_t t : twisted)
+                for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) moves[v->TableIndex] = true;
+            for (int i = 0; i < rings; ++i) moves = WithNeighbors(moves);
+            for (const Triangle* const t : mesh.Triangles)
+                for (int k = 0; k < 3; ++k)
+                    for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[Data::Primitive::NextCorner(k)]})
+                        if (!t->Neighbor[k] || m_Resting.contains(v)) moves[v->TableIndex] = false;
+            for (int i = 0; i < Sweeps; ++i) MoveToMiddle(moves);
+        }
+    }
+
+    std::vector<char> WithNeighbors(const std::vector<char>& vertices) const {
+        std::vector<char> all = vertices;
+        for (const Triangle* const t : m_Mesh.GetTriangles())
+            if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return vertices[v->TableIndex]; }))
+                for (const MeshVertex* const v : t->Vertex) all[v->TableIndex] = true;
+        return all;
+    }
+
+    void MoveToMiddle(const std::vector<char>& moves) {
+        std::vector<GVector3> sums(moves.size());
+        std::vector<int> counts(moves.size());
+        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+            for (const MeshVertex* const v : t->Vertex) {
+                if (!moves[v->TableIndex]) continue;
+                for (const MeshVertex* const other : t->Vertex) sums[v->TableIndex] += other->Position - v->Position;
+                counts[v->TableIndex] += 2;
+            }
+        }
+        for (MeshVertex* const v : m_Mesh.GetVertices())
+            if (counts[v->TableIndex] > 0) v->Position += sums[v->TableIndex] / counts[v->TableIndex];
+    }
+
     // The range of angles is empty: no edge is split.
     void SmoothWithin(double displacement, double share) {
+        std::vector<GPointDouble> places;
+        for (const MeshVertex* const v : m_Mesh.GetVertices()) places.push_back(v->Position);
         Thermometer progress(share, m_In.ProgressBar);
         Polish::OldMeshSmoothing(m_Mesh.Convert(), /*factor=*/1.0, /*iterations=*/3,
                                  Polish::iS3_SmoothInfoVtx::AlongNormals, displacement,
                                  /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, /*parallelTolerance=*/0.1, &progress,
                                  /*lowAngle=*/61.0, /*highAngle=*/60.0);
+        if (!m_In.KeepsSharpEdges)  // else edges were flipped, too
+            MeshHealing::Details::TakeBackCrossings(m_Mesh.Convert(), places, &progress);
     }
 
     void Reorganize() {
@@ -292,6 +355,8 @@ private:
     std::unordered_set<const MeshVertex*> m_Resting;  // these, and all others that take no part
     std::optional<Polish::EdgeMarks> m_KeptEdges;
     Steps& m_Steps;
+    std::optional<Data::Surface::Details::HarmJudge> m_Judge;  // of new crossings and folds
+    bool m_IsTangled = false;
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one
     double m_AverageEdge = 0.0, m_Distance = 0.0;
@@ -340,6 +405,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     int tries = 0;
     bool isGivenUp = false;  // with all vertices staying, and no border that may grow
     Settings own = settings;
+    own.JudgingReach = reach;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
         if (++tries > FreelyGrowingTries) own.Barren = &harmful;

@@ -40,6 +40,7 @@ struct Settings {
     KylRefine::BorderMode Borders;
     bool MoveNonCoveredVertices, WorkOnSelection, KeepsSharpEdges, AvoidLateSmoothing;
     Thermometer* ProgressBar;
+    double JudgingReach = 0.0;                  // of who looks for crossings afterwards
     const std::vector<bool>* Barren = nullptr;  // vertices by their table indices: no border grows from them
 };
 

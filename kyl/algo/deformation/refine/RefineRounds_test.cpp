@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <set>
 #include <utility>
 
@@ -385,6 +386,30 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
         EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), each == 2);
         for (const Triangle* const t : mesh.GetTriangles()) EXPECT_LE(t->Flags, 1);  // no mark is left
     }
+}
+
+// Beside each other, the new vertices of slivers are pulled in many directions.
+TEST(RemeshWithCloudInterpolated, TwoFansOfSliversBulgeToTheLensAroundThem) {
+    constexpr unsigned Around = 100;
+    constexpr double Height = 0.5;
+    Clouds::Points corners{{0, 0, Height}, {0, 0, -Height}}, points;
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Around; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Around;
+        corners.push_back({std::cos(angle), std::sin(angle), 0.0});
+        const unsigned a = 2 + i, b = 2 + (i + 1) % Around;
+        triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
+    }
+    for (const GPointDouble& p : SurfacePoints::Sphere(5000, 1.0)) points.push_back({p.x, p.y, Height * p.z});
+    const PointCloud cloud = Clouds::From(points);
+    Mesh mesh(Shapes::FromArrays(corners, triangles));
+    RemeshWithCloudInterpolated::InOut inOut{mesh};
+    ASSERT_EQ(RemeshWithCloudInterpolated::Compute(
+                  {.Cloud = cloud, .DeviationError = 0.01, .MinimalTriangleSize = 0.03}, inOut),
+              RemeshWithCloudInterpolated::ExitCode::Success);
+    ExpectSolid(mesh);
+    points.resize(300);
+    EXPECT_LT(FarthestFrom(mesh, points), 0.05);
 }
 
 TEST(RemeshWithoutCloud, AtMostFlipsEdges) {

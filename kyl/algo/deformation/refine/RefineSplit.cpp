@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
@@ -62,6 +63,24 @@ GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
     return cloud && DistanceToCloud(middle, *cloud) <= DistanceToCloud(onCurve, *cloud) ? middle : onCurve;
 }
 
+// Curves over neighbouring edges may run through each other. The edges themselves don't.
+void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const EdgeSplitter& splitter) {
+    std::vector<GPointDouble> onEdges, onCurves;
+    for (const MeshVertex* const v : mesh.Vertices) onCurves.push_back(v->Position);
+    onEdges = onCurves;
+    for (const auto& [v, place] : splitter.GetOrigins()) onEdges[v->TableIndex] = place;
+    MeshHealing::Details::TakeBackCrossings(mesh, onEdges, nullptr);
+    ForEach(mesh.Triangles, [&](const Triangle& t) {
+        TriangleRecord* const record = records.Of(t);
+        if (!record ||
+            std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return v->Position == onCurves[v->TableIndex]; }))
+            return;
+        const auto marks = record->EdgeMark;
+        Measure(t, *record);
+        record->EdgeMark = marks;
+    });
+}
+
 }  // namespace
 
 double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
@@ -86,6 +105,7 @@ void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTri
         }
     });
     for (MeshVertex* const v : added) records.Adopt(*v);
+    FlattenCrossingCurves(mesh, records, splitter);
     if (!added.empty() && mesh.Triangles.size() <= maxTriangles)
         mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
 }
