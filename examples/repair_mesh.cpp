@@ -601,9 +601,15 @@ void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
     if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
 }
 
+// To cut or part so many triangles would take minutes, and they would stay a heap.
+bool IsHeap(const Mesh& mesh, const Defects& defects) {
+    constexpr std::size_t MostCrossings = 5;  // for each triangle
+    return defects.Crossing > MostCrossings * mesh.GetTriangleCount();
+}
+
 void Cut(Mesh& mesh, Defects& defects, double tolerance) {
     const auto cut = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
-    if (defects.Crossing > 0 && defects.Open > 0) Try("Cutting", cut, mesh, defects);
+    if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects)) Try("Cutting", cut, mesh, defects);
 }
 
 void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
@@ -638,7 +644,7 @@ void RepairTheRest(Mesh& mesh, Defects& defects) {
 }
 
 void Part(Mesh& mesh, Defects& defects) {
-    if (defects.Touching > 0) Try("Parting", PartTouchingSheets, mesh, defects);
+    if (defects.Touching > 0 && !IsHeap(mesh, defects)) Try("Parting", PartTouchingSheets, mesh, defects);
 }
 
 // Once all around them is sound, the last folds and crossings can often be healed, too.
