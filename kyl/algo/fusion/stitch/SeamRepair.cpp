@@ -12,6 +12,8 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 
 namespace kyl::Algo::Fusion::Stitch {
@@ -220,13 +222,17 @@ std::unordered_set<const Triangle*> FindClosedBorderTriangles(const GPolyhedron&
 void RemoveFoldedBorderTriangles(GPolyhedron& mesh, double height) {
     const std::unordered_set<const Triangle*> closed = FindClosedBorderTriangles(mesh);
     std::optional<MeshEdit> edit;  // most meshes need none
+    std::optional<GPolyhedron> former;
     std::vector<MeshVertex*> corners;
     for (int pass = 0; pass < MostFoldPasses; ++pass) {
         const std::uint32_t countBefore = mesh.Triangles.size();
         for (std::uint32_t i = countBefore; i > 0; i = std::min(i - 1, mesh.Triangles.size())) {
             Triangle* const t = mesh.Triangles[i - 1];
             if (CountNeighbors(*t) == 3 || closed.contains(t) || !IsFolded(*t) || IsWall(*t, height)) continue;
-            if (!edit) edit.emplace(mesh, MeshEdit::Octree::Drop);
+            if (!edit) {
+                former.emplace(mesh, /*withOptimStruct=*/false);
+                edit.emplace(mesh, MeshEdit::Octree::Drop);
+            }
             const std::array neighbours = std::to_array(t->Neighbor);
             DeleteTriangle(mesh, t, corners);
             for (int k = 0; k < 3; ++k) {
@@ -239,7 +245,12 @@ void RemoveFoldedBorderTriangles(GPolyhedron& mesh, double height) {
         }
         if (mesh.Triangles.size() == countBefore) break;
     }
-    if (edit) SplitPinchedVertices(mesh, corners);
+    if (!edit) return;
+    // Layer by layer, a good part of a coarse scan could go beside sharp edges.
+    if (Data::Surface::Details::HarmJudge(*former, height).FindLostArea(mesh) > 0.0)
+        Data::Surface::Details::RestoreMesh(mesh, std::move(*former));
+    else
+        SplitPinchedVertices(mesh, corners);
 }
 
 std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh) {

@@ -12,7 +12,8 @@ std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh);
 
 // ---- These two open their own edit.
 // Border triangles that turn away from their surroundings by 78 degrees more than these vary, but for those that have
-// others along their free edges, and for walls above a height.
+// others along their free edges, and for walls above a height. All stay if surface farther than that from the rest
+// would go.
 void RemoveFoldedBorderTriangles(GPolyhedron& mesh, double height);
 // Triangles that hang on one neighbour, at a right angle or sharper. Those of a part with sharp edges are its surface:
 // so only what isn't spared goes.
