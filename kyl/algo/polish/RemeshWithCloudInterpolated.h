@@ -17,8 +17,8 @@
 //
 // Where the mesh has to change, its triangles should be fairly even. Where the long slivers of a CAD export would come
 // to lie neither near the points nor where they were, or to cross, they stay as they are: Deformation::Remesh makes
-// them even first. Where hundreds of them meet in a vertex, that may be the whole mesh, and takes ten times as long as
-// even triangles do. If that doesn't help, the mesh stays as it came, with UnexpectedError.
+// them even first. Where hundreds of them meet in a vertex, that may be the whole mesh, and takes up to a hundred times
+// as long as even triangles do. If that doesn't help, the mesh stays as it came, with UnexpectedError.
 #pragma once
 
 #include <cstdint>
