@@ -216,7 +216,7 @@ private:
         double least = std::numeric_limits<double>::max();
         for (const MeshVertex* const v : m_Former.Vertices) {
             const double square = (v->Position - place).SquareLength();
-            if (m_Marks[v->TableIndex] == 0 && square < least) nearest = v, least = square;
+            if (v->TriUsing && m_Marks[v->TableIndex] == 0 && square < least) nearest = v, least = square;
         }
         if (nearest) m_Marks[nearest->TableIndex] = 1;
     }

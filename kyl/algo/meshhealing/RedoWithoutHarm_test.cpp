@@ -98,6 +98,26 @@ TEST(RedoWithoutHarm, TheSameWorkIsntDoneTwice) {
     }));
 }
 
+// The other half of the sheet has left its vertices, and these are nearer to what grows there.
+TEST(RedoWithoutHarm, VerticesWithoutTrianglesAreNotToBlame) {
+    Mesh mesh = Shapes::Sheet(8, 2);
+    std::vector<unsigned> half;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::any_of(t->Vertex, [](const MeshVertex* v) { return v->Position.x > 4.0; }))
+            half.push_back(t->TableIndex);
+    mesh.DeleteTriangles(half);
+    int calls = 0;
+    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
+        ++calls;
+        const auto staysThere = [&](const MeshVertex* v) { return v->TriUsing && stays[v->TableIndex]; };
+        if (!stays.empty() && std::ranges::any_of(mesh.GetVertices(), staysThere)) return;
+        GPolyhedron grown = Shapes::FromArrays(
+            {{7, 1, 0}, {8, 1, 0}, {7, 2, 0}, {7.2, 1.2, -1}, {7.3, 1.2, 1}, {7.2, 1.4, 1}}, {{0, 1, 2}, {3, 4, 5}});
+        mesh.Convert().AddCompound(grown, /*orient=*/0, nullptr);
+    }));
+    EXPECT_EQ(calls, 2);
+}
+
 // Over a fine sheet hang two pairs of large triangles. In each of the first two rounds, the work pushes one through its
 // partner.
 TEST(RedoWithoutHarm, AFewLargePlacesLeaveMostOfTheWorkToDo) {
