@@ -42,12 +42,10 @@ public:
         for (std::string_view title; titles.Next(title);) names.push_back(NameOf(title));
 
         std::string letters(names.size(), Ignored);
-        const auto has = [&](char letter) { return letters.find(letter) != letters.npos; };
-        for (const auto& [name, letter] : Letters)
-            if (const auto found = std::ranges::find(names, name); found != names.end() && !has(letter))
-                letters[std::size_t(found - names.begin())] = letter;
-        if (!has('X') || !has('Y') || !has('Z')) return false;
-        m_Letters = letters == "XYZ?" ? "XYZI" : letters;  // a single value, whatever it is
+        for (const Meaning& meaning : Meanings) Assign(meaning, names, letters);
+        for (const char place : {'X', 'Y', 'Z'})
+            if (letters.find(place) == letters.npos) return false;
+        m_Letters = letters;
         return true;
     }
 
@@ -65,13 +63,16 @@ public:
         if (count == m_Letters.size()) m_Brightest = std::max(m_Brightest, brightest);
     }
 
-    std::string GetFormat() const {  // empty when most lines have more numbers than titles, or fewer
-        if (m_Balance <= 0) return {};
+    // As guessed, when most lines have more numbers than titles, or fewer.
+    std::string GetFormat(const std::string& guessed) const {
+        if (m_Balance <= 0) return guessed;
+        const bool onlyPlaces = m_Letters.starts_with("XYZ") && m_Letters.find_last_not_of(Ignored) == 2;
+        const std::string& letters = onlyPlaces && guessed.size() == m_Letters.size() ? guessed : m_Letters;
         // Where values are missing, it can't be told which: only the places are sure.
         const bool hasGaps = m_ShortLines > MostShort * m_Balance;
         std::string format =
-            m_Letters.substr(0, hasGaps ? m_Letters.find_last_of("XYZ") + 1 : m_Letters.find_last_not_of(Ignored) + 1);
-        if (m_Brightest <= 1.0)
+            letters.substr(0, hasGaps ? letters.find_last_of("XYZ") + 1 : letters.find_last_not_of(Ignored) + 1);
+        if (m_Brightest > 0.0 && m_Brightest <= 1.0)  // many files begin with black points, and mostly have bytes
             for (char& letter : format)
                 if (IsColour(letter)) letter = char(letter - 'A' + 'a');
         return format;
@@ -80,12 +81,38 @@ public:
 private:
     static constexpr char Ignored = '?';
     static constexpr double MostShort = 0.1;  // a share of the lines
-    // The first name counts, where several columns have the same letter.
-    static constexpr std::pair<std::string_view, char> Letters[] = {
-        {"x", 'X'},      {"y", 'Y'},         {"z", 'Z'},    {"easting", 'X'}, {"northing", 'Y'}, {"elevation", 'Z'},
-        {"height", 'Z'}, {"intensity", 'I'}, {"i", 'I'},    {"r", 'R'},       {"g", 'G'},        {"b", 'B'},
-        {"red", 'R'},    {"green", 'G'},     {"blue", 'B'}, {"nx", 'U'},      {"ny", 'V'},       {"nz", 'W'},
+    struct Meaning {
+        std::string_view Letters;
+        std::array<std::string_view, 3> Names;  // one for each letter
     };
+    // The first one counts, where several have the same letters. A lone "r" is no red.
+    static constexpr Meaning Meanings[] = {
+        {"X", {"x"}},
+        {"Y", {"y"}},
+        {"Z", {"z"}},
+        {"X", {"easting"}},
+        {"Y", {"northing"}},
+        {"Z", {"elevation"}},
+        {"Z", {"height"}},
+        {"RGB", {"red", "green", "blue"}},
+        {"RGB", {"r", "g", "b"}},
+        {"UVW", {"nx", "ny", "nz"}},
+        {"UVW", {"i", "j", "k"}},
+        {"UVW", {"u", "v", "w"}},
+        {"I", {"intensity"}},
+        {"I", {"i"}},
+    };
+
+    static void Assign(const Meaning& meaning, const std::vector<std::string>& names, std::string& letters) {
+        if (letters.find_first_of(meaning.Letters) != letters.npos) return;
+        std::string assigned = letters;
+        for (std::size_t i = 0; i < meaning.Letters.size(); ++i) {
+            const auto column = std::size_t(std::ranges::find(names, meaning.Names[i]) - names.begin());
+            if (column == names.size() || letters[column] != Ignored) return;
+            assigned[column] = meaning.Letters[i];
+        }
+        letters = assigned;
+    }
 
     static bool IsColour(char letter) { return letter == 'R' || letter == 'G' || letter == 'B'; }
     static std::string NameOf(std::string_view title) {  // in small letters, without a unit as in "X [m]"
@@ -251,8 +278,7 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
         statistics.Add(std::string(WithDecimalPoints(line, copy)));
         ++examined;
     }
-    layout.Format = titles.GetFormat();
-    if (layout.Format.empty()) layout.Format = statistics.GetFormat();
+    layout.Format = titles.GetFormat(statistics.GetFormat());
     return layout;
 }
 

@@ -71,6 +71,11 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {",lon,lat,height,x,y,z\n0,1,2,3,4,5,6\n", "????XYZ"},
         {"x,y,z,nx,ny,nz,r,g,b\n1,2,3,0,0,1,,,\n1,2,3,0,0,1,9,9,9\n1,2,3,0,0,1,9,9,9\n", "XYZ"},
         {"(x=1 y=2 z=3)\n", "XYZ"},
+        {"X,Y,Z,I,J,K\n1,2,3,0,0.6,0.8\n", "XYZUVW"},
+        {"x y z dirx diry dirz\n1 2 3 0 0.6 0.8\n", "XYZUVW"},
+        {"x y z i r n\n1 2 3 40 1 2\n", "XYZI"},
+        {"x y z r\n1 2 3 40\n", "XYZI"},
+        {"x y z r g b i\n1 2 3 0 0 0 5\n", "XYZRGBI"},
     };
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
 }
