@@ -15,9 +15,10 @@
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7
-// of the solids' size: A then counts as larger by up to twice as much, and details about as small go. Faces farther
-// apart leave thin sheets. Along the cut, details below the absolute accuracy may be lost; in small solids only those
-// below a millionth of the size.
+// of the solids' size; and where a file keeps a solid as floats far from the origin, by up to two steps of these,
+// unless that were more than a ten-thousandth of the size. A then counts as larger by up to twice as much, and details
+// about as small go. Faces farther apart leave thin sheets. Along the cut, details below the absolute accuracy may be
+// lost; in small solids only those below a millionth of the size.
 //
 // A result of the first three operations is always closed. Solids that touch in an edge or a point alone come out as
 // one mesh each.

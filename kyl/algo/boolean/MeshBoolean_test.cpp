@@ -279,9 +279,14 @@ TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
 // There floats are coarse against the parts, and a film would stay over each hole.
 TEST(MeshBoolean, HolesAsDeepAsAPlateThatLiesFarFromTheOrigin) {
     const Matrix3x4 motion = Random(7).Motion(500.0);
-    Mesh plate = AsRead(Shapes::Box({3.0, 1.0, 0.5}), motion);
+    const auto asRead = [&](const GPolyhedron& part) {
+        Mesh mesh = AsRead(part, motion);
+        mesh.Convert().Vertices.RecordNewElm(new MeshVertex(123457.0078125, 0.0, 0.0));  // no triangle uses it
+        return mesh;
+    };
+    Mesh plate = asRead(Shapes::Box({3.0, 1.0, 0.5}));
     for (const double x : {0.5, 1.5, 2.5}) {
-        const Mesh drill = AsRead(Shapes::Moved(Shapes::Cylinder(0.3, 0.5, 24, 1), {x, 0.5, 0.0}), motion);
+        const Mesh drill = asRead(Shapes::Moved(Shapes::Cylinder(0.3, 0.5, 24, 1), {x, 0.5, 0.0}));
         const double volume = plate.ComputeVolume() - drill.ComputeVolume();
         EXPECT_NEAR(VolumeOf<MeshSubtract>(plate, drill), volume, 1e-4);
         plate = MeshSubtract::Compute({plate, drill}).Output.Meshes.at(0);

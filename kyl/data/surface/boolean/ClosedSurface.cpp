@@ -63,17 +63,19 @@ Push PushOut(const std::vector<GVector3>& normals) {
 
 // Half the last digit of the largest coordinate that fills a float to that digit, as numbers in double precision hardly
 // ever do. A solid that was cut also has other vertices; but a few like that may be chance.
-double FindFloatRounding(const MeshCore& mesh) {
+double FindFloatRounding(const MeshCore& mesh, const std::vector<std::uint8_t>& isUsed) {
     constexpr std::size_t LeastPart = 50;
     std::size_t count = 0;
     double largest = 0.0;
-    for (const MeshVertex* const v : mesh.Vertices)
+    for (const MeshVertex* const v : mesh.Vertices) {
+        if (!isUsed[v->TableIndex]) continue;
         for (const double c : {v->Position.x, v->Position.y, v->Position.z}) {
             const float rounded = float(c);
             if (double(rounded) != c || std::bit_cast<std::uint32_t>(rounded) % 2 == 0) continue;
             ++count;
             largest = std::max(largest, std::abs(c));
         }
+    }
     if (LeastPart * count < mesh.Vertices.size()) return 0.0;
     return 0.5 * std::ldexp(std::numeric_limits<float>::epsilon(), std::ilogb(largest));
 }
@@ -103,7 +105,7 @@ ClosedSurface::ClosedSurface(const MeshCore& mesh, const GVector3& origin)
     const GBBox box = Box();
     Rounding = std::numeric_limits<double>::epsilon() *
                std::max(GVector3(box.GetLowerPt() + origin).MaxAbs(), GVector3(box.GetUpperPt() + origin).MaxAbs());
-    FloatRounding = FindFloatRounding(mesh);
+    FloatRounding = FindFloatRounding(mesh, isUsed);
 }
 
 const GPointDouble& ClosedSurface::FinalPlace(std::uint32_t v) const {
