@@ -66,8 +66,7 @@ public:
     // As guessed, when most lines have more numbers than titles, or fewer.
     std::string GetFormat(const std::string& guessed) const {
         if (m_Balance <= 0) return guessed;
-        const bool onlyPlaces = m_Letters.starts_with("XYZ") && m_Letters.find_last_not_of(Ignored) == 2;
-        const std::string& letters = onlyPlaces && guessed.size() == m_Letters.size() ? guessed : m_Letters;
+        const std::string letters = CompletedBy(guessed);
         // Where values are missing, it can't be told which: only the places are sure.
         const bool hasGaps = m_ShortLines > MostShort * m_Balance;
         std::string format =
@@ -112,6 +111,16 @@ private:
             assigned[column] = meaning.Letters[i];
         }
         letters = assigned;
+    }
+
+    // What is guessed stands for titles that say nothing, if it agrees with the others.
+    std::string CompletedBy(const std::string& guessed) const {
+        const auto agree = [](char told, char guess) { return told == Ignored || told == (guess & ~0x20); };
+        if (!std::ranges::equal(m_Letters, guessed, agree)) return m_Letters;
+        std::string letters = m_Letters;
+        for (std::size_t i = 0; i < letters.size(); ++i)
+            if (letters[i] == Ignored) letters[i] = guessed[i];
+        return letters;
     }
 
     static bool IsColour(char letter) { return letter == 'R' || letter == 'G' || letter == 'B'; }

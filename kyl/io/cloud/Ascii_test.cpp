@@ -75,6 +75,8 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {"x y z dirx diry dirz\n1 2 3 0 0.6 0.8\n", "XYZUVW"},
         {"x y z i r n\n1 2 3 40 1 2\n", "XYZI"},
         {"x y z r\n1 2 3 40\n", "XYZI"},
+        {"//X Y Z distance Nx Ny Nz\n1 2 3 4 0 -0.6 0.8\n", "XYZIUVW"},
+        {"x y z class r g b\n1 2 3 4 50 60 70\n", "XYZIRGB"},
         {"x y z r g b i\n1 2 3 0 0 0 5\n", "XYZRGBI"},
     };
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
