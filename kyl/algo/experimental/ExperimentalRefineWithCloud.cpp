@@ -46,7 +46,8 @@ public:
                    borderCloud, nullptr, progress)
                 .ProjCloudOnPoly(/*unselectUncovered=*/true);
         }
-        Refine::Deform(&m_Mesh, m_In.Borders);
+        Deformation::Refinement::MoveWithoutCrossings(
+            m_Mesh, [&] { Refine::Deform(&m_Mesh, m_In.Borders); }, progress);
         Refine::UnselectUnusedTriangles(m_Mesh);
         Mark();
         Refine::ResetVerticesInfos(m_Mesh);

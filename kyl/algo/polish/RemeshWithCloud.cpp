@@ -69,7 +69,8 @@ public:
                       borderCloud, nullptr, progress)
                 .ProjCloudOnPoly(/*unselectUncovered=*/true, /*markUncoveredInternal=*/isFirst);
         }
-        KylRefine::Deform(&m_Mesh, m_In.Borders);
+        Deformation::Refinement::MoveWithoutCrossings(
+            m_Mesh, [&] { KylRefine::Deform(&m_Mesh, m_In.Borders); }, progress);
         KylRefine::SelTriRemove(m_Mesh);
         ThrowIfStopped(m_In.ProgressBar);
         MarkAndType();

@@ -105,8 +105,7 @@ public:
     // Its first two stages: the points go into the lists of their triangles, and their pull into the vertices' sums.
     void ProjPointCloudOnTriangles();
     void ComputeContributionOfProjectedPoints();
-    // Moves the selected vertices, less far where triangles would come to cross. The mode is a BorderMode.
-    static void Deform(GPolyhedron* mesh, short mode);
+    static void Deform(GPolyhedron* mesh, short mode);  // moves the selected vertices; the mode is a BorderMode
 
     // ---- Those two stages piece by piece, one call at a time
     // A range ends before "last", or with the cloud, the mesh or the table.

@@ -103,6 +103,14 @@ TEST(KylRefine, VerticesBorrowFromFourRingsAndAreUncoveredBeyond) {
     }
 }
 
+// Whoever calls the steps one by one decides what is too far.
+TEST(KylRefine, VerticesMoveAllTheWayAlsoThroughOtherSurface) {
+    Work work(Shapes::Together(Shapes::Sheet(2, 2), Shapes::Moved(Shapes::Sheet(2, 2), {0.1, 0.1, 0.5})));
+    work.records[4].Displacement = {0, 0, 1};
+    KylRefine::Deform(&work.mesh, KylRefine::FixedBorders);
+    EXPECT_EQ(work.mesh.Vertices[4]->Position.z, 1.0);
+}
+
 TEST(KylRefine, AScanningDirectionPicksTheSideOfAThinWall) {
     PointCloud cloud = Clouds::From({{0.3, 0.4, 0.04}});  // nearer to the lower side
     cloud.Convert().SetScanningDirection({0, 0, 1});

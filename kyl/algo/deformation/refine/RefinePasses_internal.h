@@ -57,8 +57,7 @@ void SumContributions(const Projection& projection, const Records& records);
 // The vertices, by their table indices, around which the mesh runs within the deviation of nearly all points and
 // through their middle. Where a mesh has few points for each vertex, it may only follow their noise: there is none.
 std::vector<bool> FindFitting(const Projection& projection, double deviation);
-// Moves vertices by what the points around them still ask for beyond their noise. It needs no records. This and Deform
-// stop short where triangles would come to cross.
+// Moves vertices by what the points around them still ask for beyond their noise. It needs no records.
 void Settle(const Projection& projection, const std::function<bool(const MeshVertex&)>& moves);
 // Takes points away from the projection's cloud, which is given once more: those whose triangle has such a corner
 // nearest to them.
@@ -66,7 +65,11 @@ void DropPointsBeside(const Projection& projection, GCloud& cloud,
                       const std::function<bool(const MeshVertex&)>& isNearest);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
-void Deform(GPolyhedron& mesh, const Records& records, short mode);
+void Deform(MeshCore& mesh, const Records& records, short mode);
+// Calls move(), which moves vertices, and then takes them back as far as triangles have come to cross. The points pull
+// each vertex by itself: where a model is coarse or has slivers, some would pass their neighbours, and the next splits
+// would make ever more triangles of such a fold.
+void MoveWithoutCrossings(GPolyhedron& mesh, const std::function<void()>& move, Thermometer* progress);
 void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,
                 int& noiseCount);
 // Tells for each vertex, on several threads, whether a point lies within the distance; for none when the distance is

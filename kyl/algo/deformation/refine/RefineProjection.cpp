@@ -228,16 +228,6 @@ void JudgeGaps(const MeshCore& mesh, const Test& isInGap, std::vector<bool>& fit
         if (isInGap(v) && isUnfitGap[gaps.find(v->TableIndex)]) fits[v->TableIndex] = false;
 }
 
-// ---- Moving
-
-// A place for each vertex, by its table index. The points pull each one by itself: where a model is coarse or has
-// slivers, some would pass their neighbours, and the next splits would make ever more triangles of such a fold.
-void MoveWithoutCrossings(GPolyhedron& mesh, std::vector<GPointDouble> places, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
-    for (MeshVertex* const v : mesh.Vertices) std::swap(v->Position, places[v->TableIndex]);
-    MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
-}
-
 // ---- Borrowing
 
 struct Pull {
@@ -351,10 +341,11 @@ std::vector<bool> FindFitting(const Projection& in, double deviation) {
 
 void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& moves) {
     const std::vector<Evidence> around = GatherEvidence(in, in.DistanceMax, [](const Triangle&, bool) {});
-    std::vector<GPointDouble> places;
-    for (const MeshVertex* const v : in.Poly->Vertices)
-        places.push_back(moves(*v) ? v->Position + around[v->TableIndex].SureWay() : v->Position);
-    MoveWithoutCrossings(*in.Poly, std::move(places), in.Progress);
+    const auto move = [&] {
+        for (MeshVertex* const v : in.Poly->Vertices)
+            if (moves(*v)) v->Position += around[v->TableIndex].SureWay();
+    };
+    MoveWithoutCrossings(*in.Poly, move, in.Progress);
 }
 
 void DropPointsBeside(const Projection& in, GCloud& cloud, const std::function<bool(const MeshVertex&)>& isNearest) {
@@ -433,14 +424,19 @@ void Project(const Projection& in, const Records& records, const std::function<v
     });
 }
 
-void Deform(GPolyhedron& mesh, const Records& records, short mode) {
-    std::vector<GPointDouble> places(mesh.Vertices.size());
-    ForEach(mesh.Vertices, [&](const MeshVertex& v) {
-        const bool moves = records.Moves(v) && !(mode == KylRefine::FixedBorders && v.GetAttribFreeEdge());
-        const VertexRecord* const record = moves ? records.Of(v) : nullptr;
-        places[v.TableIndex] = record ? v.Position + record->Displacement : v.Position;
+void Deform(MeshCore& mesh, const Records& records, short mode) {
+    ForEach(mesh.Vertices, [&](MeshVertex& v) {
+        if (!records.Moves(v) || (mode == KylRefine::FixedBorders && v.GetAttribFreeEdge())) return;
+        if (const VertexRecord* const record = records.Of(v)) v.Position += record->Displacement;
     });
-    MoveWithoutCrossings(mesh, std::move(places), /*progress=*/nullptr);
+}
+
+void MoveWithoutCrossings(GPolyhedron& mesh, const std::function<void()>& move, Thermometer* progress) {
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    move();
+    Thermometer onlyForStop(0.0, progress);
+    MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
 }
 
 void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,

@@ -12,7 +12,6 @@
 #include <unordered_set>
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
@@ -327,15 +326,17 @@ private:
 
     // The range of angles is empty: no edge is split.
     void SmoothWithin(double displacement, double share) {
-        std::vector<GPointDouble> places;
-        for (const MeshVertex* const v : m_Mesh.GetVertices()) places.push_back(v->Position);
         Thermometer progress(share, m_In.ProgressBar);
-        Polish::OldMeshSmoothing(m_Mesh.Convert(), /*factor=*/1.0, /*iterations=*/3,
-                                 Polish::iS3_SmoothInfoVtx::AlongNormals, displacement,
-                                 /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, /*parallelTolerance=*/0.1, &progress,
-                                 /*lowAngle=*/61.0, /*highAngle=*/60.0);
-        if (!m_In.KeepsSharpEdges)  // else edges were flipped, too
-            MeshHealing::Details::TakeBackCrossings(m_Mesh.Convert(), places, &progress);
+        const auto smooth = [&] {
+            Polish::OldMeshSmoothing(m_Mesh.Convert(), /*factor=*/1.0, /*iterations=*/3,
+                                     Polish::iS3_SmoothInfoVtx::AlongNormals, displacement,
+                                     /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, /*parallelTolerance=*/0.1, &progress,
+                                     /*lowAngle=*/61.0, /*highAngle=*/60.0);
+        };
+        if (m_In.KeepsSharpEdges)  // edges are flipped, too
+            smooth();
+        else
+            MoveWithoutCrossings(m_Mesh.Convert(), smooth, &progress);
     }
 
     void Reorganize() {
