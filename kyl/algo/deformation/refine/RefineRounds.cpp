@@ -134,20 +134,24 @@ private:
     }
 
     std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
+        // Unused ones are soon deleted, and new vertices may get their addresses.
+        const auto noteIfUsed = [](std::unordered_set<const MeshVertex*>& vertices, const MeshVertex& v) {
+            if (v.TriUsing) vertices.insert(&v);
+        };
         if (!m_In.MoveNonCoveredVertices) m_Steps.UnselectFar(cloud, m_Distance);
         m_Staying.clear();
         for (std::uint32_t i = 0; i < m_Stays.size(); ++i) {
             if (!m_Stays[i]) continue;
-            m_Staying.insert(&m_Mesh.GetVertex(i));
+            noteIfUsed(m_Staying, m_Mesh.GetVertex(i));
             m_Steps.Unselect(m_Mesh.GetVertex(i));
         }
         KeepEdgesBetweenStaying();
         m_Barren.clear();
         for (std::uint32_t i = 0; m_In.Barren && i < m_In.Barren->size(); ++i)
-            if ((*m_In.Barren)[i]) m_Barren.insert(&m_Mesh.GetVertex(i));
+            if ((*m_In.Barren)[i]) noteIfUsed(m_Barren, m_Mesh.GetVertex(i));
         m_Resting.clear();
         for (const MeshVertex* const v : m_Mesh.GetVertices())
-            if (!v->GetAttribSelect()) m_Resting.insert(v);
+            if (!v->GetAttribSelect()) noteIfUsed(m_Resting, *v);
         Advance();
         return Round(cloud, 0, grows);
     }

@@ -227,11 +227,15 @@ TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
         if (t->Corner(0).z + t->Corner(1).z + t->Corner(2).z > 1.8) cutOff.push_back(t->TableIndex);
     plate.DeleteTriangles(cutOff);
     const double surface = plate.ComputeSurface();
-    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(VerticesOf(Shapes::Box(size, 50))),
-                                            .DeviationError = 0.01,
-                                            .DistanceWrongPoint = 1.0,
-                                            .ExtendFreeBorders = true});
+    const auto grow = [&] {
+        return this->Refined(plate.Clone(), {.Cloud = Clouds::From(VerticesOf(Shapes::Box(size, 50))),
+                                             .DeviationError = 0.01,
+                                             .DistanceWrongPoint = 1.0,
+                                             .ExtendFreeBorders = true});
+    };
+    const Mesh mesh = grow();
     EXPECT_GT(mesh.ComputeSurface(), 1.5 * surface);
+    EXPECT_EQ(CornersOf(mesh), CornersOf(grow()));  // wherever new vertices lie in memory
 }
 
 TYPED_TEST(RefineRounds, RefusesUnfitInputAndStopsOnRequest) {
