@@ -1,6 +1,7 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 
 #include <algorithm>
+#include <deque>
 #include <numeric>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -58,8 +59,33 @@ bool DoOverlap(const TriangleWithNormal& a, const TriangleWithNormal& b, double 
 
 using Wanted = Data::Surface::Details::SliverTree::Wanted;  // Near: also those that overlap in one plane
 
-// Calls visit(count) for some of the triangles, evenly spread, with the number of those that each crosses by more
-// than depthFor(box); until that returns false.
+// How many triangles cut one. Those that overlap it in its plane, but not each other, part it into strips, as the
+// slivers of a disc do that lies on another one: such cuts don't meet.
+struct Cuts {
+    std::size_t Meeting = 0, Apart = 0;
+};
+
+class Overlapping {
+public:
+    Overlapping(const TriangleWithNormal& bottom, double depth) : m_Bottom(bottom), m_Depth(depth) {}
+
+    void Add(const TriangleWithNormal& t, Cuts& cuts) {
+        constexpr std::size_t Few = 8;  // in a heap, most overlap one of so many
+        if (!DoOverlap(m_Bottom, t, m_Depth)) return;
+        const auto isOnIt = [&](const TriangleWithNormal& other) { return DoOverlap(other, t, m_Depth); };
+        ++(std::ranges::any_of(m_Last, isOnIt) ? cuts.Meeting : cuts.Apart);
+        if (m_Last.size() == Few) m_Last.pop_front();
+        m_Last.push_back(t);
+    }
+
+private:
+    const TriangleWithNormal& m_Bottom;
+    const double m_Depth;
+    std::deque<TriangleWithNormal> m_Last;
+};
+
+// Calls visit(cuts) for some of the triangles, evenly spread, with those by triangles that cross each by more than
+// depthFor(box); until that returns false.
 template <class DepthFor, class Visit>
 void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, const DepthFor& depthFor,
                      const Thermometer* onlyForStop, const Visit& visit) {
@@ -73,19 +99,23 @@ void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, co
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::MeshShape shape(mesh);
     ThrowIfStopped(onlyForStop);
-    const Data::Surface::Details::FanTree tree(shape, indices);
+    const Data::Surface::Details::FanTree tree(shape, indices, onlyForStop);
     for (std::uint32_t i = 0; i < indices.size(); i += step) {
         ThrowIfStopped(onlyForStop);
         const TriangleWithNormal own(cornersOf(i));
         const double depth = depthFor(boxAround(i));
-        std::size_t count = 0;
+        Overlapping overlapping(own, depth);
+        Cuts cuts;
         tree.ForEach(wanted, i, [&](std::uint32_t other) {
+            if (other == i) return true;
             const TriangleWithNormal met(cornersOf(other));
-            count += other != i &&
-                     (DoCrossDeeply(own, met, depth) || (wanted == Wanted::Near && DoOverlap(own, met, depth)));
+            if (DoCrossDeeply(own, met, depth))
+                ++cuts.Meeting;
+            else if (wanted == Wanted::Near)
+                overlapping.Add(met, cuts);
             return true;
         });
-        if (!visit(count)) return;
+        if (!visit(cuts)) return;
     }
 }
 
@@ -110,7 +140,7 @@ bool HasDeepCrossing(MeshCore& mesh, double depth) {
     bool isFound = false;
     SampleCrossings(
         mesh, Wanted::Through, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; },
-        nullptr, [&](std::size_t count) { return !(isFound = count > 0); });
+        nullptr, [&](const Cuts& cuts) { return !(isFound = cuts.Meeting > 0); });
     if (isFound) return true;
     Pairs pairs = FindPairs(mesh, nullptr);
     KeepDeepPairs(mesh, depth, pairs);
@@ -125,8 +155,10 @@ bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     const std::uint32_t step = std::max(1u, count / Samples);
     std::vector<double> meetings;
     const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
-    SampleCrossings(mesh, Wanted::Near, step, depthFor, onlyForStop, [&](std::size_t cuts) {
-        meetings.push_back(0.5 * double(cuts) * double(cuts) * step);
+    constexpr double MostForStrip = 15.0;  // so many meetings take as long as to cut a strip off
+    SampleCrossings(mesh, Wanted::Near, step, depthFor, onlyForStop, [&](const Cuts& cuts) {
+        const double meeting = double(cuts.Meeting), apart = double(cuts.Apart);
+        meetings.push_back((meeting * (0.5 * meeting + apart) + apart * std::min(0.5 * apart, MostForStrip)) * step);
         return true;
     });
     // Few triangles may be far larger than the others, as the ground under a town. The cuts there are many, but short.

@@ -23,7 +23,7 @@ bool HasDeepCrossing(MeshCore& mesh, double depth);
 
 // Whether so many triangles cross each other, or overlap in common planes, that to cut them all would take minutes, and
 // more memory than there is: no surface could be found among the pieces. Looks at a sample, in a small part of the time
-// of a search. False after a stop.
+// of a search. A stop throws Exception::E_Escape.
 bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -23,7 +23,7 @@
 #include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -397,8 +397,8 @@ struct Face {
     Plane plane;
     GBBox box = {};  // widened by the tolerance
     std::vector<Face*> partners = {};
-    std::optional<Data::Surface::Details::BoxTree> partnerTree = {};  // of their indices, where there are many
-    std::vector<const Face*> overlapping = {};                        // those of the partners that lie on it
+    std::optional<Data::Surface::Details::SliverTree> partnerTree = {};  // of their indices, where there are many
+    std::vector<const Face*> overlapping = {};                           // those of the partners that lie on it
     // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none. Nothing
     // while it waits for its place.
     std::unordered_map<const MeshVertex*, std::optional<MeshVertex*>> places = {};
@@ -560,9 +560,15 @@ private:
     }
 
     void OfferToPartners(Face& face, MeshVertex* v) {
-        const GBBox place(v->Position, v->Position);
+        const GPointDouble& p = v->Position;
+        const GBBox place(p, p);
+        // The boxes of slivers that lie aslant hold hundreds that are beside them.
+        const auto isBeside = [&](const Face& partner) {
+            return partner.triangle->FindVertexIndex(v) < 0 &&
+                   partner.plane.LocatePoint(*partner.triangle, p, Plane::SnapSlack) == Location::Nowhere;
+        };
         const auto offerTo = [&](Face* partner) {
-            if (partner->box.Contains(place)) Offer(*partner, v);
+            if (partner->box.Contains(place) && !partner->places.contains(v) && !isBeside(*partner)) Offer(*partner, v);
         };
         constexpr std::size_t Many = 100;  // as where a town stands on one large triangle
         if (face.partners.size() < Many) {
@@ -572,10 +578,15 @@ private:
         if (!face.partnerTree) {
             std::vector<std::uint32_t> indices(face.partners.size());
             std::iota(indices.begin(), indices.end(), 0u);
-            face.partnerTree.emplace(indices, [&](std::uint32_t i) { return face.partners[i]->box; });
+            const auto cornersOf = [&](std::uint32_t i) {
+                const Triangle& t = *face.partners[i]->triangle;
+                return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
+            };
+            face.partnerTree.emplace(indices, cornersOf, 2.0 * Plane::SnapSlack * m_Tol);
         }
         std::vector<std::uint32_t> near;
-        face.partnerTree->ForEachMeeting(place, [&](std::uint32_t i) { near.push_back(i); });
+        face.partnerTree->ForEach(Data::Surface::Details::SliverTree::Wanted::Near, {p, p, p},
+                                  [&](std::uint32_t i) { near.push_back(i); });
         std::ranges::sort(near);
         for (const std::uint32_t i : near) offerTo(face.partners[i]);
     }

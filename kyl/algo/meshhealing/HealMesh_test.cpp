@@ -526,6 +526,19 @@ TEST(HealMesh, HundredsOfTrianglesOnEachOtherInAPlaneAreATangle) {
     EXPECT_FALSE(Details::IsTangle(Together(Sheet(30, 30), Sheet(30, 30))));
 }
 
+// Each sliver lies on hundreds, but these lie side by side.
+TEST(HealMesh, DiscsThatLieOnEachOtherAreNoTangle) {
+    constexpr unsigned Count = 600;
+    Arrays disc{{{0, 0, 0}}, {}};
+    for (unsigned i = 0; i < Count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Count;
+        disc.points.emplace_back(std::cos(angle), std::sin(angle), 0.0);
+        disc.triangles.push_back({0, 1 + i, 1 + (i + 1) % Count});
+    }
+    const GPolyhedron slivers = FromArrays(disc.points, disc.triangles);
+    EXPECT_FALSE(Details::IsTangle(Together(slivers, Moved(slivers, {0.7, 0.3, 0.0}))));
+}
+
 TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
     constexpr unsigned Walls = 5000, InRow = 70;
     Arrays town{{{-1, -1, 0}, {200, -1, 0}, {-1, 200, 0}}, {{0, 1, 2}}};
