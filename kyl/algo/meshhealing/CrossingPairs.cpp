@@ -2,17 +2,21 @@
 
 #include <algorithm>
 #include <deque>
+#include <iterator>
 #include <numeric>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 
@@ -119,7 +123,40 @@ void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, co
     }
 }
 
+// The triangles whose boxes meet that of a marked one.
+std::vector<std::uint32_t> FindAround(const MeshCore& mesh, const std::vector<char>& isMarked) {
+    constexpr double Margin = 10.0;  // in accuracies
+    std::vector<std::uint32_t> all(mesh.Triangles.size()), marked;
+    std::iota(all.begin(), all.end(), 0u);
+    std::ranges::copy_if(all, std::back_inserter(marked), [&](std::uint32_t i) { return isMarked[i]; });
+    if (2 * marked.size() > all.size()) return all;
+    Data::Primitive::GBBox bounds;
+    for (const MeshVertex* const v : mesh.Vertices) bounds.Update(v->Position);
+    const double margin = Margin * Math::Utility::AccuracyWithin(bounds.GetDiagonalLength(), bounds.GetCenter());
+    const auto boxAround = [&](std::uint32_t i) {
+        Data::Primitive::GBBox box;
+        for (const GPointDouble& p : CornersOf(*mesh.Triangles[i])) box.Update(p);
+        return Data::Surface::Details::Widened(box, margin);
+    };
+    const Data::Surface::Details::BoxTree tree(marked, boxAround);
+    std::vector<char> isNear = isMarked;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(all), [&](std::size_t i) {
+        isNear[i] = isNear[i] || tree.MeetsAny(boxAround(std::uint32_t(i)));
+    });
+    std::erase_if(all, [&](std::uint32_t i) { return !isNear[i]; });
+    return all;
+}
+
 }  // namespace
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(MeshCore& mesh,
+                                                                         const std::vector<char>& isMarked,
+                                                                         Thermometer* progress) {
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    const std::vector<std::uint32_t> around = FindAround(mesh, isMarked);
+    if (around.empty() || IsSurelyClear(mesh, around, progress)) return {};
+    return Data::Surface::Details::FindCrossingsOfMarked(mesh, around, isMarked, progress);
+}
 
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);  // it may be that of other places

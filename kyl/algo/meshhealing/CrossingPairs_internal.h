@@ -14,6 +14,11 @@ namespace kyl::Algo::MeshHealing::Details {
 // octree afterwards.
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress);
 
+// Only those with one of the marked triangles, or both: in less time, where these are few.
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(MeshCore& mesh,
+                                                                         const std::vector<char>& isMarked,
+                                                                         Thermometer* progress);
+
 // Only those that pass through each other by more than the depth.
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
                                                                            Thermometer* progress);

@@ -1,7 +1,7 @@
 // Moves that are sound one by one may together push a surface through another that lies close, or lay a narrow step
 // onto the face beside it. With all vertices back in their places nothing new would cross or be folded, so searching
-// and stepping back comes to an end. Real meshes take two to five searches. All happens on a copy of the triangles in
-// reach, and the mesh gets its outcome.
+// and stepping back comes to an end. Real meshes take two to five searches, of which only the first looks everywhere.
+// All happens on a copy of the triangles in reach, and the mesh gets its outcome.
 //
 // The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
 // is no excuse for coming to cross.
@@ -70,6 +70,38 @@ std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places
     return found;
 }
 
+std::vector<bool> CornersOf(const MeshCore& mesh, const Pairs& pairs) {
+    std::vector<bool> isCorner(mesh.Vertices.size());
+    for (const auto& [first, second] : pairs)
+        for (const std::uint32_t t : {first, second})
+            for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) isCorner[v->TableIndex] = true;
+    return isCorner;
+}
+
+// Marks the triangles that have one of the vertices.
+std::vector<char> WithCorners(const MeshCore& mesh, const std::vector<bool>& vertices) {
+    std::vector<char> isFound(mesh.Triangles.size());
+    for (const Triangle* const t : mesh.Triangles)
+        isFound[t->TableIndex] =
+            std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return vertices[v->TableIndex]; });
+    return isFound;
+}
+
+// Where a triangle crosses another one at an edge depends on the one beyond.
+std::vector<char> WithNeighbors(const MeshCore& mesh, const std::vector<char>& triangles) {
+    std::vector<char> all = triangles;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const Triangle* const n : t->Neighbor)
+            if (n && triangles[n->TableIndex]) all[t->TableIndex] = true;
+    return all;
+}
+
+void Merge(const Pairs& added, Pairs& pairs) {
+    Pairs all;
+    std::ranges::set_union(pairs, added, std::back_inserter(all));
+    pairs = std::move(all);
+}
+
 }  // namespace
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
@@ -99,6 +131,10 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     Pairs crossings = findCrossingPairs(part), folds = FindFoldedPairs(part);
     if (crossings.empty() && folds.empty()) return;
 
+    const auto findCrossingPairsOf = [&](const std::vector<char>& isMarked) {
+        Thermometer search(0.3, ThermoShare::OfRest, progress);
+        return FindCrossingPairsOf(part, isMarked, &search);
+    };
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
         const auto cornersOf = [&](std::uint32_t i) {
             const Triangle& t = *part.Triangles[i];
@@ -110,16 +146,26 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
     exchange();
-    const Pairs formerCrossings = findCrossingPairs(part), formerFolds = FindFoldedPairs(part);
-    assert(std::ranges::is_sorted(formerCrossings) && std::ranges::is_sorted(formerFolds));
-    Pairs formerDeep;
-    std::ranges::copy_if(formerCrossings, std::back_inserter(formerDeep), isDeep);
+    const Pairs formerFolds = FindFoldedPairs(part);
     exchange();
-    // Surfaces that crossed before may now do so a triangle further on.
-    std::vector<bool> isAtFormer(part.Vertices.size());
-    for (const auto& [first, second] : formerDeep)
-        for (const std::uint32_t t : {first, second})
-            for (const MeshVertex* const v : part.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
+    Pairs formerCrossings, formerDeep;  // of the triangles that are known
+    std::vector<char> isKnown(part.Triangles.size());
+    std::vector<char> isAtFormer(part.Vertices.size());  // surfaces that crossed may now do so a triangle further on
+    const auto learnFormer = [&](const Pairs& pairs) {
+        std::vector<char> isAsked = WithCorners(part, CornersOf(part, pairs));
+        for (std::size_t i = 0; i < isAsked.size(); ++i) isAsked[i] = isAsked[i] && !std::exchange(isKnown[i], true);
+        if (std::ranges::find(isAsked, true) == isAsked.end()) return;
+        exchange();
+        const Pairs found = findCrossingPairsOf(isAsked);
+        Pairs deep;
+        std::ranges::copy_if(found, std::back_inserter(deep), isDeep);
+        exchange();
+        Merge(found, formerCrossings);
+        Merge(deep, formerDeep);
+        for (const auto& [first, second] : deep)
+            for (const std::uint32_t t : {first, second})
+                for (const MeshVertex* const v : part.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
+    };
     const auto touchesFormer = [&](std::uint32_t t) {
         return std::ranges::any_of(part.Triangles[t]->Vertex,
                                    [&](const MeshVertex* v) { return isAtFormer[v->TableIndex]; });
@@ -131,8 +177,9 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     };
     Retreat retreat(part, former, /*leastShare=*/0.25);
     for (;;) {
-        Pairs made = std::move(crossings);
-        std::erase_if(made, isExcused);
+        learnFormer(crossings);
+        Pairs made;
+        std::ranges::remove_copy_if(crossings, std::back_inserter(made), isExcused);
         assert(std::ranges::is_sorted(folds));
         std::ranges::set_difference(folds, formerFolds, std::back_inserter(made));
         bool hasMoved = false;
@@ -140,7 +187,9 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
-        crossings = findCrossingPairs(part);
+        const std::vector<char> hasChanged = WithNeighbors(part, WithCorners(part, retreat.TakeChangedVertices()));
+        std::erase_if(crossings, [&](const auto& pair) { return hasChanged[pair.first] || hasChanged[pair.second]; });
+        Merge(findCrossingPairsOf(hasChanged), crossings);
         folds = FindFoldedPairs(part);
     }
 

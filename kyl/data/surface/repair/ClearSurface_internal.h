@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/surface/MeshCore.h"
@@ -19,6 +20,14 @@ bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress);
 // one. In open terrain they are few, and elsewhere all. None when the surface is surely clear.
 std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
                                         Thermometer* progress);
+
+// The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
+// only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.
+// (GPolyhedronSelfIntersection.cpp)
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingsOfMarked(const MeshCore& mesh,
+                                                                           const std::vector<std::uint32_t>& triangles,
+                                                                           const std::vector<char>& isMarked,
+                                                                           Thermometer* progress);
 
 // Whether the search for crossings takes a closer look at two triangles. (GPolyhedronSelfIntersection.cpp)
 bool DoShareSegment(const Triangle& a, const Triangle& b, double accuracy);

@@ -404,6 +404,26 @@ struct CrossingPairs {
     void Append(const CrossingPairs& others) { All.insert(All.end(), others.All.begin(), others.All.end()); }
 };
 
+// Those of some triangles.
+class PairsOfMarked {
+public:
+    explicit PairsOfMarked(const std::vector<char>& isMarked) : m_IsMarked(&isMarked) {}
+
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> All;
+
+    bool IsDone() const { return false; }
+    bool IsNeeded(const Triangle& a, const Triangle& b) const {
+        return (*m_IsMarked)[a.TableIndex] || (*m_IsMarked)[b.TableIndex];
+    }
+    void Add(const iS3_IntersectionTriTri& crossing) {
+        All.emplace_back(crossing.First->TableIndex, crossing.Second->TableIndex);
+    }
+    void Append(const PairsOfMarked& others) { All.insert(All.end(), others.All.begin(), others.All.end()); }
+
+private:
+    const std::vector<char>* m_IsMarked;
+};
+
 // Only which triangles cross any other. Where many lie across each other, their pairs would fill the memory. All
 // threads share the marks: these only ever appear, so the result doesn't depend on who comes first.
 class CrossingMarks {
@@ -471,24 +491,21 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     }
 }
 
-// Builds the mesh's search octree.
 template <class Kept>
-Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
-    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
-    ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
-    const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
-    if (!octree) return none;
-    const Details::NearbyPairs pairs(mesh, AccuracyIn(*octree), Details::CommonCorner::AnyAtOnePlace, progress);
-
+Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree& octree, const Kept& none,
+                   General::Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
+    const Details::NearbyPairs pairs(mesh, &octree, AccuracyIn(octree), Details::CommonCorner::AnyAtOnePlace,
+                                     &onlyForStop);
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
-        [octree, progress](const auto& chunk, Kept kept) {
+        [&octree, progress](const auto& chunk, Kept kept) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
             for (const Details::NearbyTriangles& triangles : chunk) {
                 ThrowIfStopped(progress);
-                FindCrossings(triangles, *octree, candidates, recent, kept);
+                FindCrossings(triangles, octree, candidates, recent, kept);
             }
             return kept;
         },
@@ -496,7 +513,16 @@ Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermo
             left.Append(right);
             return left;
         },
-        stages.Next());
+        progress);
+}
+
+// Builds the mesh's search octree.
+template <class Kept>
+Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
+    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
+    ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
+    const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
+    return octree ? FindCrossings(mesh, *octree, none, stages.Next()) : none;
 }
 
 Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, General::Thermometer* progress) {
@@ -513,6 +539,23 @@ Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, Gener
 bool Details::DoShareSegment(const Triangle& a, const Triangle& b, double accuracy) {
     GPointDouble ends[2];
     return HasArea(a, accuracy) && HasArea(b, accuracy) && DoMeet(Candidate(a), Candidate(b), accuracy, ends);
+}
+
+std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMarked(
+    const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, const std::vector<char>& isMarked,
+    Thermometer* progress) {
+    std::vector<Triangle*> searched;
+    for (const std::uint32_t i : triangles) searched.push_back(mesh.Triangles[i]);
+    GBBox box;  // of the whole mesh, which gives the accuracy
+    for (const MeshVertex* const v : mesh.Vertices) box.Update(v->Position);
+    ProgressStages stages(progress, {2.0, 1.0});
+    TriangleSearchOctree octree(TriangleSearchOctree::Cells::Coarse);
+    octree.Init(searched, box, stages.Next(), nullptr);
+    ThrowIfStopped(progress);
+    auto pairs = FindCrossings(mesh, octree, PairsOfMarked(isMarked), stages.Next()).All;
+    std::ranges::sort(pairs);
+    pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
+    return pairs;
 }
 
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,

@@ -402,9 +402,12 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh) {
     for (const Leaf leaf : GatherLeaves(mesh, *octree)) m_Groups.push_back({leaf, leaf.size()});
 }
 
-NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge) {
+NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge)
+    : NearbyPairs(mesh, mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait), tolerance, kind, gauge) {}
+
+NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octree, double tolerance, CommonCorner kind,
+                         Thermometer* gauge) {
     Thermometer onlyForStop(0.0, gauge);
-    const auto* octree = mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait);
     const bool isFullOfFans = !octree && IsFullOfFans(mesh);
     std::vector<Leaf> leaves;
     if (isFullOfFans) {
