@@ -9,7 +9,6 @@
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
-#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -18,7 +17,6 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -31,13 +29,9 @@ using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 namespace {
 
 Pairs FindPairs(const MeshCore& mesh, Thermometer* progress) {
-    using Crossing = Data::Surface::iS3_IntersectionTriTri;
-    Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
-    std::vector<Crossing> found;
-    Crossing::GetIntersections(mesh, isCrossing, found, progress);
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> pairs;
-    for (const Crossing& crossing : found) pairs.emplace_back(crossing.First->TableIndex, crossing.Second->TableIndex);
-    return pairs;
+    std::vector<std::uint32_t> all(mesh.Triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    return Data::Surface::Details::FindCrossingsOfMarked(mesh, all, std::vector<char>(all.size(), true), progress);
 }
 
 void KeepDeepPairs(const MeshCore& mesh, double depth, Pairs& pairs) {

@@ -491,11 +491,13 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
     }
 }
 
+// The first octree, if there is one, gives the triangles to be paired, and else all are. The second one tells the
+// accuracy, and what lies beyond free edges.
 template <class Kept>
-Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree& octree, const Kept& none,
-                   General::Thermometer* progress) {
+Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const TriangleSearchOctree& octree,
+                   const Kept& none, General::Thermometer* progress) {
     Thermometer onlyForStop(0.0, progress);
-    const Details::NearbyPairs pairs(mesh, &octree, AccuracyIn(octree), Details::CommonCorner::AnyAtOnePlace,
+    const Details::NearbyPairs pairs(mesh, searched, AccuracyIn(octree), Details::CommonCorner::AnyAtOnePlace,
                                      &onlyForStop);
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
@@ -522,7 +524,7 @@ Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermo
     const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
     ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
     const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
-    return octree ? FindCrossings(mesh, *octree, none, stages.Next()) : none;
+    return octree ? FindCrossings(mesh, octree, *octree, none, stages.Next()) : none;
 }
 
 Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, General::Thermometer* progress) {
@@ -548,11 +550,20 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     for (const std::uint32_t i : triangles) searched.push_back(mesh.Triangles[i]);
     GBBox box;  // of the whole mesh, which gives the accuracy
     for (const MeshVertex* const v : mesh.Vertices) box.Update(v->Position);
-    ProgressStages stages(progress, {2.0, 1.0});
+    const auto hasFreeEdge = [](const Triangle* t) {
+        return t && std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor);
+    };
+    const bool needsOctree = searched.size() < mesh.Triangles.size() || std::ranges::any_of(searched, hasFreeEdge);
+    ProgressStages stages(progress, {needsOctree ? 2.0 : 0.0, 1.0});
     TriangleSearchOctree octree(TriangleSearchOctree::Cells::Coarse);
-    octree.Init(searched, box, stages.Next(), nullptr);
+    Thermometer* const building = stages.Next();
+    if (needsOctree)
+        octree.Init(searched, box, building, nullptr);
+    else
+        octree.InitFirstVoxel(box);
     ThrowIfStopped(progress);
-    auto pairs = FindCrossings(mesh, octree, PairsOfMarked(isMarked), stages.Next()).All;
+    auto pairs =
+        FindCrossings(mesh, needsOctree ? &octree : nullptr, octree, PairsOfMarked(isMarked), stages.Next()).All;
     std::ranges::sort(pairs);
     pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
     return pairs;
