@@ -603,8 +603,8 @@ void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
 
 // To cut or part so many triangles would take minutes, and they would stay a heap.
 bool IsHeap(const Mesh& mesh, const Defects& defects) {
-    constexpr std::size_t MostCrossings = 5;  // for each triangle
-    return defects.Crossing > MostCrossings * mesh.GetTriangleCount();
+    constexpr std::size_t MostCrossings = 50'000, MostForEach = 5;  // triangle
+    return defects.Crossing > std::max(MostCrossings, MostForEach * mesh.GetTriangleCount());
 }
 
 void Cut(Mesh& mesh, Defects& defects, double tolerance) {
