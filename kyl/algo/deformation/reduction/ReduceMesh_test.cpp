@@ -271,6 +271,14 @@ TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
     }
 }
 
+void ExpectGoodHalf(const Mesh& mesh) {
+    const unsigned half = mesh.GetTriangleCount() / 2;
+    const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
+    EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+}
+
 TEST(ReduceMesh, PiecesThatAreStoredTwiceGetCoarserAlike) {
     const GPolyhedron sheet =
         Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
@@ -279,11 +287,7 @@ TEST(ReduceMesh, PiecesThatAreStoredTwiceGetCoarserAlike) {
     const GPolyhedron ball = Shapes::Moved(Shapes::Sphere(3, 10), {60, 0, 0});
     for (const GPolyhedron* const copy : {&sheet, &std::as_const(back)}) {
         const Mesh mesh(Shapes::Together(Shapes::Together(sheet, *copy), ball));
-        const unsigned half = mesh.GetTriangleCount() / 2;
-        const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
-        ASSERT_EQ(code, ExitCode::Success);
-        EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
-        EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+        ExpectGoodHalf(mesh);
     }
 }
 
@@ -297,11 +301,7 @@ TEST(ReduceMesh, CopiesOfAPieceMayShareTheirVertices) {
         for (const Triangle* const t : part->Triangles)
             for (const MeshVertex* const v : t->Vertex) corners.push_back(v->TableIndex);
     const Mesh mesh(Reconstruction::MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
-    const unsigned half = mesh.GetTriangleCount() / 2;
-    const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
-    ASSERT_EQ(code, ExitCode::Success);
-    EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
-    EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+    ExpectGoodHalf(mesh);
 }
 
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
