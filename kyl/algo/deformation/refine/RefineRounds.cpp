@@ -420,7 +420,9 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
         if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
     };
-    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return false;
+    mesh.UpdateNormals();  // the last pulls have only moved vertices
+    return true;
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

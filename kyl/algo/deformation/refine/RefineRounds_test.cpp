@@ -53,6 +53,10 @@ struct RefineRounds : testing::Test {
         ExpectSound(mesh);
         for (const Triangle* const t : mesh.GetTriangles())
             EXPECT_TRUE(t->ExtraData.IsEmpty() && t->Vertex[0]->ExtraData.IsEmpty() && t->Flags <= 1);
+        Mesh withNormals = mesh.Clone();  // which files get as they are
+        withNormals.UpdateNormals();
+        for (const MeshVertex* const v : mesh.GetVertices())
+            EXPECT_EQ(v->GetCompressedNormal(), withNormals.GetVertex(v->TableIndex).GetCompressedNormal());
         return mesh;
     }
 };
