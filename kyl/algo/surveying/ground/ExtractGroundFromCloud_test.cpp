@@ -112,6 +112,8 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
         {"plateau behind a wall", [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
         {"terraces", [](double x, double) { return 3.0 * std::floor(x / 10); }},
         {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
+        {"fields between ditches",
+         [](double x, double y) { return std::fmod(x, 49) < 2 || std::fmod(y, 49) < 2 ? -2.0 : 0.0; }},
     };
     for (const auto& terrain : terrains) {
         SCOPED_TRACE(terrain.name);

@@ -99,11 +99,11 @@ private:
         if (!FillCraters()) return false;
         {
             Thermometer gauge(m_Times.Share(m_Times.Steep), m_Progress);
-            FreezeDefinedNodes(m_Grid);
+            FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
             LayOnSteepGround(m_Grid, m_Root, EstimateNoiseLevel(m_Grid, m_Root), &gauge);
         }
 
-        FreezeDefinedNodes(m_Grid);  // only frozen nodes tell the noise, and without a crater none is yet
+        FreezeDefinedNodes(m_Grid);
         const double noise = EstimateNoiseLevel(m_Grid, m_Root);
 
         GCloud ground;

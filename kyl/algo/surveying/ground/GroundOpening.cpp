@@ -15,6 +15,7 @@
 #include <optional>
 
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Surveying {
@@ -30,6 +31,7 @@ constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is
 constexpr double LeastWall = 2.0;         // the height of one, in the same
 constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
+constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more is land between ditches
 constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
 constexpr double MostOpen = 0.45;         // the share of its outline where the scan ends
 
@@ -138,11 +140,15 @@ public:
 
     std::vector<std::size_t> Find() {
         std::vector<std::size_t> cells;
+        std::size_t builtCount = 0;
         for (std::size_t seed = 0; seed < m_IsSeen.size(); ++seed) {
             if (m_IsSeen[seed] || !IsGround(seed)) continue;
             const Piece piece = Gather(seed);
-            if (IsRoof(piece)) cells.insert(cells.end(), piece.Cells.begin(), piece.Cells.end());
+            if (!IsRoof(piece)) continue;
+            cells.insert(cells.end(), piece.Cells.begin(), piece.Cells.end());
+            builtCount += piece.Cells.size() - piece.RaisedCount;
         }
+        if (double(builtCount) > MostBuilt * double(m_GroundCount)) return {};
         return cells;
     }
 
@@ -220,10 +226,17 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Ther
         last = std::move(opened);
         steps.Progress(1.0, ProgressMode::Increment);
     }
-    for (int round = 0; round < RoofRounds; ++round)
-        for (const double leastNoise : {0.0, noise})
-            for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise, leastNoise).Find())
+    bool hasFound = true;
+    for (int round = 0; round < RoofRounds && hasFound; ++round) {
+        hasFound = false;
+        for (const double leastNoise : {0.0, noise}) {
+            ThrowIfStopped(progress);
+            for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise, leastNoise).Find()) {
                 surface.Heights[cell] = HeightRaster::Unknown;
+                hasFound = true;
+            }
+        }
+    }
 }
 
 // Pull and push: the gaps are filled from a raster of half the size, whose own gaps have been filled before.
