@@ -195,9 +195,10 @@ std::vector<std::uint32_t> iS3_Stitch::FindNewToBoth(const GPolyhedron& mesh, Fi
 
 std::vector<std::uint32_t> iS3_Stitch::FindTwistedCorners(const GPolyhedron& mesh) const {
     if (!m_BaseJudge || !m_OverlapJudge) return {};
-    const auto newToBase = m_BaseJudge->FindTwistedPairs(mesh);
+    Thermometer onlyForStop(0.0, m_Param.ProgressBar);
+    const auto newToBase = m_BaseJudge->FindTwistedPairs(mesh, &onlyForStop);
     if (newToBase.empty()) return {};
-    const auto newToOverlap = m_OverlapJudge->FindTwistedPairs(mesh);
+    const auto newToOverlap = m_OverlapJudge->FindTwistedPairs(mesh, &onlyForStop);
     std::vector<std::uint32_t> corners;
     for (const auto& pair : newToBase)
         if (std::ranges::binary_search(newToOverlap, pair))
