@@ -149,7 +149,11 @@ struct Region {
 
 }  // namespace
 
-bool IsTwoSided(const Mesh& mesh) { return 2 * std::ranges::count(FindPaired(mesh), true) > mesh.GetTriangleCount(); }
+bool IsTwoSided(const Mesh& mesh) {
+    Mesh alike = mesh;  // gets another mesh, if any
+    CutDoublesAlike(alike);
+    return 2 * std::ranges::count(FindPaired(alike), true) > alike.GetTriangleCount();
+}
 
 std::vector<unsigned> FindFlaps(const Mesh& mesh) {
     constexpr double LargestCrumb = 1e-3;  // of the area: thin wings may be modelled in the same way

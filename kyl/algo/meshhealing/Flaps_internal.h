@@ -13,7 +13,7 @@ namespace kyl::Algo::MeshHealing::Details {
 std::vector<unsigned> FindFlaps(const Mesh& mesh);
 
 // Whether most triangles lie there twice and face both ways, so that both sides can be seen in any viewer. Which of the
-// two stays then says nothing about the outside.
+// two stays then says nothing about the outside. Polygons count also where their two sides are cut differently.
 bool IsTwoSided(const Mesh& mesh);
 
 // Polygons may lie there twice, too, but cut into other triangles. Cuts the second one like the first. Where they are

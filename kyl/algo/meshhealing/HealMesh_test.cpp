@@ -569,22 +569,24 @@ TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
 
 TEST(HealMesh, KeepsOneOfTwoSheetsAlsoWhereTheOtherIsCutAlongOtherDiagonals) {
     const auto uneven = [](double x, double y) { return 0.01 * std::sin(4.0 * x + 2.0 * y * y); };
-    for (const GPolyhedron& sheet : {Sheet(3, 2), Sheet(3, 2, uneven)})
-        for (const bool isTurned : {true, false}) {
-            SCOPED_TRACE(isTurned);
-            Arrays both = ToArrays(sheet);
-            for (std::size_t i = 0; i < 12; i += 2) {
-                const auto [a, b, c] = both.triangles[i];
-                const unsigned d = both.triangles[i + 1][2];
-                if (isTurned)
-                    both.triangles.insert(both.triangles.end(), {{b, a, d}, {b, d, c}});
-                else
-                    both.triangles.insert(both.triangles.end(), {{a, b, d}, {b, c, d}});
+    for (const GPolyhedron& sheet : {Sheet(3, 3), Sheet(3, 3, uneven)})
+        for (const bool isTurned : {true, false})
+            for (const bool isPolygonByPolygon : {true, false}) {
+                SCOPED_TRACE(std::string(isTurned ? "turned" : "alike") + (isPolygonByPolygon ? ", in turn" : ""));
+                const Arrays first = ToArrays(sheet);
+                Arrays both = first;
+                for (unsigned i = 0; i < first.triangles.size(); i += 2) {
+                    const auto [a, b, c] = first.triangles[i];
+                    const unsigned d = first.triangles[i + 1][2];
+                    const std::vector<Corners> second = isTurned ? std::vector<Corners>{{b, a, d}, {b, d, c}}
+                                                                 : std::vector<Corners>{{a, b, d}, {b, c, d}};
+                    const auto behind = isPolygonByPolygon ? both.triangles.begin() + 2 * i + 2 : both.triangles.end();
+                    both.triangles.insert(behind, second.begin(), second.end());
+                }
+                const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
+                EXPECT_NEAR(healed.ComputeSurface(), sheet.GetSurface(), 1e-3);
+                EXPECT_EQ(CountFreeEdges(healed), 12u);
             }
-            const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
-            EXPECT_NEAR(healed.ComputeSurface(), sheet.GetSurface(), 1e-3);
-            EXPECT_EQ(CountFreeEdges(healed), 10u);
-        }
 }
 
 // The triangle at a corner is the same on both sides.
