@@ -4,6 +4,7 @@
 #include "kyl/algo/boolean/MeshBoolean.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <string>
 #include <utility>
@@ -52,12 +53,18 @@ private:
 };
 
 // Where faces nearly coincide, the cut may leave traces that lie on their neighbours. Folds that came with the solids
-// stay, and so do thin sheets.
+// stay, and so do thin sheets: edits that leave some folds may cost hardly any volume.
 void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>& meshes, Thermometer* progress) {
     using namespace MeshHealing::Details;
+    constexpr double MostMoved = 5e-8;  // of the size, on the average of the surface
     const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
     if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
-    for (Mesh& mesh : meshes) MendFolds(mesh, progress, Mending::Strict);
+    const double mostVolume = MostMoved * a.GetMaxDimension() * a.GetSurface();
+    for (Mesh& mesh : meshes) {
+        Mesh mended = mesh;
+        if (!MendFolds(mended, progress, Mending::Strict)) continue;
+        if (!isFolded(mended) || std::abs(mended.ComputeVolume() - mesh.ComputeVolume()) <= mostVolume) mesh = mended;
+    }
 }
 
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {

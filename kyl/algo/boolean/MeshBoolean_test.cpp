@@ -267,6 +267,17 @@ TEST(MeshBoolean, ThinPlatesKeepTheirVolume) {
     }
 }
 
+// It has more folds than can be mended, and its sheets are hardly thicker than these.
+TEST(MeshBoolean, TheDifferenceOfBentPlatesKeepsItsVolume) {
+    constexpr int cells = 11;
+    const auto place = [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, 0.02 * p.z + 3e-4 * std::sin(6.0 * p.x) * std::cos(5.0 * p.y));
+    };
+    const GPolyhedron plate = Shapes::Mapped(Shapes::GriddedCube(cells), place);
+    const Mesh a{GPolyhedron(plate)}, b(Shapes::Moved(plate, {0.33 / cells, 0.0, 0.0}));
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b) + VolumeOf<MeshIntersect>(a, b), a.ComputeVolume(), 3e-7);
+}
+
 TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
     const Matrix3x4 motion = Random(91).Motion(10.0);
     const GPolyhedron cube = Shapes::GriddedCube(3);
