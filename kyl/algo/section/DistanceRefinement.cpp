@@ -14,6 +14,7 @@
 
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/surface/edit/TriangleToolbox.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/Logger_internal.h"
@@ -122,7 +123,8 @@ Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, 
         int Edge;
         auto operator<=>(const Task&) const = default;
     };
-    Data::Surface::MeshExt fine(mesh.Clone());
+    // Without the octree, which each cut would have to keep in step.
+    Data::Surface::MeshExt fine(std::make_unique<GPolyhedron>(mesh.Convert(), /*withOptimStruct=*/false));
     std::priority_queue<Task> open;
     for (std::uint32_t i = 0; i < bentEdges.size(); ++i)
         if (bentEdges[i]) open.push({bentEdges[i]->Length, i, bentEdges[i]->Index});
