@@ -9,10 +9,12 @@
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -538,52 +540,65 @@ double MostNoiseBetween(const ClosedSurface& a, const ClosedSurface& b, double s
     return noise > Usual * size && noise <= Most * size ? noise : Usual * size;
 }
 
-Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, const Precision& precision,
-              Thermometer* progress) {
+// Two solids as they lie. This is the same in all attempts to unite them, until one is swollen.
+struct Encounter {
+    Encounter(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress)
+        : A(a), B(b), Origin(OriginIn(a)), SurfaceOfA(a, Origin), SurfaceOfB(b, Origin) {
+        Crossings = FindShadowCrossings(SurfaceOfA, SurfaceOfB, MostNoise, progress);
+    }
+
+    const GPolyhedron &A, &B;
+    const GVector3 Origin;
+    const ClosedSurface SurfaceOfA, SurfaceOfB;
+    const bool IsAInverted = SurfaceOfA.FacesInwards(), IsBInverted = SurfaceOfB.FacesInwards();
+    const GBBox BoxOfB = SurfaceOfB.Box();
+    const double Size = std::max(ReachOf(SurfaceOfA.Box()), ReachOf(BoxOfB));
+    const double MostNoise = MostNoiseBetween(SurfaceOfA, SurfaceOfB, Size);
+    ShadowCrossings Crossings;
+};
+
+Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, Thermometer* progress) {
     constexpr double LeastTrace = 1e-12;     // above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
-    ProgressStages stages(progress, {2, 4, 0.5, 2, 2, 1});
-    stages.Next();  // the surfaces
-    const GVector3 origin = OriginIn(a);
-    ClosedSurface surfaceOfA(a, origin);
-    const ClosedSurface surfaceOfB(b, origin);
-    const bool isAInverted = surfaceOfA.FacesInwards(), isBInverted = surfaceOfB.FacesInwards();
-    const GBBox boxOfB = surfaceOfB.Box();
-    const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
-    const double mostNoise = MostNoiseBetween(surfaceOfA, surfaceOfB, size);
-    const double ownNoise = wish.HasNoise ? 0.5 * mostNoise : 0.0;
-    const double leastTrace =
-        std::max(LeastTrace * size, ownNoise) + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
+    ProgressStages stages(progress, {0.5, 2, 2, 1});
+    const ClosedSurface& surfaceOfB = pair.SurfaceOfB;
+    const double ownNoise = wish.HasNoise ? 0.5 * pair.MostNoise : 0.0;
+    const double leastTrace = std::max(LeastTrace * pair.Size, ownNoise) +
+                              LeastRoundings * std::max(pair.SurfaceOfA.Rounding, surfaceOfB.Rounding);
     double trace = 0.0, tolerance = leastTrace, usualStretch = 10.0 * ownNoise;
-    ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, mostNoise, stages.Next());
-    const bool doTouch = crossings.DoTouch;
+    std::optional<ClosedSurface> swollen;
+    ShadowCrossings ofSwollen;
     Thermometer* const again = stages.Next();
-    if (doTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty())) {
-        const double usual = std::max(2.0 * crossings.Noise, leastTrace);
+    const ShadowCrossings& asTheyLie = pair.Crossings;
+    if (asTheyLie.DoTouch || (asTheyLie.AreNear && asTheyLie.ByA.empty() && asTheyLie.ByB.empty())) {
+        const double usual = std::max(2.0 * asTheyLie.Noise, leastTrace);
         if (wish.HasNoise && usual > leastTrace) return {{}, /*DoMeet=*/true};  // as without that noise
         trace = precision.Trace * usual;
-        const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, mostNoise));
+        swollen.emplace(pair.SurfaceOfA);
+        const bool hasTips = swollen->Swell(trace, Widened(pair.BoxOfB, pair.MostNoise));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * precision.Tolerance * usual;
         usualStretch = 10.0 * usual;
-        crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
+        ofSwollen = FindShadowCrossings(*swollen, surfaceOfB, 0.0, again);
     }
+    const ClosedSurface& surfaceOfA = swollen ? *swollen : pair.SurfaceOfA;
+    ShadowCrossings& crossings = swollen ? ofSwollen : pair.Crossings;
     ThrowIfStopped(stages.Next());
     Attempt result;
     result.IsSwollen = trace > 0.0;
-    result.DoMeet = doTouch || !crossings.ByA.empty() || !crossings.ByB.empty();
+    result.DoMeet = asTheyLie.DoTouch || !crossings.ByA.empty() || !crossings.ByB.empty();
     if (!result.DoMeet && wish.KeepInner)
         for (std::vector<int>* const windings : {&crossings.AroundA, &crossings.AroundB})
             std::ranges::fill(*windings, 0);
-    const double doubt = std::max(LongestDoubt(surfaceOfA, crossings.AroundA, crossings.ByA, isBInverted),
-                                  LongestDoubt(surfaceOfB, crossings.AroundB, crossings.ByB, isAInverted));
+    const double doubt = std::max(LongestDoubt(surfaceOfA, crossings.AroundA, crossings.ByA, pair.IsBInverted),
+                                  LongestDoubt(surfaceOfB, crossings.AroundB, crossings.ByB, pair.IsAInverted));
     if (doubt > 0.0) result.NeededTolerance = doubt / usualStretch;
     result.IsHeldOnce = result.NeededTolerance <= precision.Tolerance;
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
         Thermometer onlyForStop(0.0, progress);
-        Assembly assembly(surfaceOfA, surfaceOfB, crossings, isAInverted, isBInverted, origin, tolerance,
-                          Math::Utility::AccuracyWithin(size, GPointDouble() + origin),
-                          HasCarriedData(a) || HasCarriedData(b), &onlyForStop);
+        Assembly assembly(surfaceOfA, surfaceOfB, crossings, pair.IsAInverted, pair.IsBInverted, pair.Origin, tolerance,
+                          Math::Utility::AccuracyWithin(pair.Size, GPointDouble() + pair.Origin),
+                          HasCarriedData(pair.A) || HasCarriedData(pair.B), &onlyForStop);
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
         constexpr std::size_t All = std::numeric_limits<std::size_t>::max();
@@ -608,6 +623,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
         double NeededTolerance;
     };
     std::vector<Doubt> doubts;
+    std::array<std::optional<Encounter>, 2> pairs;  // as they come, and swapped
     int attempts = 0;
     for (const Precision& precision : Tried) {
         bool mayDiffer = false;  // else there is no trace, and another one would change nothing
@@ -623,7 +639,11 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 continue;
             }
             try {
-                Attempt united = isSwapped ? Unite(b, a, wish, precision, stage) : Unite(a, b, wish, precision, stage);
+                ProgressStages parts(stage, {6, 5.5});
+                Thermometer* const meeting = parts.Next();
+                std::optional<Encounter>& pair = pairs[isSwapped];
+                if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
+                Attempt united = Unite(*pair, wish, precision, parts.Next());
                 if (!united.DoMeet || (united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)))
                     return united;
                 mayDiffer |= united.IsSwollen;
