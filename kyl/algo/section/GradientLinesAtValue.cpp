@@ -93,11 +93,24 @@ private:
         return std::abs(height) < m_Tolerance ? 0.0 : height;
     }
 
+    // Neighbours mostly stand near each other: so the search starts at the last place, in steps that double.
     std::optional<std::size_t> PlaceOf(const Triangle* t) const {
         if (!t) return std::nullopt;
-        const auto found = std::ranges::lower_bound(m_Indices, t->TableIndex);
-        if (found == m_Indices.end() || *found != t->TableIndex) return std::nullopt;
-        return found - m_Indices.begin();
+        const std::uint32_t index = t->TableIndex;
+        const std::size_t size = m_Indices.size();
+        std::size_t low = 0, high = m_LastPlace, step = 1;
+        if (m_Indices[high] < index) {
+            low = high + 1;
+            for (; low + step <= size && m_Indices[low + step - 1] < index; step *= 2) low += step;
+            high = std::min(low + step - 1, size);
+        } else {
+            for (; step <= high && m_Indices[high - step] >= index; step *= 2) high -= step;
+            low = step <= high ? high - step + 1 : 0;
+        }
+        const auto first = m_Indices.begin();
+        const auto found = std::lower_bound(first + std::ptrdiff_t(low), first + std::ptrdiff_t(high), index);
+        if (found == m_Indices.end() || *found != index) return std::nullopt;
+        return m_LastPlace = std::size_t(found - first);
     }
 
     // The point on an edge of a triangle, if the one across has been cut there before. In a field of distances it takes
@@ -236,6 +249,7 @@ private:
     const ClosedPieces& m_Solids;
     double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
     std::vector<std::uint32_t> m_Indices;  // of the triangles, ascending
+    mutable std::size_t m_LastPlace = 0;   // that was found
     std::vector<Segment> m_Segments;       // one for each
     std::vector<Triangle*> m_EndTriangles;
 };

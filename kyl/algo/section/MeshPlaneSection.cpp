@@ -32,10 +32,12 @@ std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDo
     SelectedList found;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), slab, {.Selected = &found});
 
-    std::vector<const Triangle*> triangles;
-    triangles.reserve(found.size());
-    for (const SelectedComp& comp : found) triangles.push_back(static_cast<const Triangle*>(comp.m_Comp));
-    std::ranges::sort(triangles, {}, &Triangle::TableIndex);
+    std::vector<std::uint32_t> indices;
+    indices.reserve(found.size());
+    for (const SelectedComp& comp : found) indices.push_back(static_cast<const Triangle*>(comp.m_Comp)->TableIndex);
+    std::ranges::sort(indices);
+    std::vector<const Triangle*> triangles(indices.size());
+    std::ranges::transform(indices, triangles.begin(), [&](std::uint32_t i) { return &mesh.GetTriangle(i); });
     return triangles;
 }
 

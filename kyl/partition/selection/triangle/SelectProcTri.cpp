@@ -19,12 +19,15 @@ namespace {
 void Clip(std::vector<GPointDouble>& polygon, const GPointDouble& onPlane, const GVector3& normal,
           std::vector<GPointDouble>& spare) {
     spare.clear();
-    for (std::size_t i = 0; i < polygon.size(); ++i) {
-        const GPointDouble &a = polygon[i], &b = polygon[(i + 1) % polygon.size()];
-        const double overA = Dot(a - onPlane, normal), overB = Dot(b - onPlane, normal);
-        if (overA >= 0.0) spare.push_back(a);
+    const auto heightOf = [&](const GPointDouble& p) { return Dot(p - onPlane, normal); };
+    const GPointDouble* a = polygon.empty() ? nullptr : &polygon.back();
+    double overA = a ? heightOf(*a) : 0.0;
+    for (const GPointDouble& b : polygon) {
+        const double overB = heightOf(b);
         if ((overA < 0.0 && overB > 0.0) || (overA > 0.0 && overB < 0.0))
-            spare.push_back(a + overA / (overA - overB) * (b - a));
+            spare.push_back(*a + overA / (overA - overB) * (b - *a));
+        if (overB >= 0.0) spare.push_back(b);
+        a = &b, overA = overB;
     }
     polygon.swap(spare);
 }
