@@ -419,7 +419,7 @@ std::vector<Triangle*> PutBack(TrackedMesh& tracked, GPolyhedron& own, const std
 }  // namespace
 
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search, char*,
-                 Thermometer* progress, const PatchTest& fits) try {
+                 Thermometer* progress, const PatchTest& findMisfits) try {
     TrackedMesh tracked(mesh, search);
     Surface::Details::UpdateCornerNormals(patch);
     GPolyhedron own;
@@ -430,9 +430,9 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     int result = StretchPatchResult::Done;
     try {
         Thermometer part(0.9, progress);
-        GPolyhedron before = fits ? own : GPolyhedron();
+        GPolyhedron before = findMisfits ? own : GPolyhedron();
         OpenFolds(own, keepNewVertices, PatchFold, Region::Everywhere, &part);
-        if (fits && !fits(own)) GPolyhedron::Swap(own, before);
+        if (findMisfits && !findMisfits(own).empty()) GPolyhedron::Swap(own, before);
     } catch (...) {  // the mesh gets its patch back all the same
         HandleException();
         result = StretchPatchResult::Failed;

@@ -101,8 +101,9 @@ std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
     General::Thermometer* progress, unsigned format, double accuracy, double deviation, int flags, Cloud::GCloud* cloud,
     const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
 
-// Asked before a reworked patch goes into its mesh, with a copy of it in its place. At false the patch stays as it was.
-using PatchTest = std::function<bool(const GPolyhedron& patch)>;
+// Asked before a reworked patch goes into its mesh, with a copy of it in its place. Gives the triangles that don't fit,
+// by their indices; of many, some will do. As long as there are any, the patch stays as it was.
+using PatchTest = std::function<std::vector<std::uint32_t>(const GPolyhedron& patch)>;
 
 // ---- Stretching (GPolyhedronStretch.cpp)
 
@@ -113,14 +114,15 @@ struct StretchPatchResult {
 };
 // The same for a patch of the mesh, whose list then holds its new triangles.
 int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewVertices, TriangleSearch* search,
-                 char* ignored, General::Thermometer* progress, const PatchTest& fits = nullptr);
+                 char* ignored, General::Thermometer* progress, const PatchTest& findMisfits = nullptr);
 
 // ---- Smooth patches (GPolyhedronContinuous.cpp)
 
 // Replaces a patch by a finer one on the same border, and empties the list. It is curved by the normals of the patch's
 // vertices, and stays flat where they have none. A tension of 1 continues the mesh around, less is flatter, 2 bulges,
-// and 0.001 only refines. 0; or 1, and nothing is changed, when the patch is empty, has no border, or doesn't fit.
+// and 0.001 only refines. So it does, too, when the curved patch doesn't fit. 0; or 1, and nothing is changed, when the
+// patch is empty, has no border, or fits in no way.
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& patch, double tension, TriangleSearch* search,
-                      char* ignored, General::Thermometer* progress, const PatchTest& fits = nullptr);
+                      char* ignored, General::Thermometer* progress, const PatchTest& findMisfits = nullptr);
 
 }  // namespace kyl::Data::Surface::GPolyhedron2

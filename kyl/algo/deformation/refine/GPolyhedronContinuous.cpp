@@ -2,6 +2,9 @@
 // triangles is refined and smoothed, and then twice pulled onto the samples and smoothed again. Only when that is done
 // does it take their place, so an exception leaves the mesh as it was.
 //
+// Where the curved surface would run into the mesh beside it, the patch isn't pulled onto it. If some of its triangles
+// still don't fit, as beside very short edges of the border, they lose their inner vertices.
+//
 // The copy lies near the origin, where clouds are precise. Its first vertices are the copies of the old ones, and keep
 // their indices throughout; those on the border never move.
 #include <algorithm>
@@ -142,6 +145,7 @@ public:
         PartDoubleEdges(tracked, triangles);
     }
 
+    bool IsOnBorder(const MeshVertex& v) const { return v.TableIndex < m_Sources.size() && m_IsOnBorder[v.TableIndex]; }
     void SetBorderNormal(MeshVertex& v, const GVector3& normal) {  // the mesh's own vertex gets it in the end
         v.SetCompressedNormal(normal, MeshVertex::NormalKind::FromTriangles);
         m_Attribs[v.TableIndex] = v.Attrib;
@@ -153,8 +157,6 @@ private:
     static Ends EndsOf(const Triangle& t, int k) {
         return {t.Vertex[k]->TableIndex, t.Vertex[NextCorner(k)]->TableIndex};
     }
-    bool IsOnBorder(const MeshVertex& v) const { return v.TableIndex < m_Sources.size() && m_IsOnBorder[v.TableIndex]; }
-
     // Unless triangles of another fan use them.
     void DeleteInnerSources(TrackedMesh& tracked) {
         if (std::find(m_IsOnBorder.begin(), m_IsOnBorder.end(), false) == m_IsOnBorder.end()) return;
@@ -367,10 +369,49 @@ void Curve(GPolyhedron& mesh, PointCloud& samples, double tension, double edge, 
           onlyForStop);
 }
 
+// Whether any vertex could be removed.
+bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
+    using Option = GPolyhedron::VertexRemovalOption;
+    std::vector<MeshVertex*> corners;
+    for (const Triangle* const t : triangles)
+        for (MeshVertex* const v : t->Vertex)
+            if (!patch.IsOnBorder(*v) && std::ranges::find(corners, v) == corners.end()) corners.push_back(v);
+    patch.Copy.SetAttribFreeEdge();
+    return std::ranges::count_if(corners, [](MeshVertex* v) {
+               return v->TriUsing &&
+                      GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing,
+                                                        Option::FlipAfterwards | Option::ReverseNormalsIfNeeded,
+                                                        GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr,
+                                                        -2.0) == GPolyhedron::VertexRemovalResult::Removed;
+           }) > 0;
+}
+
+void FlipLongestInnerEdge(Triangle& t) {
+    const auto squareLength = [&t](int edge) {
+        return t.Neighbor[edge] ? (t.Corner(NextCorner(edge)) - t.Corner(edge)).SquareLength() : -1.0;
+    };
+    const int longest = std::ranges::max({0, 1, 2}, {}, squareLength);
+    if (t.Neighbor[longest]) SwitchEdge(&t, t.Neighbor[longest], 0);
+}
+
+bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* onlyForStop) {
+    constexpr std::size_t MostMisfits = 20;  // with more, something is wrong with the patch as a whole
+    constexpr int MostRounds = 6;
+    for (int round = 0;; ++round) {
+        ThrowIfStopped(onlyForStop);
+        std::vector<Triangle*> misfits;
+        for (const std::uint32_t i : findMisfits(patch.CopyInPlace())) misfits.push_back(patch.Copy.Triangles[i]);
+        if (misfits.empty()) return true;
+        if (misfits.size() > MostMisfits || round == MostRounds) return false;
+        if (RemoveInnerCorners(patch, misfits)) continue;
+        for (Triangle* const t : misfits) FlipLongestInnerEdge(*t);
+    }
+}
+
 }  // namespace
 
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, double tension, TriangleSearch* search,
-                      char*, General::Thermometer* progress, const PatchTest& fits) {
+                      char*, General::Thermometer* progress, const PatchTest& findMisfits) {
     if (triangles.empty() || !std::isfinite(tension)) return 1;
     General::ThermProgress steps(progress, 14);
     Thermometer onlyForStop(0.0, progress);
@@ -391,9 +432,13 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
     Refine(patch.Copy, diagonal, edge, &onlyForStop);
     steps.Progress(3, ProgressMode::Increment);
+    GPolyhedron level = isCurved && findMisfits ? GPolyhedron(patch.Copy, /*withOptimStruct=*/false) : GPolyhedron();
     if (isCurved) Curve(patch.Copy, samples, tension, edge, steps, &onlyForStop);
 
-    if (fits && !fits(patch.CopyInPlace())) return 1;
+    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace()).empty())) {
+        if (isCurved) GPolyhedron::Swap(patch.Copy, level);
+        if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
+    }
 
     steps.Progress(14, ProgressMode::Position);  // the last chance to stop
     carried = ScopeBase();                       // before the copy is empty

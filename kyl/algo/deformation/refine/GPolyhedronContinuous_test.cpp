@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -96,6 +99,27 @@ TEST(ReplaceContinuous, BulgesAFilledHoleByTheTension) {
         for (unsigned i = before; i < mesh.GetTriangleCount(); ++i)
             EXPECT_LT(mesh.GetTriangle(i).LongestEdge(), 2.0 * borderEdge);
     }
+}
+
+TEST(ReplaceContinuous, HasNoVerticesWhereTheyDontFit) {
+    constexpr double OffAxis = 0.1, Bulge = 0.01;
+    auto [mesh, patch] = DentedSphere();
+    const auto isMisfit = [](const Triangle* t) {
+        return std::ranges::any_of(t->Vertex, [](const MeshVertex* v) {
+            const Math::Algebra::GPointDouble& p = v->Position;
+            return p.z > Cut + Bulge || (p.z > 0.0 && std::hypot(p.x, p.y) < OffAxis);
+        });
+    };
+    const auto findMisfits = [&](const GPolyhedron& made) {
+        std::vector<std::uint32_t> misfits;
+        for (const Triangle* const t : made.Triangles)
+            if (isMisfit(t)) misfits.push_back(t->TableIndex);
+        return misfits;
+    };
+    EXPECT_FALSE(std::ranges::none_of(patch, isMisfit));
+    EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr, findMisfits), 0);
+    EXPECT_TRUE(std::ranges::none_of(mesh.Triangles, isMisfit));
+    Testing::ExpectSolid(mesh);
 }
 
 TEST(ReplaceContinuous, APatchWithAFlatTriangleIsRefinedWithoutAny) {

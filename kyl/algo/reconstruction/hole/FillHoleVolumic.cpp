@@ -60,7 +60,7 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
         if (tension != 0.0)
             Data::Surface::GPolyhedron2::ReplaceContinuous(
                 polyhedron, patch, tension, nullptr, nullptr, nullptr,
-                [&](const MeshCore& curved) { return Details::FitsIntoMesh(curved, mesh, patch); });
+                [&](const MeshCore& curved) { return Details::FindMisfits(curved, mesh, patch); });
     }
 }
 

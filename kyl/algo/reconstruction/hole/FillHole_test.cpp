@@ -533,14 +533,16 @@ TEST(FillHole, TensionContinuesTheSurface) {
     }
 }
 
-// A small cube hovers over the flat patch, and in the way of the curved one.
+// A small cube hovers over the flat patch, and in the way of the curved one. In either case the triangles are even.
 TEST(FillHole, APatchIsOnlyCurvedWhereItCutsNothing) {
     for (const bool stops : {false, true}) {
         Mesh mesh = Without(Shapes::Sphere(4), [](const GPointDouble& p) { return p.z > 0.93; });
         mesh.AddMesh(Mesh(Shapes::Cube(0.05, {-0.02, -0.02, 0.96})), false, nullptr);
         mesh.UpdateNormals();
         MeshHole hole = SmallestHole(mesh);
+        const std::uint32_t before = mesh.GetVertexCount();
         EXPECT_EQ(FillHole::Compute({.StopIfIntersection = stops, .Tension = 1.0}, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_GT(mesh.GetVertexCount(), before + 20);
         EXPECT_TRUE(mesh.IsClosed());
         EXPECT_EQ(mesh.Convert().HasSelfIntersection(nullptr, nullptr), !stops);
     }

@@ -222,8 +222,8 @@ bool HolePatch::Faces(const GVector3& front) const {
     return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
-bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced,
-                  NearTriangles::Covering covering) {
+std::vector<std::uint32_t> FindMisfits(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced,
+                                       NearTriangles::Covering covering) {
     GBBox box;
     for (const MeshVertex* const v : patch.Vertices) box.Update(v->Position);
     std::vector<Triangle*> around = GetTrianglesAround(mesh, box);
@@ -232,17 +232,19 @@ bool FitsIntoMesh(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triang
     NearTriangles near(around, covering, EnlargementOf(mesh));
     const std::vector<Triangle*> triangles(patch.Triangles.begin(), patch.Triangles.end());
     const std::vector<std::size_t> places = near.Reserve(triangles);
-    for (std::size_t i = 0; i < triangles.size(); ++i) {
-        if (!near.Admits(*triangles[i])) return false;
+    constexpr std::size_t Many = 100;
+    std::vector<std::uint32_t> misfits;
+    for (std::size_t i = 0; i < triangles.size() && misfits.size() < Many; ++i) {
+        if (!near.Admits(*triangles[i])) misfits.push_back(std::uint32_t(i));
         near.Add(triangles[i], places[i]);
     }
-    return true;
+    return misfits;
 }
 
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
     return GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part,
-                                      [this](const GPolyhedron& patch) { return IsAdmitted(patch); }) ==
+                                      [this](const GPolyhedron& patch) { return FindMisfits(patch); }) ==
            GPolyhedron2::StretchPatchResult::Done;
 }
 
@@ -258,7 +260,7 @@ void HolePatch::Smooth(double share, Thermometer* progress) {
         if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
     Thermometer part(share, progress);
     GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr, &part,
-                                    [this](const GPolyhedron& patch) { return IsAdmitted(patch); });
+                                    [this](const GPolyhedron& patch) { return FindMisfits(patch); });
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

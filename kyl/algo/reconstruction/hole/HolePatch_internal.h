@@ -33,11 +33,11 @@ std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mes
 // none.
 bool AreTangled(Data::Surface::Mesh& mesh, std::uint32_t first);
 
-// Whether a patch, in place of some triangles of the mesh, would cut neither the others nor itself. Those to be
-// replaced are only compared, and may be gone.
-bool FitsIntoMesh(const Data::Surface::GPolyhedron& patch, Data::Surface::Mesh& mesh,
-                  const std::vector<Data::Primitive::Triangle*>& replaced,
-                  NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
+// The triangles of a patch, by their indices, that would cut the mesh or the patch itself, if it were in place of some
+// triangles of the mesh. Those are only compared, and may be gone. Of many misfits, some are given.
+std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch, Data::Surface::Mesh& mesh,
+                                       const std::vector<Data::Primitive::Triangle*>& replaced,
+                                       NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
 
 class HolePatch {
 public:
@@ -72,8 +72,9 @@ private:
     void Smooth(double share, General::Thermometer* progress);
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
     bool IsFoldedOntoBorder(const KylContTriExtCell& ear) const;
-    bool IsAdmitted(const Data::Surface::GPolyhedron& patch) {  // in place of this one
-        return !m_Near || FitsIntoMesh(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
+    std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch) {  // in place of this one
+        if (!m_Near) return {};
+        return Details::FindMisfits(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
     }
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     // In the place of a corner that it cuts off. There is no triangle in a simulation.
