@@ -18,6 +18,8 @@ namespace kyl::Algo::MeshRepair {
 
 using Defects = ComputeMeshDefects::Defects;
 using Data::Surface::Details::AreFarApart;
+using Data::Surface::Details::ArePartedAtCommonCorners;
+using Data::Surface::Details::ArePartedInTheMiddle;
 using Data::Surface::Details::NearbyTriangles;
 using ExitCode = ComputeMeshDefects::ExitCode;
 namespace TBBHelper = Multithread::TBBHelper;
@@ -73,7 +75,8 @@ void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& state
             if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
                 states[second].original > first && states[first].box.Intersects(states[second].box, false) &&
                 !AreFarApart(*near.All[i], *other, tolerance) &&
-                !Data::Surface::Details::ArePartedInTheMiddle(*near.All[i], *other, Safety * tolerance))
+                !ArePartedInTheMiddle(*near.All[i], *other, Safety * tolerance) &&
+                !ArePartedAtCommonCorners(*near.All[i], *other, Safety * tolerance))
                 pairs.emplace_back(first, second);
         }
     }

@@ -29,10 +29,16 @@ TEST(ComputeMeshDefects, FindsWhatTestingAllPairsFinds) {
         for (int k = 0; k < 3; ++k) soup.points.push_back(place + GVector3{within(1.5), within(1.5), within(1.5)});
         soup.triangles.push_back({i, i + 1, i + 2});
     }
+    Shapes::Arrays folds;  // flat, and with common corners
+    for (unsigned i = 0; i < 60; ++i) {
+        folds.points.push_back({within(5), within(5), 1.1});
+        for (const unsigned step : {2, 5, 11}) folds.triangles.push_back({i, (i + 1) % 60, (i + step) % 60});
+    }
     for (const Mesh& mesh :
-         {WithTree(Shapes::FromArrays(soup.points, soup.triangles)), WithTree(Shapes::CrumpledFan(500))}) {
+         {WithTree(Shapes::FromArrays(soup.points, soup.triangles)), WithTree(Shapes::CrumpledFan(500)),
+          WithTree(Shapes::FromArrays(folds.points, folds.triangles))}) {
         std::set<std::pair<std::uint32_t, std::uint32_t>> expected;
-        for (unsigned j = 0; j < 500; ++j)
+        for (unsigned j = 0; j < mesh.GetTriangleCount(); ++j)
             for (unsigned i = 0; i < j; ++i)
                 if (!ComputeIntersections(mesh.GetTriangle(i), mesh.GetTriangle(j), 1e-6).Segments.empty())
                     expected.emplace(i, j);

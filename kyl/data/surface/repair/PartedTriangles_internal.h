@@ -30,6 +30,36 @@ inline bool ArePartedInTheMiddle(const Triangle& a, const Triangle& b, double ma
     return common ? isClear(-highest) && isClear(lowest) : isClear(lowest - highest);
 }
 
+// Whether a plane through the corners that two triangles have in common, one or two, parts them there. It halves the
+// angle between them, so it does so for neighbours in a fan of slivers, too.
+inline bool ArePartedAtCommonCorners(const Triangle& a, const Triangle& b, double margin) {
+    const MeshVertex *corner = nullptr, *second = nullptr;
+    for (const MeshVertex* const v : a.Vertex)
+        if (b.FindVertexIndex(v) >= 0) (corner ? second : corner) = v;
+    if (!corner) return false;
+    const GVector3 edge = second ? (second->Position - corner->Position).Normalized() : GVector3();
+    const auto directionInto = [&](const Triangle& t) {
+        GVector3 sum;
+        for (const MeshVertex* const v : t.Vertex) {
+            if (v == corner || v == second) continue;
+            const GVector3 way = v->Position - corner->Position;
+            sum += (way - Dot(way, edge) * edge).Normalized();
+        }
+        return sum.Normalized();
+    };
+    const GVector3 intoA = directionInto(a), intoB = directionInto(b), across = intoB - intoA;
+    if (second && !(Dot(intoA, intoB) <= 0.0)) return false;  // a fold, that may lie flat
+    const double least = margin * margin * across.SquareLength();
+    const auto isBeyond = [&](const Triangle& t, const GVector3& outwards) {
+        return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) {
+            if (v == corner || v == second) return true;
+            const double height = Dot(v->Position - corner->Position, outwards);
+            return height > 0.0 && height * height > least;
+        });
+    };
+    return least > 0.0 && isBeyond(a, -across) && isBeyond(b, across);
+}
+
 // Whether one of the triangle's edges has the other triangle beyond it, where they may have corners in common.
 inline bool HasBeyondAnEdge(const Triangle& t, const Triangle& other, double margin) {
     const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
