@@ -22,7 +22,8 @@ struct iS3_IntersectionTriTri {
 
     // Appends all crossings, ordered by the indices of both triangles, and sets the bits of the triangles involved.
     // Triangles that only touch, lie in one plane, are neighbours or thinner than the accuracy don't cross; but where
-    // a surface passes through another one exactly at an edge, they do. Builds the mesh's search octree. Always 0.
+    // a surface passes through another one exactly at an edge, they do. Builds the mesh's search octree, unless very
+    // many triangles meet in single vertices. Always 0.
     static short GetIntersections(const GPolyhedron& mesh, Collection::QuickTableOfBit& crossing,
                                   std::vector<iS3_IntersectionTriTri>& found, General::Thermometer* progress);
     // Whether one of the first "count" triangles crosses another of the list, or one of the octree. For what is

@@ -13,6 +13,7 @@
 #include <cassert>
 #include <cmath>
 #include <cstdint>
+#include <mutex>
 #include <numbers>
 #include <optional>
 #include <span>
@@ -79,6 +80,32 @@ bool HasLeaf(const TriangleSearchOctree& octree, const GPointDouble& low, const 
 double AccuracyIn(const TriangleSearchOctree& octree) {
     return Math::Utility::AccuracyWithin(octree.GetSize(), octree.GetCenter());
 }
+
+// The accuracy within a mesh, and the octree that tells what lies beyond a free edge. Few ask for that: if the search
+// needs no octree, the first of them builds it.
+class Surroundings {
+public:
+    explicit Surroundings(const TriangleSearchOctree& octree) : m_Accuracy(AccuracyIn(octree)), m_Octree(&octree) {}
+    explicit Surroundings(const GPolyhedron& mesh) : m_Mesh(&mesh) {
+        m_Own.InitFirstVoxel(mesh);
+        m_Accuracy = AccuracyIn(m_Own);
+    }
+    double GetAccuracy() const { return m_Accuracy; }
+    const TriangleSearchOctree& GetOctree() const {
+        if (m_Octree) return *m_Octree;
+        std::call_once(m_IsBuilt, [this] {
+            Multithread::TBBHelper::InvokeInIsolatedTBBContext([this] { m_Own.Init(*m_Mesh, nullptr, nullptr); });
+        });
+        return m_Own;
+    }
+
+private:
+    double m_Accuracy;
+    const TriangleSearchOctree* m_Octree = nullptr;
+    const GPolyhedron* m_Mesh = nullptr;
+    mutable TriangleSearchOctree m_Own;
+    mutable std::once_flag m_IsBuilt;
+};
 
 bool AreNeighbors(const Triangle& a, const Triangle& b) {
     return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b || b.Neighbor[0] == &a ||
@@ -269,14 +296,14 @@ const GPointDouble* FindApex(const Triangle& t, const GPointDouble& a, const GPo
 
 // Whether a loose triangle, whose edge lies within another one, has a twin of that edge on the other side.
 bool GoesOnBeyond(const Triangle& loose, int edge, const Triangle& other, const GPointDouble& onEdge,
-                  const TriangleSearchOctree& octree) {
+                  const Surroundings& mesh) {
     const GVector3 normal(other.Corner(0), other.Corner(1), other.Corner(2), true);
     const GVector3 beyond = Dot(loose.Corner(PreviousCorner(edge)) - onEdge, normal) > 0.0 ? -normal : normal;
     const auto goesOn = [&](const Triangle* t) {
         const GPointDouble* const apex = FindApex(*t, loose.Corner(edge), loose.Corner(NextCorner(edge)));
-        return apex && Dot(*apex - onEdge, beyond) > AccuracyIn(octree);
+        return apex && Dot(*apex - onEdge, beyond) > mesh.GetAccuracy();
     };
-    return HasLeaf(octree, onEdge, onEdge, [&](std::span<Triangle* const> triangles, const TriangleTree::Box&) {
+    return HasLeaf(mesh.GetOctree(), onEdge, onEdge, [&](std::span<Triangle* const> triangles, const auto&) {
         return std::ranges::any_of(triangles, goesOn);
     });
 }
@@ -321,14 +348,14 @@ bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line) {
 }
 
 // For triangles that share a segment.
-bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, const TriangleSearchOctree& octree) {
-    const double accuracy = AccuracyIn(octree);
+bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, const Surroundings& mesh) {
+    const double accuracy = mesh.GetAccuracy();
     const int edgeOfA = FindEdgeAlong(a, ends, accuracy), edgeOfB = FindEdgeAlong(b, ends, accuracy);
     if (edgeOfA < 0 && edgeOfB < 0) return true;
-    if (edgeOfA < 0) return DoCross(b, a, ends, octree);
+    if (edgeOfA < 0) return DoCross(b, a, ends, mesh);
     if (edgeOfB < 0) {
         const Triangle* const beyond = a.Neighbor[edgeOfA];
-        if (!beyond) return GoesOnBeyond(a, edgeOfA, b, 0.5 * (ends[0] + ends[1]), octree);
+        if (!beyond) return GoesOnBeyond(a, edgeOfA, b, 0.5 * (ends[0] + ends[1]), mesh);
         if (AreNeighbors(*beyond, b)) return true;  // the surface is folded back into itself
     }
 
@@ -459,10 +486,10 @@ private:
 };
 
 template <class Kept>
-void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSearchOctree& octree,
+void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings& mesh,
                    std::vector<Candidate>& candidates, RecentPairs& recent, Kept& kept) {
     if (kept.IsDone()) return;
-    const double accuracy = AccuracyIn(octree);
+    const double accuracy = mesh.GetAccuracy();
     candidates.clear();
     assert(triangles.FirstCount <= triangles.All.size());
     std::size_t firstCount = 0;
@@ -485,29 +512,28 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const TriangleSear
             if (second->TableIndex < first->TableIndex) std::swap(first, second);
             if (!kept.IsNeeded(*first, *second) || !recent.Remember(*first, *second)) continue;
             GPointDouble ends[2];
-            if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, octree))
+            if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, mesh))
                 kept.Add({first, second, ends[0], ends[1]});
         }
     }
 }
 
-// The first octree, if there is one, gives the triangles to be paired, and else all are. The second one tells the
-// accuracy, and what lies beyond free edges.
+// The octree, if there is one, gives the triangles to be paired, and else all are.
 template <class Kept>
-Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const TriangleSearchOctree& octree,
+Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const Surroundings& surroundings,
                    const Kept& none, General::Thermometer* progress) {
     Thermometer onlyForStop(0.0, progress);
-    const Details::NearbyPairs pairs(mesh, searched, AccuracyIn(octree), Details::CommonCorner::AnyAtOnePlace,
+    const Details::NearbyPairs pairs(mesh, searched, surroundings.GetAccuracy(), Details::CommonCorner::AnyAtOnePlace,
                                      &onlyForStop);
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
-        [&octree, progress](const auto& chunk, Kept kept) {
+        [&surroundings, progress](const auto& chunk, Kept kept) {
             std::vector<Candidate> candidates;
             RecentPairs recent;
             for (const Details::NearbyTriangles& triangles : chunk) {
                 ThrowIfStopped(progress);
-                FindCrossings(triangles, octree, candidates, recent, kept);
+                FindCrossings(triangles, surroundings, candidates, recent, kept);
             }
             return kept;
         },
@@ -518,13 +544,17 @@ Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, c
         progress);
 }
 
-// Builds the mesh's search octree.
+// Builds the mesh's search octree, if it is of use.
 template <class Kept>
 Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
-    const bool hasOctree = mesh.GetOptimStructState() == GPolyhedron::OptimStructState::Ready;
+    using State = GPolyhedron::OptimStructState;
+    const State state = mesh.GetOptimStructState();
+    if (state == State::None && Details::IsFullOfFans(mesh))
+        return FindCrossings(mesh, nullptr, Surroundings(mesh), none, progress);
+    const bool hasOctree = state == State::Ready;
     ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
     const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
-    return octree ? FindCrossings(mesh, octree, *octree, none, stages.Next()) : none;
+    return octree ? FindCrossings(mesh, octree, Surroundings(*octree), none, stages.Next()) : none;
 }
 
 Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, General::Thermometer* progress) {
@@ -562,8 +592,9 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     else
         octree.InitFirstVoxel(box);
     ThrowIfStopped(progress);
-    auto pairs =
-        FindCrossings(mesh, needsOctree ? &octree : nullptr, octree, PairsOfMarked(isMarked), stages.Next()).All;
+    auto pairs = FindCrossings(mesh, needsOctree ? &octree : nullptr, Surroundings(octree), PairsOfMarked(isMarked),
+                               stages.Next())
+                     .All;
     std::ranges::sort(pairs);
     pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());
     return pairs;

@@ -289,9 +289,11 @@ TEST(GPolyhedronSelfIntersection, TouchingIsNoCrossing) {
         {"edge on edge", {{8, 9, 10}, {9, 8, 11}, {3, 4, 12}, {4, 3, 7}}, false},
         {"edge through edge", {{8, 9, 10}, {9, 8, 11}, {3, 4, 5}, {4, 3, 6}}, true},
     };
+    const GPolyhedron slivers = Shapes::Moved(DiscOfSlivers(500), {0, 0, 50});  // among these it is searched otherwise
     for (const auto& [what, triangles, crosses] : cases) {
         GPolyhedron mesh = Shapes::FromArrays(points, triangles);
         EXPECT_EQ(mesh.HasSelfIntersection(nullptr, nullptr), crosses) << what;
+        EXPECT_EQ(Shapes::Together(mesh, slivers).HasSelfIntersection(nullptr, nullptr), crosses) << what;
         Matrix3x4 motion;
         motion.InitRot(GPointDouble(5, 6, 7), GVector3(1, 2, 3), 40.0, 1);
         mesh *= motion;

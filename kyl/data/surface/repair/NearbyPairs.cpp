@@ -371,7 +371,17 @@ bool IsFullOfSlivers(Leaf leaf, const Fans& fans) {
            2 * std::size_t(std::ranges::count_if(leaf, [](const Triangle* t) { return IsNarrow(*t); })) > leaf.size();
 }
 
-// Whether a good part of the triangles have a corner with hundreds of others. A sample tells.
+// Each thread takes some hundred groups in a row.
+void SpreadLargeGroups(std::vector<NearbyTriangles>& groups) {
+    constexpr std::size_t ManyPairs = 100'000;
+    const auto large = std::ranges::stable_partition(
+        groups, [](const NearbyTriangles& group) { return group.FirstCount * group.All.size() < ManyPairs; });
+    for (std::size_t i = 0; i < large.size(); ++i) std::swap(large[i], groups[i * groups.size() / large.size()]);
+}
+
+}  // namespace
+
+// A sample tells.
 bool IsFullOfFans(const MeshCore& mesh) {
     constexpr std::uint32_t Step = 17, Many = 8, LeastPart = 8;
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
@@ -385,16 +395,6 @@ bool IsFullOfFans(const MeshCore& mesh) {
     forEachCorner([&](std::uint32_t count) { inFans += count > Many; });
     return Step * LeastPart * inFans > mesh.Triangles.size();
 }
-
-// Each thread takes some hundred groups in a row.
-void SpreadLargeGroups(std::vector<NearbyTriangles>& groups) {
-    constexpr std::size_t ManyPairs = 100'000;
-    const auto large = std::ranges::stable_partition(
-        groups, [](const NearbyTriangles& group) { return group.FirstCount * group.All.size() < ManyPairs; });
-    for (std::size_t i = 0; i < large.size(); ++i) std::swap(large[i], groups[i * groups.size() / large.size()]);
-}
-
-}  // namespace
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh) {
     const auto* const octree = mesh.OptimStruct(MeshCore::Operation::Create, MeshCore::WaitMode::Wait);

@@ -26,6 +26,9 @@ enum class CommonCorner {
     AnyAtOnePlace,
 };
 
+// Whether a good part of the triangles have a corner with hundreds of others. Then an octree parts few of them.
+bool IsFullOfFans(const MeshCore& mesh);
+
 // Two triangles that meet stand together in some leaf of the mesh's search octree, often in several. The lists are good
 // as long as it and this object stay.
 class NearbyPairs {
