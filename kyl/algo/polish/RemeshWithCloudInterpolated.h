@@ -15,10 +15,12 @@
 // and flat faces where the scanned part has them. That takes five points for each vertex: a mesh that runs through the
 // points themselves gets a little smoother, and may end farther from them.
 //
-// Where the mesh has to change, its triangles should be fairly even. Where the long slivers of a CAD export would come
-// to lie neither near the points nor where they were, or to cross, they stay as they are: Deformation::Remesh makes
-// them even first. Where hundreds of them meet in a vertex, that may be the whole mesh, and takes up to a hundred times
-// as long as even triangles do. If that doesn't help, the mesh stays as it came, with UnexpectedError.
+// Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, these
+// become about as many even triangles first. Sharp edges are kept, but vertices within round and flat faces aren't.
+// That is done only if the whole mesh is selected. Slivers that would come to lie neither near the points nor where
+// they were, or to cross, stay as they are; where hundreds of them meet in a vertex, that may be the whole mesh, and
+// takes up to a hundred times as long as even triangles do. If that doesn't help, the mesh stays as it came, with
+// UnexpectedError.
 #pragma once
 
 #include <cstdint>

@@ -26,6 +26,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
@@ -73,6 +74,23 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                         .CosAngleMax = settings.CosAngleMax,
                         .Progress = progress},
                        settings.DeviationError);
+}
+
+// Only where all is selected: new triangles have no part in a selection.
+std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
+                                        const std::vector<bool>& fitting) {
+    const bool isWhole = settings.WorkOnSelection ? mesh.CountSelectedTriangles() == mesh.GetTriangleCount()
+                                                  : mesh.CountSelectedVertices() == mesh.GetVertexCount();
+    if (!isWhole || Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) return {};
+    std::vector<char> isNear(mesh.GetVertexCount(), true);
+    if (!settings.MoveNonCoveredVertices)
+        TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
+                  [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
+    const auto mayChange = [&](const Triangle& t) {
+        return std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return fitting[v->TableIndex]; }) &&
+               std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
+    };
+    return FindManySlivers(mesh, mayChange);
 }
 
 class Rounds {
@@ -398,13 +416,14 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     };
     constexpr double RefiningTime = 8.0;  // over that of the search for what fits
     ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
-    const std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
+    std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
+    Thermometer* const refining = stages.Next();
     const MeshHealing::Details::RedoRules rules{.Reach = reach,
                                                 .IsHeldToReach = true,
                                                 .MayGoFarther = isTowardsCloud,
                                                 .GrowsSlowly = true,
                                                 .ChangesWork = true,
-                                                .ProgressBar = stages.Next(),
+                                                .ProgressBar = refining,
                                                 .FurtherRounds = 0.33};  // noise makes harm likely
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
     int tries = 0;
@@ -420,7 +439,25 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
         if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return false;
+    const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting);
+    const bool hadOctree = slivers && mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const auto restore = [&] {
+        if (!slivers) return;  // all is as it came
+        Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former.Convert()));
+        if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
+    };
+    try {
+        if (slivers) {
+            Thermometer evening(0.2, ThermoShare::OfRest, refining), onlyForStop(0.0, refining);
+            EvenOut(*slivers, mesh, &evening);
+            own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(former.Convert()));
+            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
+        }
+        if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return restore(), false;
+    } catch (...) {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext(restore);
+        throw;
+    }
     mesh.UpdateNormals();  // the last pulls have only moved vertices
     return true;
 }

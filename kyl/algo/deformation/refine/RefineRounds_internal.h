@@ -70,10 +70,19 @@ public:
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
                const std::vector<bool>& stays, Steps& steps);
 
+// Long slivers that make up much of the surface that may change. Else there are none.
+struct Slivers {
+    std::vector<char> Region;  // marks these triangles and the ones beside them, by their table indices
+    double EvenLength;         // of edges, with which about as many even triangles take their place
+};
+std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::function<bool(const Triangle&)>& mayChange);
+// Sharp edges stay. All ends as selected. The mesh has no carried data, or the caller takes it over.
+void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
+
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
-// stay. So do from the beginning those around which the mesh fits, see FindFitting. False if nothing helped: then the
-// mesh is as it came.
+// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, slivers that don't are
+// evened out, unless only a part of the mesh is selected. False if nothing helped: then the mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine);

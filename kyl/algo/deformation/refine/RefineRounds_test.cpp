@@ -41,6 +41,26 @@ PointCloud Ground(int from, int to, const std::function<double(double, double)>&
     return Clouds::From(points);
 }
 
+constexpr double LensHeight = 0.5;
+
+// Two fans of slivers, as a machined part has for caps, and the points of a smooth lens of radius 1 around them.
+GPolyhedron TwoFans(unsigned around) {
+    Clouds::Points corners{{0, 0, LensHeight}, {0, 0, -LensHeight}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < around; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / around;
+        corners.push_back({std::cos(angle), std::sin(angle), 0.0});
+        const unsigned a = 2 + i, b = 2 + (i + 1) % around;
+        triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
+    }
+    return Shapes::FromArrays(corners, triangles);
+}
+Clouds::Points Lens(int count) {
+    Clouds::Points points;
+    for (const GPointDouble& p : SurfacePoints::Sphere(count, 1.0)) points.push_back({p.x, p.y, LensHeight * p.z});
+    return points;
+}
+
 template <class Algorithm>
 struct RefineRounds : testing::Test {
     using Code = typename Algorithm::ExitCode;
@@ -152,6 +172,29 @@ TYPED_TEST(RefineRounds, AModelKeepsItsSharpEdgesWhereTheyLieOnTheCloud) {
                     mesh.GetVertex(v->TableIndex).Position == v->Position);
 }
 
+TYPED_TEST(RefineRounds, FansOfSliversBulgeToTheLensAroundThem) {
+    const PointCloud cloud = Clouds::From(Lens(5000));
+    for (const unsigned around : {100, 400}) {
+        SCOPED_TRACE(around);
+        const Mesh mesh =
+            this->Refined(Mesh(TwoFans(around)), {.Cloud = cloud, .DeviationError = 0.01, .MinimalTriangleSize = 0.03});
+        ExpectSolid(mesh);
+        EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
+        EXPECT_LT(mesh.GetTriangleCount(), 4000u);
+    }
+}
+
+TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNear) {
+    const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
+    const Mesh mesh =
+        this->Refined(Mesh(Shapes::Together(TwoFans(100), other)),
+                      {.Cloud = Clouds::From(Lens(5000)), .DeviationError = 0.01, .DistanceWrongPoint = 0.5});
+    std::vector<GPointDouble> beyond = VerticesOf(mesh);
+    std::erase_if(beyond, [](const GPointDouble& p) { return p.x < 1.5; });
+    EXPECT_TRUE(std::ranges::is_permutation(beyond, VerticesOf(other)));
+    EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
+}
+
 TYPED_TEST(RefineRounds, AGapInTheCloudMovesWithWhatLiesAroundIt) {
     Clouds::Points points;
     for (const GPointDouble& p :
@@ -252,16 +295,15 @@ TYPED_TEST(RefineRounds, RefusesUnfitInputAndStopsOnRequest) {
     EXPECT_EQ(this->Run(ball, {.Cloud = cloud, .MinimalTriangleSize = -1.0}), Code::InvalidParameters);
     EXPECT_EQ(this->Run(ball, {.Cloud = cloud, .DistanceWrongPoint = -1.0}), Code::InvalidParameters);
 
-    for (const double fraction : {0.0, 0.025, 0.08, 0.155, 0.25}) {
-        SCOPED_TRACE(fraction);
-        const HandledExceptions handled;
-        StoppingGauge gauge(fraction);
-        Mesh mesh = ball.Clone();
-        EXPECT_EQ(this->Run(mesh, {.Cloud = cloud, .DeviationError = 0.005, .ProgressBar = &gauge}),
-                  Code::UnexpectedError);
-        ExpectSolid(mesh);
-        if (std::is_same_v<TypeParam, ExperimentalRefineWithCloud>) {
-            EXPECT_EQ(CornersOf(mesh), CornersOf(ball));
+    for (const Mesh& solid : {ball, Mesh(TwoFans(100))}) {
+        for (const double fraction : {0.0, 0.025, 0.08, 0.155, 0.25}) {
+            SCOPED_TRACE(fraction);
+            const HandledExceptions handled;
+            StoppingGauge gauge(fraction);
+            Mesh mesh = solid.Clone();
+            EXPECT_EQ(this->Run(mesh, {.Cloud = cloud, .DeviationError = 0.005, .ProgressBar = &gauge}),
+                      Code::UnexpectedError);
+            EXPECT_EQ(CornersOf(mesh), CornersOf(solid));
         }
     }
 }
@@ -394,30 +436,6 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
         EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), each == 2);
         for (const Triangle* const t : mesh.GetTriangles()) EXPECT_LE(t->Flags, 1);  // no mark is left
     }
-}
-
-// Beside each other, the new vertices of slivers are pulled in many directions.
-TEST(RemeshWithCloudInterpolated, TwoFansOfSliversBulgeToTheLensAroundThem) {
-    constexpr unsigned Around = 100;
-    constexpr double Height = 0.5;
-    Clouds::Points corners{{0, 0, Height}, {0, 0, -Height}}, points;
-    std::vector<Shapes::Corners> triangles;
-    for (unsigned i = 0; i < Around; ++i) {
-        const double angle = 2.0 * std::numbers::pi * i / Around;
-        corners.push_back({std::cos(angle), std::sin(angle), 0.0});
-        const unsigned a = 2 + i, b = 2 + (i + 1) % Around;
-        triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
-    }
-    for (const GPointDouble& p : SurfacePoints::Sphere(5000, 1.0)) points.push_back({p.x, p.y, Height * p.z});
-    const PointCloud cloud = Clouds::From(points);
-    Mesh mesh(Shapes::FromArrays(corners, triangles));
-    RemeshWithCloudInterpolated::InOut inOut{mesh};
-    ASSERT_EQ(RemeshWithCloudInterpolated::Compute(
-                  {.Cloud = cloud, .DeviationError = 0.01, .MinimalTriangleSize = 0.03}, inOut),
-              RemeshWithCloudInterpolated::ExitCode::Success);
-    ExpectSolid(mesh);
-    points.resize(300);
-    EXPECT_LT(FarthestFrom(mesh, points), 0.05);
 }
 
 TEST(RemeshWithoutCloud, AtMostFlipsEdges) {
