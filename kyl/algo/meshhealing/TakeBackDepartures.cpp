@@ -27,6 +27,7 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Primitive::NextCorner;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 using Places = std::vector<GPointDouble>;
@@ -130,6 +131,7 @@ public:
     // Whether a corner has left the plane of any of its former triangles, or has slid off a tip.
     std::vector<char> FindSuspects() const {
         constexpr double Flat = 0.1;  // the sine of an angle
+        const std::vector<char> hasLeftAll = FindThoseThatLeaveAll();
         std::vector<std::array<char, 3>> leavesPlane(m_Mesh.Triangles.size(), {0, 0, 0});
         ParallelForEach(Indices(leavesPlane), [&](std::size_t i) {
             const Triangle& t = *m_Mesh.Triangles[i];
@@ -139,7 +141,8 @@ public:
                 if (move.SquareLength() <= m_Distance * m_Distance) continue;
                 const double height = std::abs(Dot(normal, move));
                 const bool hasSlid = height <= m_Distance && normal.SquareLength() > 0.0;
-                const bool isAtTip = height > Flat * move.Length();  // on a flat sheet, others cover its former place
+                // On a flat sheet, others cover its former place.
+                const bool isAtTip = height > Flat * move.Length() || hasLeftAll[t.Vertex[k]->TableIndex];
                 leavesPlane[i][std::size_t(k)] =
                     !hasSlid || (m_IsFormerMesh && isAtTip && !IsNearTriangles(FormerCorner(t, k), t));
             }
@@ -168,6 +171,20 @@ private:
         for (std::uint32_t i = 0; i < chosen.size(); ++i)
             if (chosen[i]) indices.push_back(i);
         return indices;
+    }
+    // Vertices that have moved the way on which all their neighbours lay, as down from the tip of a needle, however
+    // slender it is. Where a sheet ends, its corners may slide.
+    std::vector<char> FindThoseThatLeaveAll() const {
+        std::vector<char> leavesAll(m_Mesh.Vertices.size(), true);
+        for (const Triangle* const t : m_Mesh.Triangles)
+            for (const int k : {0, 1, 2}) {
+                const std::uint32_t from = t->Vertex[k]->TableIndex, to = t->Vertex[NextCorner(k)]->TableIndex;
+                const GVector3 edge = m_Former[to] - m_Former[from];
+                const auto goesAlong = [&](std::uint32_t v) { return m_Mesh.Vertices[v]->Position - m_Former[v]; };
+                if (!t->Neighbor[k] || Dot(goesAlong(from), edge) <= 0.0) leavesAll[from] = false;
+                if (!t->Neighbor[k] || Dot(goesAlong(to), edge) >= 0.0) leavesAll[to] = false;
+            }
+        return leavesAll;
     }
     const GPointDouble& FormerCorner(const Triangle& t, int k) const { return m_Former[t.Vertex[k]->TableIndex]; }
 

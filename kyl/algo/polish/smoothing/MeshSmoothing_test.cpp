@@ -165,6 +165,16 @@ TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
     EXPECT_GT(moved, 0.95 * rough.GetVertexCount());
 }
 
+// Their tips could slide down unseen, as they never leave the surface by more than its width.
+TEST(MeshSmoothing, NeedlesThinnerThanTheDistanceStay) {
+    constexpr double Distance = 0.02;
+    const Mesh needle = Shapes::Mapped(Shapes::Sphere(2), [](const GPointDouble& p) {
+        return GPointDouble(0.01 * p.x, 0.01 * p.y, p.z);
+    });
+    const Mesh smooth = Smoothed(needle, {.Intensity = 10, .MaxDistance = Distance});
+    EXPECT_LT(FarthestFrom(smooth, VerticesOf(needle)), 1.5 * Distance + 1e-9);
+}
+
 TEST(MeshSmoothing, GivenNormalsStayBeyondTheSelection) {
     using Kind = MeshVertex::NormalKind;
     Mesh half = NoisySphere(3, 0.02);
