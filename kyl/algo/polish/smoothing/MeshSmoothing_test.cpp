@@ -168,9 +168,8 @@ TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
 // Their tips could slide down unseen, as they never leave the surface by more than its width.
 TEST(MeshSmoothing, NeedlesThinnerThanTheDistanceStay) {
     constexpr double Distance = 0.02;
-    const Mesh needle = Shapes::Mapped(Shapes::Sphere(2), [](const GPointDouble& p) {
-        return GPointDouble(0.01 * p.x, 0.01 * p.y, p.z);
-    });
+    const Mesh needle = Shapes::Mapped(Shapes::Sphere(2),
+                                       [](const GPointDouble& p) { return GPointDouble(0.01 * p.x, 0.01 * p.y, p.z); });
     const Mesh smooth = Smoothed(needle, {.Intensity = 10, .MaxDistance = Distance});
     EXPECT_LT(FarthestFrom(smooth, VerticesOf(needle)), 1.5 * Distance + 1e-9);
 }

@@ -400,7 +400,7 @@ class Probes {
 public:
     enum class For {
         Places,
-        // One that spans a notch may lie on the surface but for its longest edge. So new ones are probed there, too.
+        // One that spans a notch may lie on the surface but for an edge. So new ones are probed there, too.
         NewTriangles,
         // At a thousand places or more, also near the edges: walls of a few triangles may only lose a strip.
         Areas
@@ -432,16 +432,11 @@ public:
             b += nearerToCenter * (1.0 / 3.0 - b), c += nearerToCenter * (1.0 / 3.0 - c);
             if (!visit(Probe{t[0] + b * (t[1] - t[0]) + c * (t[2] - t[0]), area / count})) return;
         }
-        if (m_Purpose == For::NewTriangles) visit(Probe{MiddleOfLongestEdge(t), 0.0, AllowanceOfEdges});
+        for (int k = 0; m_Purpose == For::NewTriangles && k < 3; ++k)
+            if (!visit(Probe{t[k] + 0.5 * (t[NextCorner(k)] - t[k]), 0.0, AllowanceOfEdges})) return;
     }
 
 private:
-    static GPointDouble MiddleOfLongestEdge(const Corners& t) {
-        const auto squareLength = [&t](int k) { return (t[NextCorner(k)] - t[k]).SquareLength(); };
-        const int k = std::ranges::max({0, 1, 2}, {}, squareLength);
-        return t[k] + 0.5 * (t[NextCorner(k)] - t[k]);
-    }
-
     const MeshShape& m_Shape;
     For m_Purpose;
     double m_PerPlace;

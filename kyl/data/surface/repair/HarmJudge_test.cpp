@@ -194,10 +194,18 @@ TEST(HarmJudge, StandsHardInput) {
 }
 
 TEST(HarmJudge, FindsTrianglesThatSpanNotches) {
-    const std::vector<GPointDouble> points{{0, 0, 0}, {10, 0, 0}, {5, 4, 0}, {5, 1.2, 0}};
     const GPolyhedron larger = Shapes::Moved(Shapes::Cube(100), {200, 0, 0});  // so the notch's triangles are small
-    const HarmJudge judge(Shapes::Together(Shapes::FromArrays(points, {{0, 3, 2}, {3, 1, 2}}), larger), 0.5);
-    EXPECT_EQ(judge.FindAdded(Shapes::Together(Shapes::FromArrays(points, {{0, 1, 2}}), larger)).size(), 1u);
+    struct Notch {
+        GPointDouble Tip, Bottom;
+        std::vector<Shapes::Corners> Former;
+    };
+    const std::vector<Notch> cases{{{5, 4, 0}, {5, 1.2, 0}, {{0, 3, 2}, {3, 1, 2}}},  // at the longest edge
+                                   {{9, 4, 0}, {7, 2.5, 0}, {{0, 1, 3}}}};            // at the shortest
+    for (const auto& [tip, bottom, former] : cases) {
+        const std::vector<GPointDouble> points{{0, 0, 0}, {10, 0, 0}, tip, bottom};
+        const HarmJudge judge(Shapes::Together(Shapes::FromArrays(points, former), larger), 0.5);
+        EXPECT_EQ(judge.FindAdded(Shapes::Together(Shapes::FromArrays(points, {{0, 1, 2}}), larger)).size(), 1u);
+    }
 }
 
 }  // namespace
