@@ -1,4 +1,7 @@
-// The nearest cell comes first, and the search ends where the next one is farther than the best triangle.
+// Most points lie close to the surface. For them it is enough to look into the leaf around the point, when no other can
+// hold a triangle as near as the best one there. Otherwise the search starts at the root: the nearest cell comes first,
+// and the search ends where the next one is farther than the best triangle. Both ways give the same triangle, also
+// where several are equally near.
 //
 // Its time goes into waiting for memory and into branches that can't be foreseen. So the children of a node are
 // measured together and queue as one family, most of whose members never get their turn; and what will be needed is
@@ -105,6 +108,11 @@ public:
     }
 
     SelectedComp Run(std::span<const VoxOcExplo3D> roots) {
+        if (roots.size() == 1 && roots[0].voxel && roots[0].voxel->IsInternal()) {
+            const Cell<3> cell{roots[0].centre, roots[0].size / 4};
+            if (cell.Contains(m_Procedure.m_Center) && FindInLeafAround(roots[0].voxel, cell)) return m_Best;
+            if (m_Best.m_Comp) StartAnew();
+        }
         for (const VoxOcExplo3D& root : roots) {
             if (!root.voxel || !MayBeat(Selection::SquareDistPtCube(m_Procedure.m_Center, root.size / 2, root.centre)))
                 continue;
@@ -159,8 +167,44 @@ private:
             PrefetchContent(family.Node());
             std::tie(node, cell) = TakeNearest(index);
         }
-        const std::span triangles = TriangleTree::TrianglesOf(*node);
-        return TestTriangles(triangles.size() < SliverTree::WorthTriangles ? triangles : FindNearest(*node, cell));
+        return TestLeaf(*node, cell);
+    }
+
+    bool TestLeaf(const VoxOctree3D& leaf, const Cell<3>& cell) {
+        const std::span triangles = TriangleTree::TrianglesOf(leaf);
+        return TestTriangles(triangles.size() < SliverTree::WorthTriangles ? triangles : FindNearest(leaf, cell));
+    }
+
+    // Whether the leaf around the point has the nearest triangle, because all other cells are farther. Then a search
+    // from the root would come to that leaf first, and look into no other.
+    bool FindInLeafAround(const VoxOctree3D* node, Cell<3> cell) {
+        constexpr double Rounding = 1e-3;  // more than that of the measured distances, in squared quarters of the cell
+        const GPointDouble& p = m_Procedure.m_Center;
+        double others = m_Procedure.m_SqDist;
+        for (;;) {
+            const auto child = std::size_t(cell.ChildAt(p));
+            const VoxOctree3D* const next = node->children[child];
+            if (!next) return false;
+            const Cell<3> nextCell = cell.Child(int(child));
+            if (!next->IsInternal()) {
+                std::array<double, 8> distances = SurfaceSlab::SquareDistances(p, *node, cell);
+                const double own = std::exchange(distances[child], std::numeric_limits<double>::infinity());
+                others = std::min(others, std::ranges::min(distances));
+                if (!(own < others)) return false;
+                TestLeaf(*next, nextCell);
+                return m_Best.m_Comp && m_Best.m_Score < others;
+            }
+            const double room = cell.Quarter - (p - nextCell.Centre).MaxAbs();
+            others = std::min(others, room * room - Rounding * cell.Quarter * cell.Quarter);
+            node = next;
+            cell = nextCell;
+        }
+    }
+
+    void StartAnew() {
+        m_Best = {};
+        m_Procedure.Init(m_Procedure.m_Center);
+        m_Procedure.m_BestFeature = Triangle::Location::Nowhere;
     }
 
     // The squared distance beyond which no triangle is taken once one is known to be as near as this.
