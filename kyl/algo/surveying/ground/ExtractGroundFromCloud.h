@@ -10,9 +10,9 @@
 //
 // With NoNoiseFilter the ground is the lowest surface that nowhere rises more steeply than the given slope: steeper
 // ground, and all that lies above it, is lost. For real terrain take one of the others. They look for what is raised on
-// all sides, by more than half that slope climbs from its edge to its middle, or by walls. The 30 degrees of the
-// example then suit most terrain. Less, such as 20, finds lower bushes and sheds in flat country; more, such as 45,
-// keeps sharp ridges and rocks, but also low bushes.
+// all sides, by more than half that slope climbs from its edge to its middle, or by walls, and keep the banks and
+// ridges that slopes lead up to. The 30 degrees of the example then suit most terrain. Less, such as 20, finds lower
+// bushes and sheds in flat country; more, such as 45, keeps sharper rocks, but also low bushes.
 //
 // Time and memory grow with the number of points and that of the nodes. The result doesn't depend on the number of
 // threads.

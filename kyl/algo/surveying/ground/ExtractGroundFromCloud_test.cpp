@@ -114,6 +114,11 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
         {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
         {"fields between ditches",
          [](double x, double y) { return std::fmod(x, 49) < 2 || std::fmod(y, 49) < 2 ? -2.0 : 0.0; }},
+        {"fields beside open land",
+         [](double x, double y) {
+             return x < 80 && (std::fmod(x + 21, 49) < 3 || std::fmod(y + 21, 49) < 3) ? -1.0 : 0.0;
+         }},
+        {"banks", [](double x, double) { return std::max(4.0 - 0.7 * std::abs(std::fmod(x, 20) - 10), 0.0); }},
     };
     for (const auto& terrain : terrains) {
         SCOPED_TRACE(terrain.name);
@@ -143,8 +148,8 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     const struct {
         const char* name;
         bool isGround;
-        double (*height)(double x, double y);  // above a gentle slope, in a square of 60
-        double noise = 0.02;
+        double (*height)(double x, double y);  // above a gentle slope, in a square
+        double noise = 0.02, side = 60;
     } cases[] = {
         {"hall", false, [](double, double) { return 5.0; }},
         {"hall in a noisy scan", false, [](double, double) { return 5.0; }, 0.25},
@@ -152,6 +157,12 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
          [](double x, double y) { return std::min(std::abs(x - 30), std::abs(y - 30)) < 12 ? 5.0 : 0.0; }},
         {"courtyard", false,
          [](double x, double y) { return std::max(std::abs(x - 30), std::abs(y - 30)) < 12 ? 0.0 : 3.0; }},
+        {"halls nearly everywhere", false,
+         [](double x, double y) {
+             const bool isLane = std::min(std::abs(x - 30), std::abs(y - 30)) < 3;
+             return isLane ? 0.0 : (x < 30) == (y < 30) ? 5.0 : 7.0;
+         },
+         0.02, 116},
         {"mound with a ramp", true, [](double x, double) { return std::min(5.0, 0.25 * x); }},
     };
     for (const auto& c : cases) {
@@ -161,7 +172,8 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
         double groundCount = 0.0;
         for (int n = 0; n < 20000; ++n) {
             const double x = random.Number(0, 120), y = random.Number(0, 120);
-            const double height = std::abs(x - 60) < 30 && std::abs(y - 60) < 30 ? c.height(x - 30, y - 30) : 0.0;
+            const double height =
+                std::max(std::abs(x - 60), std::abs(y - 60)) < c.side / 2 ? c.height(x - 30, y - 30) : 0.0;
             cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(c.noise) + height});
             groundCount += c.isGround || height == 0.0;
         }

@@ -5,14 +5,18 @@
 // starts from the last one. So a wide hill is lowered little by little, and a roof all at once, by its whole height.
 //
 // A hall may be so wide that the ground could rise as high to its middle, and where roofs meet, the disks take away one
-// end of a roof and leave the other. So in the end the surface is cut at its steps, and each piece is judged as a
-// whole: it is a roof if much of it is gone already, or if there are walls on nearly all sides.
+// end of a roof and leave the other. So then the surface is cut at its steps, and each piece is judged as a whole: it
+// is a roof if much of it is gone already, or if there are walls on nearly all sides.
+//
+// The disks also take away the crests of banks, heaps and ridges. But there the slope beside leads up to them, and they
+// go back in the end.
 #include "kyl/algo/surveying/ground/GroundOpening_internal.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <utility>
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -30,10 +34,15 @@ constexpr double LeastStep = 0.7;         // between two pieces of the surface, 
 constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is more
 constexpr double LeastWall = 2.0;         // the height of one, in the same
 constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
+constexpr int WidestDitch = 5;            // in cells
+constexpr double MostDitches = 0.5;       // the share of the walls that are banks of ditches
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
-constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more is land between ditches
+constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
 constexpr double MostOpen = 0.45;         // the share of its outline where the scan ends
+
+constexpr double LeastClimbed = 0.5;   // the share of the slopes beside a hump that lead up to it
+constexpr double LeastReached = 0.15;  // the share of its outline that they reach
 
 // Cells of a raster in a row, a column or a diagonal.
 struct Line {
@@ -124,6 +133,7 @@ struct Piece {
     std::size_t RaisedCount = 0;            // of its cells
     double Outline = 0.0, OpenEnds = 0.0;   // the number of its sides, and of those where the scan ends
     double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
+    double Ditches = 0.0, Canals = 0.0;     // walls that have their like across a narrow gap, and deep gaps among them
 };
 
 class RoofSearch {
@@ -132,6 +142,7 @@ public:
     RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double steepestRise, double noise)
         : m_Scanned(scanned),
           m_Ground(ground),
+          m_SteepestRise(steepestRise),
           m_LeastStep(std::max(LeastStep * steepestRise, LeastNoises * noise)),
           m_LeastWall(LeastWall * steepestRise),
           m_IsNoisy(m_LeastStep > LeastStep * steepestRise),
@@ -139,16 +150,18 @@ public:
           m_IsSeen(scanned.Heights.size()) {}
 
     std::vector<std::size_t> Find() {
-        std::vector<std::size_t> cells;
+        std::vector<std::size_t> cells, doubtful;
         std::size_t builtCount = 0;
         for (std::size_t seed = 0; seed < m_IsSeen.size(); ++seed) {
             if (m_IsSeen[seed] || !IsGround(seed)) continue;
             const Piece piece = Gather(seed);
             if (!IsRoof(piece)) continue;
-            cells.insert(cells.end(), piece.Cells.begin(), piece.Cells.end());
+            std::vector<std::size_t>& kind = IsFreestanding(piece) ? cells : doubtful;
+            kind.insert(kind.end(), piece.Cells.begin(), piece.Cells.end());
             builtCount += piece.Cells.size() - piece.RaisedCount;
         }
-        if (double(builtCount) > MostBuilt * double(m_GroundCount)) return {};
+        if (double(builtCount) <= MostBuilt * double(m_GroundCount))
+            cells.insert(cells.end(), doubtful.begin(), doubtful.end());
         return cells;
     }
 
@@ -164,6 +177,32 @@ private:
         return std::nullopt;
     }
 
+    bool IsLevel(std::size_t a, std::size_t b) const {
+        return std::abs(m_Scanned.Heights[a] - m_Scanned.Heights[b]) < m_LeastStep;
+    }
+
+    // The land goes on beyond a ditch at the same height. A lane between two halls is deeper than ground can dip there.
+    void LookAcross(std::size_t bank, std::size_t bottom, int di, int dj, Piece& piece) const {
+        const double top = m_Scanned.Heights[bank];
+        double low = m_Scanned.Heights[bottom];
+        std::size_t cell = bottom;
+        for (int width = 1; width <= WidestDitch; ++width) {
+            const std::size_t rows = std::size_t(m_Scanned.RowCount);
+            const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
+            if (!next) return;
+            cell = *next;
+            const double height = m_Scanned.Heights[cell];
+            if (top - height > m_LeastWall) {
+                low = std::min(low, height);
+                continue;
+            }
+            if (std::abs(top - height) > m_LeastWall / 2.0) return;
+            ++piece.Ditches;
+            piece.Canals += top - low > m_SteepestRise * (width + 1);
+            return;
+        }
+    }
+
     Piece Gather(std::size_t seed) {
         Piece piece;
         piece.Cells.push_back(seed);
@@ -173,16 +212,22 @@ private:
             piece.RaisedCount += !IsGround(cell);
             for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
                 const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
-                const double rise = next ? m_Scanned.Heights[cell] - m_Scanned.Heights[*next] : 0.0;
-                if (next && std::abs(rise) < m_LeastStep) {
+                if (next && IsLevel(cell, *next)) {
                     if (!m_IsSeen[*next]) piece.Cells.push_back(*next);
                     m_IsSeen[*next] = true;
                     continue;
                 }
+                if (next) {  // a single cell that sticks out is no edge
+                    const auto beyond = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
+                    if (beyond && IsLevel(cell, *beyond)) continue;
+                }
                 ++piece.Outline;
                 piece.OpenEnds += !next;
                 piece.GroundSides += next && IsGround(*next);
-                piece.Walls += next && IsGround(*next) && rise > m_LeastWall;
+                if (!next || !IsGround(*next) || m_Scanned.Heights[cell] - m_Scanned.Heights[*next] <= m_LeastWall)
+                    continue;
+                ++piece.Walls;
+                LookAcross(cell, *next, di, dj, piece);
             }
         }
         return piece;
@@ -193,15 +238,123 @@ private:
         const bool isMainLand = 2 * (piece.Cells.size() - piece.RaisedCount) > m_GroundCount;
         return (!m_IsNoisy && !isMainLand && double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size())) ||
                (piece.Walls >= LeastWalled * piece.GroundSides &&
+                piece.Ditches - piece.Canals <= MostDitches * piece.Walls &&
                 piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
                 piece.OpenEnds <= MostOpen * piece.Outline);
     }
 
+    // Land between streets or canals isn't: it ends with the scan, or goes on across them.
+    static bool IsFreestanding(const Piece& piece) {
+        return piece.OpenEnds == 0.0 && piece.Ditches <= MostDitches * piece.Walls;
+    }
+
     const HeightRaster &m_Scanned, &m_Ground;
-    const double m_LeastStep, m_LeastWall;
+    const double m_SteepestRise, m_LeastStep, m_LeastWall;
     const bool m_IsNoisy;  // then rugged ground has no steps either, and its raised cells say nothing about the others
     const std::size_t m_GroundCount;
     std::vector<bool> m_IsSeen;
+};
+
+// Finds the humps among what has been made unknown: pieces without a step that the slopes beside them, if they go on as
+// steeply, lead up to. From the side of a bank the search comes to its crest, and from there to the next.
+class HumpSearch {
+public:
+    HumpSearch(const HeightRaster& scanned, double steepestRise, double noise, HeightRaster& ground)
+        : m_Scanned(scanned),
+          m_Ground(ground),
+          m_Slack(steepestRise + 2.0 * noise),
+          m_LeastStep(LeastStep * steepestRise),
+          m_HumpOf(scanned.Heights.size(), None),
+          m_IsGround(scanned.Heights.size()) {
+        for (std::size_t seed = 0; seed < m_HumpOf.size(); ++seed)
+            if (IsFree(seed)) Gather(seed);
+        for (std::size_t h = 0; h < m_Humps.size(); ++h)
+            for (const std::size_t cell : m_Humps[h].Cells)
+                for (const auto& [di, dj] : Around)
+                    if (const std::size_t next = Beside(cell, di, dj); next != None)
+                        m_Humps[h].Outline += m_HumpOf[next] != h && m_Scanned.Heights[next] != HeightRaster::Unknown;
+    }
+
+    void GiveBack() {
+        for (std::size_t cell = 0; cell < m_IsGround.size(); ++cell)
+            if (m_Ground.Heights[cell] != HeightRaster::Unknown) AddGround(cell);
+        while (!m_Reached.empty()) {
+            Hump& hump = m_Humps[m_Reached.back()];
+            m_Reached.pop_back();
+            if (hump.Climbed < LeastClimbed * hump.Slopes || hump.Climbed < LeastReached * hump.Outline) continue;
+            for (const std::size_t cell : std::exchange(hump.Cells, {})) {
+                m_HumpOf[cell] = None;
+                m_Ground.Heights[cell] = m_Scanned.Heights[cell];
+                AddGround(cell);
+            }
+        }
+    }
+
+private:
+    static constexpr std::size_t None = std::numeric_limits<std::size_t>::max();
+    static constexpr std::pair<int, int> Around[] = {{-1, -1}, {-1, 0}, {-1, 1}, {0, -1},
+                                                     {0, 1},   {1, -1}, {1, 0},  {1, 1}};
+    struct Hump {
+        std::vector<std::size_t> Cells;
+        double Outline = 0.0;                // the number of pairs of its cells with others
+        double Slopes = 0.0, Climbed = 0.0;  // of two ground cells in a row with one of its cells; that lead up to it
+    };
+
+    bool IsFree(std::size_t cell) const {
+        return m_HumpOf[cell] == None && m_Ground.Heights[cell] == HeightRaster::Unknown &&
+               m_Scanned.Heights[cell] != HeightRaster::Unknown;
+    }
+
+    std::size_t Beside(std::size_t cell, int di, int dj) const {
+        const int i = int(cell / std::size_t(m_Scanned.RowCount)) + di,
+                  j = int(cell % std::size_t(m_Scanned.RowCount)) + dj;
+        const bool isInside = i >= 0 && i < m_Scanned.ColumnCount && j >= 0 && j < m_Scanned.RowCount;
+        return isInside ? m_Scanned.Offset(i, j) : None;
+    }
+
+    void Gather(std::size_t seed) {
+        const std::size_t h = m_Humps.size();
+        std::vector<std::size_t>& cells = m_Humps.emplace_back().Cells;
+        cells.push_back(seed);
+        m_HumpOf[seed] = h;
+        for (std::size_t n = 0; n < cells.size(); ++n) {
+            const std::size_t cell = cells[n];
+            for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
+                const std::size_t next = Beside(cell, di, dj);
+                if (next == None || !IsFree(next)) continue;
+                if (std::abs(m_Scanned.Heights[cell] - m_Scanned.Heights[next]) >= m_LeastStep) continue;
+                cells.push_back(next);
+                m_HumpOf[next] = h;
+            }
+        }
+    }
+
+    // Each slope is met once, with the later one of its two cells.
+    void AddGround(std::size_t cell) {
+        m_IsGround[cell] = true;
+        for (const auto& [di, dj] : Around) {
+            Climb(Beside(cell, -di, -dj), cell, Beside(cell, di, dj));
+            Climb(cell, Beside(cell, di, dj), Beside(cell, 2 * di, 2 * dj));
+        }
+    }
+
+    void Climb(std::size_t from, std::size_t over, std::size_t to) {
+        if (from == None || over == None || to == None || m_HumpOf[to] == None) return;
+        if (!m_IsGround[from] || !m_IsGround[over]) return;
+        const double height = m_Scanned.Heights[over], rise = std::max(height - m_Scanned.Heights[from], 0.0);
+        Hump& hump = m_Humps[m_HumpOf[to]];
+        ++hump.Slopes;
+        hump.Climbed += m_Scanned.Heights[to] <= height + rise + m_Slack;
+        m_Reached.push_back(m_HumpOf[to]);
+    }
+
+    const HeightRaster& m_Scanned;
+    HeightRaster& m_Ground;
+    const double m_Slack, m_LeastStep;
+    std::vector<Hump> m_Humps;
+    std::vector<std::size_t> m_HumpOf;  // by cells
+    std::vector<bool> m_IsGround;
+    std::vector<std::size_t> m_Reached;  // humps to judge anew
 };
 
 }  // namespace
@@ -237,6 +390,7 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Ther
             }
         }
     }
+    HumpSearch(scanned, steepestRise, noise, surface).GiveBack();
 }
 
 // Pull and push: the gaps are filled from a raster of half the size, whose own gaps have been filled before.
