@@ -15,7 +15,8 @@
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
 // piece) that the other mesh touches and has no triangle of. What is left of a cut triangle has its texture and extra
-// data; equal textures become one. Time is linear in the meshes, and the result is the same on any number of threads.
+// data; equal textures become one. Time is linear in the meshes and their borders, of which an edge takes as long as a
+// dozen triangles. The result is the same on any number of threads.
 #pragma once
 
 #include <cstdint>

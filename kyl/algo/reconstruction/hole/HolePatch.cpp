@@ -15,6 +15,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
@@ -232,11 +233,14 @@ std::vector<std::uint32_t> FindMisfits(const GPolyhedron& patch, Mesh& mesh, con
     NearTriangles near(around, covering, EnlargementOf(mesh));
     const std::vector<Triangle*> triangles(patch.Triangles.begin(), patch.Triangles.end());
     const std::vector<std::size_t> places = near.Reserve(triangles);
+    // Mostly it doesn't, which is soon known. Then only the others are left to be looked at, and most triangles of the
+    // patch are far from them.
+    const bool crossesItself = !Data::Surface::Details::IsSurelyClear(patch, nullptr);
     constexpr std::size_t Many = 100;
     std::vector<std::uint32_t> misfits;
     for (std::size_t i = 0; i < triangles.size() && misfits.size() < Many; ++i) {
         if (!near.Admits(*triangles[i])) misfits.push_back(std::uint32_t(i));
-        near.Add(triangles[i], places[i]);
+        if (crossesItself) near.Add(triangles[i], places[i]);
     }
     return misfits;
 }
