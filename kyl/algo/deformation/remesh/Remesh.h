@@ -4,6 +4,7 @@
 //     const auto code = Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 2.0}, inOut);
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
+// Slivers are halved, too, before most of them go: many of them take two or three times as long as even triangles.
 // Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
 // end. Where triangles would still cross or lie on each other, and didn't before, all is done again, and the surface
 // there keeps its shape: bends lose vertices only where they are straight, and flat faces get new triangles in them, as
