@@ -175,8 +175,9 @@ int Refine::RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, doubl
                                  {mode, maxDeviation, minSize, maxTriangles, useWeights, workOnSelection});
 }
 
-void Refine::RefineSplit(GPolyhedron& mesh, unsigned maxTriangles, bool workOnSelection, const GCloud* cloud) {
-    Refinement::SplitMarkedEdges(mesh, InExtraData, maxTriangles, cloud);
+void Refine::RefineSplit(GPolyhedron& mesh, unsigned maxTriangles, bool workOnSelection, const GCloud* cloud,
+                         Thermometer* progress) {
+    Refinement::SplitMarkedEdges(mesh, InExtraData, maxTriangles, cloud, progress);
     SetAttribContourWithSelection(mesh);
     Refinement::RelieveObtuseCorners(mesh, InExtraData, [&](std::span<Triangle* const> inserted, bool wasOutside) {
         for (Triangle* const t : inserted) {

@@ -63,7 +63,7 @@ public:
                           bool useWeights, bool workOnSelection);
     // Clears the edge marks. For the cloud see KylRefine::RefineSplit.
     static void RefineSplit(GPolyhedron& mesh, unsigned maxTriangles, bool workOnSelection,
-                            const GCloud* cloud = nullptr);
+                            const GCloud* cloud = nullptr, Thermometer* progress = nullptr);  // only for a stop
     // Meshes the points onto the free borders. Gives a GPolyhedron::ToleranceMeshResult.
     static int ExtendBordersWithCloud(GPolyhedron& mesh, GCloud& cloud, double distance, double averageEdge);
 

@@ -9,6 +9,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Experimental::Polish {
 
@@ -66,7 +67,8 @@ public:
         Mark();
         Refine::SetVertexType(m_Mesh);
         Refine::SetVertexLock(m_Mesh);
-        Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
+        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud, &onlyForStop);
     }
 
     void End() override {

@@ -14,6 +14,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
 
@@ -92,7 +93,8 @@ public:
         MarkAndType();
         ThrowIfStopped(m_In.ProgressBar);
         KylRefine::SetVertexLock(m_Mesh);
-        KylRefine::RefineSplit(m_Mesh, nullptr, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
+        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        KylRefine::RefineSplit(m_Mesh, &onlyForStop, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
         Detach();
     }
 

@@ -171,7 +171,8 @@ int KylRefine::RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, do
 void KylRefine::RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection,
                             const GCloud* cloud) {
     General::ThermProgress steps(progress, 2);
-    Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles, cloud);
+    Thermometer onlyForStop(0.0, progress);
+    Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles, cloud, &onlyForStop);
     steps.Progress(1, ProgressMode::Increment);
 
     const OrphanedRecords orphans(mesh);

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+#include <vector>
+
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
@@ -165,6 +169,27 @@ TEST(KylRefine, SplitsOnTheCurveAndLocksWhatIsDone) {
     limited.Split(99);
     ExpectSolid(limited.mesh);
     EXPECT_EQ(limited.mesh.Triangles.size(), 100u);
+}
+
+// Of a flat fan whose normals lean in and out by turns.
+TEST(KylRefine, SliversBesideEachOtherDoNotBecomeAComb) {
+    constexpr unsigned Around = 200;
+    std::vector<GPointDouble> points{{0, 0, 0}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Around; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Around;
+        points.push_back({std::cos(angle), std::sin(angle), 0.0});
+        triangles.push_back({0, 1 + i, 1 + (i + 1) % Around});
+    }
+    Work disc(Shapes::FromArrays(points, triangles));
+    for (MeshVertex* const v : disc.mesh.Vertices) {
+        const GVector3 outwards = v->Position - GPointDouble();
+        v->SetCompressedNormal((GVector3(0, 0, 1) + (v->TableIndex % 2 ? 1.0 : -1.0) * outwards).Normalized(), 1);
+    }
+    EXPECT_EQ(disc.Mark(0.01), int(Around));
+    disc.Split();
+    EXPECT_EQ(disc.mesh.Vertices.size(), 1 + 2 * Around);
+    for (const MeshVertex* const v : disc.mesh.Vertices) EXPECT_EQ(v->Position.z, 0.0);
 }
 
 }  // namespace

@@ -96,7 +96,8 @@ void LockVertices(MeshCore& mesh, const Records& records);
 // ---- Splitting (RefineSplit.cpp)
 double DistanceToCloud(const GPointDouble& p, const GCloud& cloud);  // which has an octree
 // With a cloud, which then has an octree, a new vertex leaves the middle of its edge only to come nearer to a point.
-void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud);
+void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud,
+                      Thermometer* progress);
 // After each change, "remeshed" gets the new triangles, which have no records yet, and whether the obtuse one lay
 // outside the selection. Marked edges of the mesh stay.
 using Remeshed = std::function<void(std::span<Triangle* const> inserted, bool wasOutsideSelection)>;

@@ -64,12 +64,13 @@ GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
 }
 
 // Curves over neighbouring edges may run through each other. The edges themselves don't.
-void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const EdgeSplitter& splitter) {
+void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const EdgeSplitter& splitter,
+                           Thermometer* progress) {
     std::vector<GPointDouble> onEdges, onCurves;
     for (const MeshVertex* const v : mesh.Vertices) onCurves.push_back(v->Position);
     onEdges = onCurves;
     for (const auto& [v, place] : splitter.GetOrigins()) onEdges[v->TableIndex] = place;
-    MeshHealing::Details::TakeBackCrossings(mesh, onEdges, nullptr);
+    MeshHealing::Details::TakeBackCrossings(mesh, onEdges, progress);
     ForEach(mesh.Triangles, [&](const Triangle& t) {
         TriangleRecord* const record = records.Of(t);
         if (!record ||
@@ -88,7 +89,8 @@ double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
     return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
 }
 
-void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud) {
+void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud,
+                      Thermometer* progress) {
     const std::vector<Edge> edges = FindEdgesToSplit(mesh, records, maxTriangles);
     std::vector<GPointDouble> places(edges.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(edges),
@@ -105,7 +107,7 @@ void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTri
         }
     });
     for (MeshVertex* const v : added) records.Adopt(*v);
-    FlattenCrossingCurves(mesh, records, splitter);
+    FlattenCrossingCurves(mesh, records, splitter, progress);
     if (!added.empty() && mesh.Triangles.size() <= maxTriangles)
         mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::VerticesAndTriangles);
 }

@@ -66,6 +66,23 @@ struct EdgeSplitter::Cut {
         });
     }
 
+    // Whether two new vertices beside each other bulge so differently that the parts between them stand on edge, as on
+    // a comb. That takes a sliver.
+    bool IsJagged() const {
+        constexpr double Steep = 10.0;
+        const auto bulge = [&](int k) {
+            const GPointDouble &a = Vertex[k]->Position, &b = Vertex[NextCorner(k)]->Position;
+            return Middle[k]->Position - (a + 0.5 * (b - a));
+        };
+        for (int k = 0; k < 3; ++k) {
+            const int next = NextCorner(k);
+            if (!Middle[k] || !Middle[next]) continue;
+            const GVector3 across = 0.5 * (Vertex[k]->Position - Vertex[PreviousCorner(k)]->Position);
+            if ((bulge(k) - bulge(next)).SquareLength() > Steep * Steep * across.SquareLength()) return true;
+        }
+        return false;
+    }
+
     // The old edge that the way from a to b is the whole or a half of; -1 for a way across the triangle.
     int OldEdge(const MeshVertex* a, const MeshVertex* b) const {
         for (int k = 0; k < 3; ++k)
@@ -107,7 +124,7 @@ void EdgeSplitter::AvoidFolds(Remedy remedy) {
     while (!waiting.empty()) {
         Cut& cut = *waiting.back();
         waiting.pop_back();
-        if (!cut.TurnsAPartOver()) continue;
+        if (!cut.TurnsAPartOver() && !(remedy == Remedy::SplitInTheMiddle && cut.IsJagged())) continue;
         for (int k = 0; k < 3; ++k) {
             MeshVertex* const v = cut.Middle[k];
             if (!v) continue;

@@ -23,7 +23,8 @@ public:
     // Once for an edge, which is free or has a neighbour that links back.
     void Add(Triangle& t, int edge, const GPointDouble& place);
 
-    // For the edges of a triangle that would have a part turned over.
+    // For the edges of a triangle that would have a part turned over; SplitInTheMiddle also where parts of a sliver
+    // would stand on edge, as beside the teeth of a comb.
     enum class Remedy { SplitInTheMiddle, LeaveWhole };
     void AvoidFolds(Remedy remedy);
 
