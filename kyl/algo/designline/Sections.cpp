@@ -20,6 +20,7 @@
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::Algo::DesignLine {
 
@@ -117,6 +118,7 @@ int ComputeSectionPositions(Collection::TableSimpleDOf<KylDLSectionPosition>& po
 int ComputeRawSection(GMultiLine& section, const KylDLSectionPosition& position, const GPolyhedron& mesh) try {
     using Fusion::ChainMultilines;
     using Section::MeshPlaneSection;
+    const StepsInMemory steps;
     const Mesh handle(const_cast<GPolyhedron*>(&mesh), Data::Conversion::DontTakeOwnership());
     auto [cut, cutCode] = MeshPlaneSection::Compute({.Mesh = handle,
                                                      .Normal = position.Direction,
@@ -138,6 +140,7 @@ int ComputeRawSection(GMultiLine& section, const KylDLSectionPosition& position,
         if (code == ProjectPointOnMultiline::ExitCode::Success && foot.SquaredDistance < leastSquare)
             nearest = &piece, leastSquare = foot.SquaredDistance;
     }
+    steps.ThrowIfOneFailed();
     if (!nearest || std::sqrt(leastSquare) > FarthestPiece) return Code::NotOnSection;
 
     section = std::move(nearest->Convert());

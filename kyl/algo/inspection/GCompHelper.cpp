@@ -26,6 +26,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data {
@@ -312,10 +313,14 @@ GComp* GCompHelper::CompareInspect_Private(const GComp* iReference, const GCloud
                                            GCloud* oProjectionCloud, GCloud* oDeviationCloud, int iSharpEdges,
                                            const GVector3* Direction, double iMaxCosVal) {
     try {
+        const StepsInMemory steps;
         Surface::Mesh holder;
-        return InspectCloud(Oriented(*iReference, holder), *iCompared,
-                            {iOffset, DistMax == 0.0 ? 1e19f : DistMax, iProjMask, iMode, iThermo, oProjectionCloud,
-                             oDeviationCloud, iSharpEdges, Direction, iMaxCosVal});
+        std::unique_ptr<GComp> result(
+            InspectCloud(Oriented(*iReference, holder), *iCompared,
+                         {iOffset, DistMax == 0.0 ? 1e19f : DistMax, iProjMask, iMode, iThermo, oProjectionCloud,
+                          oDeviationCloud, iSharpEdges, Direction, iMaxCosVal}));
+        steps.ThrowIfOneFailed();
+        return result.release();
     } catch (...) {
         HandleException();
         return nullptr;
@@ -336,6 +341,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
     const double limit = DistMax == 0.0 ? Farthest : std::min(DistMax, Farthest);
     std::unique_ptr<GComp> result;
     try {
+        const StepsInMemory steps;
         emptyFurtherClouds();
         Surface::Mesh holder;
         const GComp& reference = Oriented(*Comp1, holder);
@@ -367,6 +373,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         }
         Thermometer* const forVertices = progress.Next();
         if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown, forVertices);
+        steps.ThrowIfOneFailed();
     } catch (...) {
         HandleException();
         result.reset();

@@ -17,6 +17,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/platform/table/TableSimple.h"
@@ -343,9 +344,11 @@ int MatrixFit::BestFitCompute(const ComponentTable& iComponents, MatrixTable& io
     if (ioMatrices.empty()) AddIdentities(ioMatrices, n);
     std::vector<Matrix3x4> placements;
     for (const Matrix3x4* const matrix : ioMatrices) placements.push_back(*matrix);
+    const StepsInMemory steps;
     const BestFitOutcome outcome =
         FitComponents(iComponents, placements, settings, std::ranges::any_of(iComponents, IsPrepared));
 
+    steps.ThrowIfOneFailed();
     assert(outcome.Statistics.size() == n && placements.size() == n);
     for (std::size_t k = 0; k < n; ++k) {
         *ioMatrices[k] = placements[k];

@@ -14,6 +14,7 @@
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Section {
@@ -233,6 +234,7 @@ std::unique_ptr<LineTable> ComputeSection(Data::GComp* component, const GMultiLi
     const auto* const mesh = dynamic_cast<const GPolyhedron*>(component);
     if (!cloud && !mesh) return nullptr;
 
+    const StepsInMemory steps;
     const double length = curve.GetLength(), first = startMode == SectionStart::AtCurveStart ? 0.0 : start;
     const double step = ListDistances::Step(first, length, count);
     SectionsAlongCurve::Distances distances;
@@ -247,6 +249,7 @@ std::unique_ptr<LineTable> ComputeSection(Data::GComp* component, const GMultiLi
     LineTable all;
     if (sections.Run(distances, {.InterpolateOnSegment = true}, params, cloud, mesh, all, progress) != SectionOk)
         return nullptr;
+    steps.ThrowIfOneFailed();
 
     sections.MarkEmpty(all);
     auto found = std::make_unique<LineTable>();

@@ -40,11 +40,12 @@ struct SetOfLineSegConstructor : LineSection {
 // Gives a cloud its points back, also after an exception. Its octree follows.
 class PointsOnLoan {
 public:
-    explicit PointsOnLoan(GCloud& cloud) : m_Cloud(cloud), m_Before(cloud) {}
+    explicit PointsOnLoan(GCloud& cloud) : m_Cloud(cloud), m_Before(cloud) {
+        for (const auto* const subset : cloud.GetSubsets()) m_Bits.push_back(subset->GetBitTableConst());
+    }
     PointsOnLoan(const PointsOnLoan&) = delete;
     ~PointsOnLoan() {
-        for (unsigned s = 0; s < m_Before.GetSubsets().size(); ++s)
-            m_Cloud.ApplyBitTable(m_Before.GetSubsets()[s]->GetBitTableConst(), s);
+        for (unsigned s = 0; s < m_Bits.size(); ++s) GiveBack(s);
     }
     PointCloud Taken() const {
         GCloud taken(m_Before);
@@ -53,8 +54,16 @@ public:
     }
 
 private:
+    void GiveBack(unsigned subset) noexcept try {
+        m_Cloud.ApplyBitTable(m_Bits[subset], subset);
+    } catch (...) {  // there is no memory for another copy of the bits, and the octree is gone
+        HandleException();
+        m_Cloud.GetSubsets()[subset]->ApplyBitTable(std::move(m_Bits[subset]));
+    }
+
     GCloud& m_Cloud;
     const GCloud m_Before;
+    std::vector<Collection::LightTableOfBit> m_Bits;  // of its subsets
 };
 
 ExitCode AsSectionCode(FitCode code) {

@@ -23,6 +23,7 @@
 #include "kyl/partition/selection/shape/SelPrcExtractPlane.h"
 #include "kyl/partition/selection/shape/SelPrcSurfaceOfSphereWithTolerance.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -163,6 +164,7 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
     constexpr int MostSteps = 30;              // of fitting and gathering; end those that creep on
     constexpr double WidestSeedRadius = 0.64;  // of the cloud's size: the last doubling of a hundredth that is below it
     if (GetNumber() < 3 || seeds.empty()) return ExtractResult::Failed;
+    const StepsInMemory steps;
     tolerance = ToleranceOrAccuracy(tolerance);
 
     Patch patch(*this, seeds, progress);
@@ -200,6 +202,7 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
 
     if (Dot(across, Algo::CloudToolbox::GetAverageScanningDirection(patch.Handle())) < 0.0) across = -across;
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
+    steps.ThrowIfOneFailed();
     const Deviations deviations = patch.Deliver(heightOf, extracted, remaining);
     point = onPlane + backToSeeds, normal = across;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();
@@ -218,6 +221,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     // Of fitting and gathering; each of the patch around the seeds makes it twice as wide.
     constexpr int MostSteps = 10, MostWidenings = 5;
     if (GetNumber() < 4 || seeds.empty()) return ExtractResult::Failed;
+    const StepsInMemory steps;
     tolerance = ToleranceOrAccuracy(tolerance);
 
     Patch patch(*this, seeds, progress);
@@ -256,6 +260,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
 
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
+    steps.ThrowIfOneFailed();
     const Deviations deviations = patch.Deliver(deviationOf, extracted, remaining);
     centre = middle, radius = size;
     maxDeviation = deviations.Largest(), rmsDeviation = deviations.Rms();

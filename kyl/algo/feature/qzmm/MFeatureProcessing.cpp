@@ -3,6 +3,7 @@
 #include "kyl/data/feature/measured/MF_ExtendedSurfacePoint.h"
 #include "kyl/data/feature/qzmm/ProcessParameters.h"
 #include "kyl/data/feature/qzmm/RunLog_internal.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::Data::Feature {
 
@@ -90,7 +91,9 @@ int MFeature::RunAutomotiveProcessing(const InputParameter* callersParams, Outpu
 
     // A run that is cut short has no result, even if it was forced past earlier errors.
     try {
+        const StepsInMemory steps;
         Process(*this, params, output, measuredOn);
+        steps.ThrowIfOneFailed();
     } catch (const E_QZMM_Exception& exception) {
         output.SetExitInformation(params, exception, false);
         output.IsForced = false;

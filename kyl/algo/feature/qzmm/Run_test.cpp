@@ -162,6 +162,21 @@ TEST(Run, AnOffsetMovesNeitherTheCallersDataNorTheResult) {
     }
 }
 
+// What was found without that step may be another part of the data.
+TEST(Run, HasNoResultWhenMemoryRanOutInAStep) {
+    const QuietLog quiet;
+    Scripted feature;
+    EXPECT_EQ(feature.Run(), 0);
+    feature.Script = [](auto&, auto&) {
+        try {
+            throw std::bad_alloc();
+        } catch (...) {
+            HandleException();
+        }
+    };
+    EXPECT_EQ(feature.Run(), QZ_EXIT_CODE__UNKNOWN_ERROR);
+}
+
 TEST(Run, ADoubtfulExtractionIsRepeatedOnceFromItsResult) {
     for (const bool mayRetry : {false, true}) {
         Scripted feature;

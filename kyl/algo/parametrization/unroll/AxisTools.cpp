@@ -26,6 +26,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace AlgoUnroll {
@@ -141,6 +142,7 @@ double GetGeneralRadius(const Data::GComp* object, const GMultiLine& axis, Therm
     const auto* const cloud = dynamic_cast<const GCloud*>(object);
     const std::uint32_t count = axis.GetPointCount();
     if ((!mesh && !cloud) || count < 2) return 0.0;
+    const StepsInMemory inMemory;
     General::ThermProgress steps(progress, 2);
 
     const Multiline line = GMultiLine(axis);
@@ -173,6 +175,7 @@ double GetGeneralRadius(const Data::GComp* object, const GMultiLine& axis, Therm
     if (!section.IsEmpty())
         BestCircleOf(section.Convert(), centre, normal, radius,
                      {.Flags = GCloud::CircleFit::KeepCentre | GCloud::CircleFit::KeepNormal, .InPlane = true});
+    inMemory.ThrowIfOneFailed();
     steps.Progress(2, ProgressMode::Position);
     return radius;
 } catch (...) {

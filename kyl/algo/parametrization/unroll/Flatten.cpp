@@ -25,6 +25,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/texture/KylTextureStatic.h"
 
@@ -289,6 +290,7 @@ void RepairFolds(GPolyhedron& mesh, Thermometer* progress) {
 GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axis, double radius,
                                   const GVector3& seamDirection, bool keepDeviation, Thermometer* progress) try {
     if (radius == 0.0 || !CanUnrollAround(axis, seamDirection)) return nullptr;
+    const StepsInMemory steps;
     DebugTool::Dump().Mesh("BeforeUnroll", mesh);
     ProgressStages stages(progress, {1, 1, 1});
 
@@ -322,6 +324,7 @@ GPolyhedron* FlattenCylindricPoly(const GPolyhedron& mesh, const GMultiLine& axi
     MakeTexturesStatic(*flat);
     DebugTool::Dump().Mesh("OpenTexture", *flat);
     RepairFolds(*flat, stages.Next());
+    steps.ThrowIfOneFailed();
     DebugTool::Dump().Mesh("FinalPoly", *flat);
     return flat.release();
 } catch (...) {

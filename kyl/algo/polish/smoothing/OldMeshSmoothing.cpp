@@ -24,6 +24,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -287,8 +288,12 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
     if (in.SlidesVertices() && (in.HasFlips() || !in.HasSplits()))  // else once the edges are split
         carried = KeepCarriedData(mesh, in.HasFlips() ? DuringWork::SetAside : DuringWork::OnlyMoved);
     try {
-        if (MeshHealing::Details::IsGuarded(mesh)) return Smooth(mesh, in, progress);
-        return makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
+        const StepsInMemory steps;
+        const Code result = MeshHealing::Details::IsGuarded(mesh) ? Smooth(mesh, in, progress)
+                            : makesTriangles                      ? SmoothWithNewTriangles(mesh, in, progress)
+                                                                  : SmoothInPlace(mesh, in, progress);
+        steps.ThrowIfOneFailed();
+        return result;
     } catch (const Exception::CriticalException&) {
         throw;
     } catch (...) {

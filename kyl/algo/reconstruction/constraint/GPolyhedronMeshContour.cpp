@@ -23,6 +23,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/partition/segment/PolylineTree.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::Data::Surface {
 
@@ -110,6 +111,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
                                            const std::vector<Multiline>& lines, double tolerance, short edgeSplitMode,
                                            short zoneMode, Thermometer* progress, short vertexPassMode,
                                            double angleLimit) {
+    const StepsInMemory steps;
     const bool isGiven = !mesh.IsEmpty(), divides = zoneMode == MeshContourDivide;
     const bool isSeen = direction.x != 0.0 || direction.y != 0.0 || direction.z != 0.0;
     const bool hasOctree = mesh.Convert().GetOptimStructState() != OptimStructState::None;
@@ -162,6 +164,7 @@ std::vector<Mesh> GPolyhedron::MeshContour(const PointCloud& cloud, const GVecto
             result = {work};
     }
     for (Mesh& each : result) each.Convert().UpdateTriUsing();
+    steps.ThrowIfOneFailed();
     return result;
 }
 

@@ -31,6 +31,7 @@
 #include "kyl/partition/selection/PointTests_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -231,6 +232,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
                                          short edgeSplitMode, short options, short zoneMode, short cleanUp,
                                          short interleave, double angleLimit, Thermometer* progress,
                                          std::vector<GPointDouble>* refused) {
+    const StepsInMemory inMemory;
     const ScopeBase carried = KeepCarriedData(mesh);
     std::vector<GPointDouble> cloudPoints, linePoints;
     if (cloud) {
@@ -280,6 +282,7 @@ void GPolyhedron::Tolerance3DMeshContour(GCloud* cloud, GPolyhedron& mesh,
     } else if (cleanUp && zoneMode != ContourZone::None) {
         RemoveFrameAndMarkedTriangles(mesh, /*withZone=*/1, nullptr);
     }
+    inMemory.ThrowIfOneFailed();
 }
 
 int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double maximumDistance, double borderDistance,
@@ -287,6 +290,7 @@ int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double max
                                  GPolyhedron& mesh, Thermometer* progress, char*, double minimumDistance,
                                  bool checkScanDirection) try {
     if (cloud.GetNumber() == 0) return ToleranceMeshDone;
+    const StepsInMemory inMemory;
     const ScopeBase carried = KeepCarriedData(mesh);
     Choice choice{.MinimumDistance = minimumDistance,
                   .MaximumDistance = maximumDistance,
@@ -313,6 +317,7 @@ int GPolyhedron::Tolerance3DMesh(const GCloud& cloud, double spacing, double max
             steps.Progress(1.0, ProgressMode::Increment);
         }
     }
+    inMemory.ThrowIfOneFailed();
     return ToleranceMeshDone;
 } catch (...) {
     HandleException();

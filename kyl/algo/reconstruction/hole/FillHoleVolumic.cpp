@@ -94,6 +94,8 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
         FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
 
     ThrowIfStopped(iParam.ProgressBar);  // the mesh is as it was
+    // The contour may then have been left in the middle of a change.
+    if (growth == FillHoleVolumic_internal::ExitCode::ExceptionOccurred) return {{}, ExitCode::ExceptionOccurred};
 
     progress.Next();
     Mesh filled = FindFilledSurface(contour);

@@ -19,6 +19,7 @@
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Data::Surface {
@@ -171,6 +172,7 @@ bool ReplaceInPiece(Mesh& piece, double tension) {
 }  // namespace
 
 short GPolyhedron::ReplacePart_Private(double tension) try {
+    const StepsInMemory steps;
     const std::uint32_t selected = CountSelectedTriangles();
     if (selected == 0) return ReplaceResult::NoneSelected;
     if (selected == Triangles.size()) return ReplaceResult::AllSelected;
@@ -185,6 +187,7 @@ short GPolyhedron::ReplacePart_Private(double tension) try {
     Mesh whole;
     whole.AddMesh(std::move(pieces.Meshes), false, nullptr);
     whole.Convert().ResetAttribSelect(SelectionMarks::Both);
+    steps.ThrowIfOneFailed();
 
     const MeshEdit edit(*this);
     Swap(*this, whole.Convert());

@@ -19,6 +19,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::Algo::Surveying {
 namespace {
@@ -232,8 +233,12 @@ short GCloud::GroundExtractZ(GCloud* gridCloud, GCloud* groundCloud, GCloud* non
                              Thermometer* progress) const try {
     using namespace Algo::Surveying;
     if (GetNumber() == 0) return GroundResult::Failed;
-    return GroundExtraction(*this, mesh, step, angleDegrees, Meshing(meshingStrategy), progress)
-        .Run(Strategy(groundExtractionStrategy), {gridCloud, groundCloud, nonGroundCloud, excludedCloud});
+    const StepsInMemory steps;
+    const auto result =
+        GroundExtraction(*this, mesh, step, angleDegrees, Meshing(meshingStrategy), progress)
+            .Run(Strategy(groundExtractionStrategy), {gridCloud, groundCloud, nonGroundCloud, excludedCloud});
+    steps.ThrowIfOneFailed();
+    return result;
 } catch (const Exception::E_Escape&) {
     throw;
 } catch (const Exception::E_TbbTasksCancelled&) {

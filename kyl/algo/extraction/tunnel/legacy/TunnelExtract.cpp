@@ -18,6 +18,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 
 namespace kyl::Algo::TunnelExtractor_V1 {
 namespace {
@@ -206,10 +207,12 @@ short GCloud::TunnelExtract(const GMultiLine& neutralAxis, double step, unsigned
     using namespace Algo::TunnelExtractor_V1;
     if (!(step > 0.0)) return TunnelResult::InvalidStep;
     try {
+        const StepsInMemory steps;
         const Multiline axis(const_cast<GMultiLine*>(&neutralAxis), Conversion::DontTakeOwnership());
         const Extracted result =
             Extract(*this, axis, {step, reorganisationPasses, options, strategy, lining || others}, progress);
         ThrowIfStopped(progress);
+        steps.ThrowIfOneFailed();
         if (!result.Lining) return TunnelResult::Failed;
         if (lining) Swap(*lining, *result.LiningPoints);
         if (others) Swap(*others, *result.OtherPoints);
