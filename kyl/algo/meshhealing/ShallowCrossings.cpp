@@ -100,10 +100,6 @@ public:
                 if (const auto found = copies.find(t->Neighbor[k]); found != copies.end())
                     copy->Neighbor[k] = found->second;
     }
-    std::size_t CountCrossings() {
-        { const MeshEdit edit(m_Mesh, MeshEdit::Octree::Drop); }  // vertices have moved since it was made
-        return FindCrossings(m_Mesh, nullptr).size();
-    }
     // How many triangles fewer pierce each other after a move. Where they only touch, it tells nothing: then it is 0.
     // Nothing for a move that surely doesn't help.
     std::optional<std::size_t> GainOf(const MeshVertex* moved, const GPointDouble& place) {
@@ -121,20 +117,21 @@ public:
         if (pierced >= least) return {};
         return fan.Pierced - pierced;
     }
-    // Whether triangles cross in fewer places after a move. Those that don't come near the ones that change are left
-    // out: searching for crossings takes far longer than all else here.
+    // Whether triangles cross in fewer places after a move. Only those that change and what comes near them are looked
+    // at: searching for crossings takes far longer than all else here.
     bool HasFewerCrossingsAfter(const MeshVertex* moved, const GPointDouble& place) {
         auto [known, isNew] = m_Surroundings.try_emplace(moved);
         Surroundings& around = known->second;
         if (isNew) {
             around.Triangles = FindAround(*m_Vertices.at(moved));
             around.Part = std::make_unique<Cutout>(around.Triangles, m_Distance);
-            around.Crossings = around.Part->CountCrossings();
+            around.Changing = around.Part->FindChanging(moved);
+            around.Crossings = around.Part->CountCrossingsOf(around.Changing);
         }
         if (around.Crossings == 0) return false;
         MeshVertex& v = *around.Part->m_Vertices.at(moved);
         const GPointDouble before = std::exchange(v.Position, place);
-        const std::size_t count = around.Part->CountCrossings();
+        const std::size_t count = around.Part->CountCrossingsOf(around.Changing);
         v.Position = before;
         return count < around.Crossings;
     }
@@ -143,8 +140,25 @@ private:
     struct Surroundings {  // of a vertex
         std::vector<const Triangle*> Triangles;
         std::unique_ptr<Cutout> Part;
-        std::size_t Crossings = 0;
+        std::vector<char> Changing;  // triangles of the part, when the vertex moves
+        std::size_t Crossings = 0;   // of these
     };
+
+    // Also those beside the triangles at the vertex: where two touch along an edge, what lies beyond it tells whether
+    // they cross.
+    std::vector<char> FindChanging(const MeshVertex* moved) const {
+        std::vector<char> isChanging(m_Mesh.Triangles.size());
+        for (const Triangle* const t : m_Mesh.Triangles) {
+            if (t->FindVertexIndex(m_Vertices.at(moved)) < 0) continue;
+            isChanging[t->TableIndex] = true;
+            for (const Triangle* const n : t->Neighbor)
+                if (n) isChanging[n->TableIndex] = true;
+        }
+        return isChanging;
+    }
+    std::size_t CountCrossingsOf(const std::vector<char>& isMarked) {
+        return FindCrossingPairsOf(m_Mesh, isMarked, nullptr).size();
+    }
 
     std::vector<const Triangle*> FindAround(const MeshVertex& v) const {
         std::vector<GBBox> fan;
