@@ -8,9 +8,11 @@
 #include <chrono>
 #include <cmath>
 #include <functional>
+#include <mutex>
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <unordered_set>
 #include <utility>
 
 #include <fmt/format.h>
@@ -626,12 +628,47 @@ bool HealPartAgain(Mesh& part, const Mesh& former, double tolerance, Thermometer
     return again && again->FailedPartCount == 0 && take(again);
 }
 
+// The triangles of the parts that were healed in further attempts.
+class RescuedParts {
+public:
+    void Add(const Mesh& part) {
+        std::unordered_set<std::uint64_t> triangles;
+        for (const Triangle* const t : part.GetTriangles()) triangles.insert(HashPlacesOf(*t));
+        const std::lock_guard lock(m_Mutex);
+        m_Parts.push_back(std::move(triangles));
+    }
+    bool IsEmpty() const { return m_Parts.empty(); }
+    // Whether one of the triangles is in such a part, and the other elsewhere.
+    bool ArePartedBy(const Triangle& a, const Triangle& b) const {
+        return std::ranges::any_of(m_Parts, [key = HashPlacesOf(a), other = HashPlacesOf(b)](const auto& part) {
+            return part.contains(key) != part.contains(other);
+        });
+    }
+
+private:
+    static std::uint64_t HashPlacesOf(const Triangle& t) {  // however it is turned
+        using Math::Algebra::PlaceHash;
+        return PlaceHash(t.Corner(0)) + PlaceHash(t.Corner(1)) + PlaceHash(t.Corner(2));
+    }
+
+    std::mutex m_Mutex;
+    std::vector<std::unordered_set<std::uint64_t>> m_Parts;
+};
+
 // Parts are healed each by itself. But where a cap stays in one, it may run through another, as through what floats in
-// an opening. Then they are one part, which gets a healing of its own.
-void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& rescue, HealMesh::Output& healed) {
+// an opening. Then they are one part, which gets a healing of its own. So do the last crossings of parts that are
+// healed but for them. Where a part of a large mesh has failed, its own would mostly stay again, after as long a time.
+void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& rescue, const RescuedParts& rescued,
+                       HealMesh::Output& healed) {
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    const GPolyhedron& mesh = healed.Mesh.Convert();
     const Data::Surface::Details::HarmJudge judge(iParam.Mesh->Convert(), 0.0);
-    if (judge.FindTwistedPairs(healed.Mesh.Convert(), &onlyForStop).empty()) return;
+    constexpr std::uint32_t Large = 10'000;
+    const auto isWorthIt = [&](const auto& pair) {
+        return healed.FailedPartCount == 0 || mesh.Triangles.size() < Large ||
+               rescued.ArePartedBy(*mesh.Triangles[pair.first], *mesh.Triangles[pair.second]);
+    };
+    if (std::ranges::none_of(judge.FindTwistedPairs(mesh, &onlyForStop), isWorthIt)) return;
     std::optional<HealMesh::Output> again =
         Heal(healed.Mesh, iParam.Tolerance, &onlyForStop, Choice::BeforeCuts, rescue);
     ThrowIfStopped(&onlyForStop);
@@ -640,16 +677,17 @@ void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& res
 }
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
-    std::atomic<bool> isAnyRescued = false;
+    RescuedParts rescued;
     const auto rescue = [&](Mesh& part, const Mesh& former, Thermometer* progress) {
-        isAnyRescued = true;
-        return HealPartAgain(part, former, iParam.Tolerance, progress);
+        const bool isHealed = HealPartAgain(part, former, iParam.Tolerance, progress);
+        rescued.Add(part);
+        return isHealed;
     };
     std::optional<HealMesh::Output> healed =
         Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar, Choice::BeforeCuts, rescue);
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
-    if (isAnyRescued) HealWhatCapsCross(iParam, rescue, *healed);
+    if (!rescued.IsEmpty()) HealWhatCapsCross(iParam, rescue, rescued, *healed);
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
     Details::MendFolds(healed->Mesh, &onlyForStop);
     return {std::move(*healed), HealMesh::ExitCode::Success};
