@@ -419,15 +419,23 @@ public:
     void Move() {
         constexpr int MostRounds = 16, LastChoice = 10;
         for (int round = 0; round < MostRounds; ++round) {
-            {
-                const Data::Surface::MeshEdit edit(m_Mesh.Convert(), Data::Surface::MeshEdit::Octree::Drop);
-                for (const auto& [v, way] : m_Ways) m_Mesh.GetVertex(v).Position = m_Starts[v] + way;
-            }
+            MoveVertices();
             if (!HoldBack(FindTwistedPairs(), round < LastChoice)) return;
         }
     }
 
 private:
+    // The search tree stays but for the triangles there: to build it takes as long as all else here.
+    void MoveVertices() {
+        std::vector<bool> moves(m_Mesh.GetVertexCount());
+        for (const auto& [v, way] : m_Ways) moves[v] = !(m_Mesh.GetVertex(v).Position == m_Starts[v] + way);
+        std::vector<Triangle*> around;
+        std::ranges::copy_if(m_Mesh.GetTriangles(), std::back_inserter(around), [&](const Triangle* t) {
+            return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return moves[v->TableIndex]; });
+        });
+        const Data::Surface::MeshEdit edit(m_Mesh.Convert(), around);
+        for (const auto& [v, way] : m_Ways) m_Mesh.GetVertex(v).Position = m_Starts[v] + way;
+    }
     Pairs FindTwistedPairs() const {
         const auto crossings = FindFaultyTriangles(m_Mesh).IntersectingPairs;
         Pairs pairs(crossings.begin(), crossings.end());
