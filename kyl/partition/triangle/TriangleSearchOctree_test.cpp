@@ -18,6 +18,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/selection/triangle/SelPrcTriPnt.h"
+#include "kyl/partition/triangle/RemoveTriangles_internal.h"
 #include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/testing/Shapes.h"
@@ -410,6 +411,20 @@ TEST(TriangleSearchOctree, IsValidWhenEmptiedAndFilledAgain) {
             EXPECT_TRUE(octree.IsValid(triangles, nullptr)) << round;
             std::shuffle(triangles.begin(), triangles.end(), random);
         }
+    }
+}
+
+TEST(TriangleSearchOctree, LosesManyTrianglesAtOnce) {
+    for (const Sample& soup : Samples()) {
+        if (soup.triangles.size() > 1000) continue;
+        SCOPED_TRACE(soup.name);
+        TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+        std::vector<Triangle*> going, staying;
+        for (Triangle* const t : soup.triangles) (t->TableIndex % 3 ? going : staying).push_back(t);
+        RemoveTriangles(octree, going, /*count=*/0);
+        EXPECT_TRUE(octree.IsValid(staying, nullptr));
+        RemoveTriangles(octree, staying, 0);
+        EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
     }
 }
 

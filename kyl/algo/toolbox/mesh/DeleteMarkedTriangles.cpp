@@ -14,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -73,6 +74,17 @@ void DeleteIsland(const Island& island, MeshCore& mesh, CrowdedFans& fans, bool 
     }
 }
 
+// The octree follows each deletion. Only where thousands of slivers share a leaf, each would go through all of them: if
+// many go, it is built anew in the end.
+Data::Surface::MeshEdit EditFor(const std::vector<Island>& islands, MeshCore& mesh) {
+    constexpr std::size_t ManyOfAll = 16;  // one in so many
+    std::size_t count = 0;
+    for (const Island& island : islands) count += island.size();
+    if (ManyOfAll * count > mesh.Triangles.size() && Data::Surface::Details::IsFullOfFans(mesh))
+        return Data::Surface::MeshEdit(mesh);
+    return {mesh, Island()};
+}
+
 }  // namespace
 
 void DeleteMarkedTriangles(const std::vector<unsigned>& triangleIndices, Mesh& mesh) {
@@ -83,7 +95,7 @@ void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool 
                            RefusedTriangle refused) {
     MeshCore& polyhedron = CoreOf(mesh);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(polyhedron);  // files may have triangles turned over
-    const Data::Surface::MeshEdit edit(polyhedron, Island());     // the octree follows each deletion
+    const Data::Surface::MeshEdit edit = EditFor(islands, polyhedron);
     const ScopeBase renewVertices([&] {
         polyhedron.UpdateTriUsing(MeshCore::DeleteUnused);
         polyhedron.SetAttribFreeEdge();
