@@ -76,18 +76,18 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                        settings.DeviationError);
 }
 
-// Only where all is selected: new triangles have no part in a selection.
+// None where vertices come unselected, and so are to stay: new ones have no part in that.
 std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
                                         const std::vector<bool>& fitting) {
-    const bool isWhole = settings.WorkOnSelection ? mesh.CountSelectedTriangles() == mesh.GetTriangleCount()
-                                                  : mesh.CountSelectedVertices() == mesh.GetVertexCount();
+    const bool isWhole = settings.WorkOnSelection || mesh.CountSelectedVertices() == mesh.GetVertexCount();
     if (!isWhole || Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) return {};
     std::vector<char> isNear(mesh.GetVertexCount(), true);
     if (!settings.MoveNonCoveredVertices)
         TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
                   [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
     const auto mayChange = [&](const Triangle& t) {
-        return std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return fitting[v->TableIndex]; }) &&
+        return (t.IsSelected() || !settings.WorkOnSelection) &&
+               std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return fitting[v->TableIndex]; }) &&
                std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
     };
     return FindManySlivers(mesh, mayChange);

@@ -76,13 +76,14 @@ struct Slivers {
     double EvenLength;         // of edges, with which about as many even triangles take their place
 };
 std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::function<bool(const Triangle&)>& mayChange);
-// Sharp edges stay. All ends as selected. The mesh has no carried data, or the caller takes it over.
+// Sharp edges stay, and so does the selection of triangles; all vertices end as selected. The mesh has no carried data,
+// or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
 // stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, slivers that don't are
-// evened out, unless only a part of the mesh is selected. False if nothing helped: then the mesh is as it came.
+// evened out, unless some vertices are to stay. False if nothing helped: then the mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine);

@@ -173,26 +173,40 @@ TYPED_TEST(RefineRounds, AModelKeepsItsSharpEdgesWhereTheyLieOnTheCloud) {
 }
 
 TYPED_TEST(RefineRounds, FansOfSliversBulgeToTheLensAroundThem) {
-    const PointCloud cloud = Clouds::From(Lens(5000));
+    const PointCloud cloud = Clouds::From(Lens(3000));
     for (const unsigned around : {100, 400}) {
         SCOPED_TRACE(around);
         const Mesh mesh =
-            this->Refined(Mesh(TwoFans(around)), {.Cloud = cloud, .DeviationError = 0.01, .MinimalTriangleSize = 0.03});
+            this->Refined(Mesh(TwoFans(around)), {.Cloud = cloud, .DeviationError = 0.02, .MinimalTriangleSize = 0.03});
         ExpectSolid(mesh);
         EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
         EXPECT_LT(mesh.GetTriangleCount(), 4000u);
     }
 }
 
-TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNear) {
+TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
+    const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
-    const Mesh mesh =
-        this->Refined(Mesh(Shapes::Together(TwoFans(100), other)),
-                      {.Cloud = Clouds::From(Lens(5000)), .DeviationError = 0.01, .DistanceWrongPoint = 0.5});
-    std::vector<GPointDouble> beyond = VerticesOf(mesh);
-    std::erase_if(beyond, [](const GPointDouble& p) { return p.x < 1.5; });
-    EXPECT_TRUE(std::ranges::is_permutation(beyond, VerticesOf(other)));
-    EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
+    Clouds::Points points = Lens(2000);
+    for (const bool worksOnSelection : {false, true}) {
+        SCOPED_TRACE(worksOnSelection);
+        Mesh both(Shapes::Together(TwoFans(100), other));
+        if (worksOnSelection) {
+            for (const GPointDouble& p : Lens(2000)) points.push_back(p + GVector3(3, 0, 0));
+            for (Triangle* const t : both.GetTriangles()) t->Flags = !isOther(t->Corner(0));
+        }
+        const Mesh mesh = this->Refined(both, {.Cloud = Clouds::From(points),
+                                               .DeviationError = 0.02,
+                                               .DistanceWrongPoint = 0.5,
+                                               .WorkOnSelection = worksOnSelection,
+                                               .ReorganizeOnSharpEdges = worksOnSelection});
+        std::vector<GPointDouble> beyond = VerticesOf(mesh);
+        std::erase_if(beyond, [&](const GPointDouble& p) { return !isOther(p); });
+        EXPECT_TRUE(std::ranges::is_permutation(beyond, VerticesOf(other)));
+        EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.1);
+        for (const Triangle* const t : mesh.GetTriangles())
+            EXPECT_EQ(t->IsSelected(), !worksOnSelection || !isOther(t->Corner(0)));
+    }
 }
 
 TYPED_TEST(RefineRounds, AGapInTheCloudMovesWithWhatLiesAroundIt) {

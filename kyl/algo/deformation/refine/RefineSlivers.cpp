@@ -58,16 +58,20 @@ void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress) {
         const Data::Surface::MeshEdit edit(mesh.Convert());
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
     }
-    mesh.UnselectAllTriangles();
+    // Those beside the region that are selected, too, are marked meanwhile.
+    const auto setFlags = [](Triangle& t, int flags) {
+        t.Flags = std::uint8_t((t.Flags & ~(Triangle::SelectedFlag | Triangle::ZoneFlag)) | flags);
+    };
     for (Triangle* const t : mesh.GetTriangles())
-        if (slivers.Region[t->TableIndex]) t->Flags |= Triangle::SelectedFlag;
+        setFlags(*t, slivers.Region[t->TableIndex] ? Triangle::SelectedFlag : t->IsSelected() ? Triangle::ZoneFlag : 0);
     const Remesh::Input input{.UseSelection = true,
                               .IsProjectionNeeded = true,
                               .PreserveSharpEdges = true,
                               .TargetEdgeLength = slivers.EvenLength,
                               .ProgressBar = progress};
     RemeshInternal::RemeshRepeatedly(input, input.Iterations, mesh);  // if that fails, the slivers stay
-    mesh.SelectAllTriangles();
+    for (Triangle* const t : mesh.GetTriangles())
+        setFlags(*t, t->Flags & (Triangle::SelectedFlag | Triangle::ZoneFlag) ? Triangle::SelectedFlag : 0);
     mesh.SelectAllVertices();
 }
 
