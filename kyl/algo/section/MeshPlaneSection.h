@@ -24,6 +24,9 @@
 //         area += part.NegativeArea - part.PositiveArea;
 //     }
 //
+// Polylines have a point on each edge that they cross, and the time grows with these points: a plane through thousands
+// of slivers takes many times as long as one through even triangles.
+//
 // The mesh is only read: several threads may cut it at once.
 #pragma once
 
