@@ -89,9 +89,15 @@ ValueRange MeasureByPlace(const GCloud& cloud, std::size_t first, std::size_t la
         for (std::uint32_t i = 0; i < cells.size(); ++i) add(cells[i], i);
     });
 
+    // What lies near each other is spread over memory, so each point is asked for some steps before its turn.
     const auto measureChunk = [&](const auto& chunk, ValueRange range) {
-        for (const std::uint32_t i : chunk)
-            if (const auto value = measure(Inspected(points[i], first + i)).Value) range.Add(float(*value));
+        constexpr std::ptrdiff_t Ahead = 8;
+        for (auto i = chunk.begin(); i != chunk.end(); ++i) {
+            const std::ptrdiff_t left = chunk.end() - i;
+            if (left > 2 * Ahead) __builtin_prefetch(&points[i[2 * Ahead]]);
+            if (left > Ahead) __builtin_prefetch(points[i[Ahead]].Point);
+            if (const auto value = measure(Inspected(points[*i], first + *i)).Value) range.Add(float(*value));
+        }
         return range;
     };
     return TBBHelper::ParallelReduce(TBBHelper::MakeBlockedRange(pointsOfCells.Values), ValueRange(), measureChunk,
