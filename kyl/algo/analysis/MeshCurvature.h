@@ -4,7 +4,9 @@
 //     const auto [output, exitCode] = MeshCurvature::Compute({.Mesh = mesh, .SelectionRadius = 2.0});
 //
 // They are those of a quadric fitted to the vertices around, so a wider neighbourhood evens out more noise, and more
-// detail. The vertices' own normals are used; a neighbourhood ends where they turn away by a right angle.
+// detail. The vertices' own normals are used; a neighbourhood ends where they turn away by a right angle. Within a
+// radius, the time grows with the vertices there: around the far ends of thousands of slivers that meet in a vertex,
+// these lie far closer than on even triangles.
 #pragma once
 
 #include <cstdint>

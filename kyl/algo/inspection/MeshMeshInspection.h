@@ -2,7 +2,7 @@
 //
 // The measured mesh is sampled in steps of a 200th of the reference; if it is over three times as large, in wider steps
 // far from the reference. Slivers have samples along their longest edges, each its own: where thousands meet in a
-// vertex, that takes some ten times as long as on even triangles.
+// vertex, that takes some seven times as long as on even triangles.
 #pragma once
 
 #include <cstdint>
