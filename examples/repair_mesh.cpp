@@ -108,22 +108,59 @@ std::vector<std::uint32_t> NumberPlaces(const Mesh& mesh) {
     return places;
 }
 
-// Where borders lie on each other, or sheets with vertices of their own meet.
-std::size_t CountTouchingEdges(const Mesh& mesh) {
+// Edges in one place, where borders lie on each other, or sheets with vertices of their own meet.
+struct TouchingEdges {
+    std::size_t Count = 0;
+    std::size_t Folded = 0;  // where a triangle of one sheet lies on one of another, as a patch on what it covers
+};
+
+// Whether they are on the same side of an edge, within a thousandth of a radian.
+bool LieOnEachOther(const Triangle& t, const Triangle& other, const GPointDouble& start, const GPointDouble& end) {
+    constexpr double SmallestAngle = 1e-3;
+    const GVector3 along = (end - start).Normalized();
+    const auto heightOf = [&](const Triangle& triangle) {
+        GVector3 height;
+        for (int i = 0; i < 3; ++i) {
+            const GVector3 across = triangle.Corner(i) - start;
+            const GVector3 own = across - Dot(across, along) * along;
+            if (own.SquareLength() > height.SquareLength()) height = own;
+        }
+        return height;
+    };
+    const GVector3 a = heightOf(t), b = heightOf(other);
+    return Dot(a, b) > 0.0 && Cross(a, b).Length() < SmallestAngle * Dot(a, b);
+}
+
+TouchingEdges FindTouchingEdges(const Mesh& mesh) {
     const std::vector<std::uint32_t> places = NumberPlaces(mesh);
     using Ends = std::pair<std::uint32_t, std::uint32_t>;
-    std::vector<std::pair<Ends, Ends>> edges;  // the numbers of both places, and of both vertices
+    struct Edge {
+        Ends Places, Vertices;
+        std::uint32_t Owner;
+        auto operator<=>(const Edge&) const = default;
+    };
+    std::vector<Edge> edges;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int i = 0; i < 3; ++i) {
             const std::uint32_t a = t->Vertex[i]->TableIndex, b = t->Vertex[(i + 1) % 3]->TableIndex;
-            edges.emplace_back(std::minmax(places[a], places[b]), std::minmax(a, b));
+            edges.push_back({std::minmax(places[a], places[b]), std::minmax(a, b), t->TableIndex});
         }
     std::ranges::sort(edges);
-    edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
-    std::size_t count = 0;
-    for (std::size_t i = 1; i < edges.size(); ++i)
-        count += edges[i].first == edges[i - 1].first && (i == 1 || edges[i].first != edges[i - 2].first);
-    return count;
+    TouchingEdges found;
+    for (auto first = edges.begin(); first != edges.end();) {
+        const auto last = std::find_if(first, edges.end(), [&](const Edge& e) { return e.Places != first->Places; });
+        if (first->Vertices != last[-1].Vertices) {
+            ++found.Count;
+            const GPointDouble &start = mesh.GetVertex(first->Vertices.first).Position,
+                               &end = mesh.GetVertex(first->Vertices.second).Position;
+            found.Folded += std::adjacent_find(first, last, [&](const Edge& a, const Edge& b) {
+                                return a.Vertices != b.Vertices &&
+                                       LieOnEachOther(mesh.GetTriangle(a.Owner), mesh.GetTriangle(b.Owner), start, end);
+                            }) != last;
+        }
+        first = last;
+    }
+    return found;
 }
 
 Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh) {
@@ -140,12 +177,13 @@ Defects FindDefects(Mesh& mesh) {
     const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
     if (edgesCode != ExtractEdgeInfo::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
 
+    const TouchingEdges touching = FindTouchingEdges(mesh);
     Defects defects{.Pinched = CountPinchedVertices(mesh),
                     .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
                     .Crossing = found.IntersectingPairs.size(),
-                    .Folded = FindFoldedPairs(mesh).size(),
-                    .Touching = CountTouchingEdges(mesh)};
+                    .Folded = FindFoldedPairs(mesh).size() + touching.Folded,
+                    .Touching = touching.Count};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
         if (edge.Triangles.size() == 1) {
@@ -189,7 +227,7 @@ void MakeManifold(Mesh& mesh) {
 // Welds, removes what is there twice, cuts along crossings and drops what lies inside.
 void Heal(Mesh& mesh, ProgressLine& line) {
     using Algo::MeshHealing::Experimental::HealMesh;
-    const double tolerance = 1e-6 * mesh.ComputeMaxDimension();  // files round to some seven digits
+    const double tolerance = 3e-6 * mesh.ComputeMaxDimension();  // files round to six or seven digits
     const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance, line.Gauge()});
     if (exitCode == HealMesh::ExitCode::Success) mesh = healed.Mesh;
     if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
@@ -226,7 +264,7 @@ void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line, double tolerance) {
 // One for all that lie in a place: a triangle that hangs in a hole by its corners would else be covered with the hole.
 // Not where whole edges touch, for they would join more than two triangles.
 void JoinVertices(Mesh& mesh) {
-    if (CountTouchingEdges(mesh) > 0) return;
+    if (FindTouchingEdges(mesh).Count > 0) return;
     using Algo::MeshRepair::Details::MergeDoubleVertices;
     const double tolerance = 1e-9 * mesh.ComputeMaxDimension();
     const auto [joined, exitCode] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});

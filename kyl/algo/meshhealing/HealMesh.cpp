@@ -17,6 +17,7 @@
 
 #include <fmt/format.h>
 
+#include "kyl/algo/meshhealing/AlignFaces_internal.h"
 #include "kyl/algo/meshhealing/Caps_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
@@ -41,6 +42,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -676,7 +678,17 @@ void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& res
         healed = std::move(*again);
 }
 
-Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& iParam) {
+// A mesh without crossings needs none of that.
+Mesh WithFacesInPlane(const HealMesh::Input& iParam) {
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    if (Data::Surface::Details::IsSurelyClear(iParam.Mesh->Convert(), &onlyForStop)) return *iParam.Mesh;
+    ThrowIfStopped(iParam.ProgressBar);
+    return Details::WithAlignedFaces(*iParam.Mesh, iParam.Tolerance);
+}
+
+Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& given) {
+    const Mesh aligned = WithFacesInPlane(given);
+    const HealMesh::Input iParam{&aligned, given.Tolerance, given.ProgressBar};
     RescuedParts rescued;
     const auto rescue = [&](Mesh& part, const Mesh& former, Thermometer* progress) {
         const bool isHealed = HealPartAgain(part, former, iParam.Tolerance, progress);

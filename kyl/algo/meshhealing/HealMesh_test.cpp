@@ -11,6 +11,7 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/math/Matrix3x4.h"
@@ -107,6 +108,22 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
             EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
             EXPECT_NEAR(healed.ComputeVolume(), c.volume, 1e-3 * c.volume);
         }
+    }
+}
+
+// Else films would stay between them, thinner than any cut.
+TEST(HealMesh, UnitesBoxesWhoseCommonPlanesAreRounded) {
+    constexpr double Tolerance = 1e-5;
+    const GPolyhedron boxes =
+        Together(Together(Box({4, 1, 3}, 1, {0, 3, 1}), Box({1, 3, 3}, 1, {3, 0, 1})), Box({2, 1, 1}, 1, {1, 1, 3}));
+    Random random(1);
+    for (int i = 0; i < 10; ++i) {
+        const Mesh healed = Healed(
+            Mapped(boxes, [&](const GPointDouble& p) { return p + 0.3 * Tolerance * random.Vector(); }), Tolerance);
+        ExpectSolid(healed);
+        EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_TRUE(Details::FindFoldedPairs(healed.Convert()).empty());
+        EXPECT_NEAR(healed.ComputeVolume(), 23.0, 1e-3);
     }
 }
 
