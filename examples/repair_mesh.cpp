@@ -658,14 +658,23 @@ void Cut(Mesh& mesh, Defects& defects, double tolerance) {
     if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects)) Try("Cutting", cut, mesh, defects);
 }
 
+// Whether any patches stay.
+bool TryToFill(Mesh& mesh, Defects& defects, Patches patches) {
+    const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
+    const Mesh former = mesh;
+    if (defects.Open > 0) Try("Filling", fill, mesh, defects);
+    return !mesh.IsShallowCopy(former);
+}
+
 void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
+    constexpr std::uint32_t Large = 10'000;  // triangles: healing takes seconds
     const Mesh former = mesh;
     const std::size_t open = defects.Open;
-    for (const Patches patches : {Patches::StandFree, Patches::MayTouch}) {
-        const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
-        if (defects.Open > 0) Try("Filling", fill, mesh, defects);
-    }
-    if (defects.Crossing > 0 && defects.Open < open) Try("Healing", Heal, mesh, defects);
+    TryToFill(mesh, defects, Patches::StandFree);
+    const bool isHealed = TryToFill(mesh, defects, Patches::MayTouch);
+    // Once more mostly changes nothing, unless all is closed now.
+    const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
+    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) Try("Healing", Heal, mesh, defects);
     Cut(mesh, defects, 1e-6);
     if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
     if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
