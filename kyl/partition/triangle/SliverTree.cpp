@@ -144,7 +144,7 @@ void SliverTree::LeanSides(Box& box, std::span<const Piece* const> pieces) {
         if (to + slope * middle < highest) highest = to + slope * middle, box.High = {float(to), slope};
     }
     const double slope = std::max(std::abs(box.Low.Slope), std::abs(box.High.Slope));
-    box.Share = float(1 / ((1 + slope * slope) * (1 + slope)));
+    box.Share = float(1 / (1 + slope * slope));
 }
 
 // A node is made around the boxes of its halves, which is little more than around what they hold, and sooner found.

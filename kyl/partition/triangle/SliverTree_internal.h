@@ -42,7 +42,7 @@ public:
         struct Side {
             float Start, Slope;
         } Low, High;
-        float Share;  // of the squared distance that is sure in spite of the slopes
+        float Share;  // of the squared distance beside the nearest end that is sure in spite of the slopes
     };
 
     SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell);
@@ -127,12 +127,11 @@ private:
             return std::max(std::max(low - at, at - high), 0.0);
         };
         const auto& [normal, across, along] = box.Ranges;
-        const double place = placeOn(along);
-        const double height = gapTo(placeOn(normal), normal.Low, normal.High),
-                     ahead = gapTo(place, along.Low, along.High),
-                     beside = gapTo(placeOn(across), box.Low.Start + box.Low.Slope * place,
-                                    box.High.Start + box.High.Slope * place);
-        return height * height + (ahead * ahead + beside * beside) * box.Share;
+        const double place = placeOn(along), nearest = std::min(std::max(place, double(along.Low)), double(along.High));
+        const double height = gapTo(placeOn(normal), normal.Low, normal.High), ahead = place - nearest,
+                     beside = gapTo(placeOn(across), box.Low.Start + box.Low.Slope * nearest,
+                                    box.High.Start + box.High.Slope * nearest);
+        return height * height + ahead * ahead + beside * beside * box.Share;
     }
 
     template <class Visit>

@@ -235,11 +235,11 @@ private:
             const double square = t.SquareDistPtTri(p.m_Center, where, normal, limit);
             if (!(square <= limit) || (p.m_HasDirection && !Selection::IsFacing(normal, p.m_Direction, p.m_MinCos)))
                 return;
+            limit = std::min(limit, SquareReach(square));  // also when another cell will bring this one
             constexpr double Rounding = 1e-8;
             const double margin = Rounding * (cell.Quarter + std::sqrt(square));
             if (!Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(FootAt(t, where, p.m_Center))) return;
             candidates.push_back({i, square});
-            limit = std::min(limit, SquareReach(square));
         };
         if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
             slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::span<const std::uint32_t> few) {
