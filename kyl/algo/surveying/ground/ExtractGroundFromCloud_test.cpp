@@ -144,6 +144,20 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
     }
 }
 
+TEST(ExtractGroundFromCloud, LeavesOutLowBushesOnSlopes) {
+    Random random;
+    PointCloud cloud;
+    const auto above = [](const GPointDouble& p) { return p.z - 0.8 * p.x - 0.2 * p.y; };
+    for (int n = 0; n < 10000; ++n) {
+        const double x = random.Number(0, 40), y = random.Number(0, 40);
+        cloud.AddPoint({x, y, 0.8 * x + 0.2 * y + (n % 10 ? 0.0 : 0.45) + random.Gaussian(0.01)});
+    }
+    const auto [out, code] = Ground::Compute(AllOf(cloud, Strategy::NoiseElimination));
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_GT(out.GroundCloud.GetPointCount(), 8800u);
+    EXPECT_LT(Clouds::PointsOf(out.GroundCloud, [&](auto& p) { return above(p) > 0.3; }).size(), 200u);
+}
+
 TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     const struct {
         const char* name;

@@ -41,7 +41,7 @@ constexpr double MostBuilt = 0.7;         // the share of the ground under roofs
 constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
 constexpr double MostOpen = 0.45;         // the share of its outline where the scan ends
 
-constexpr double LeastClimbed = 0.5;   // the share of the slopes beside a hump that lead up to it
+constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
 
 // Cells of a raster in a row, a column or a diagonal.

@@ -230,7 +230,8 @@ void SelPrcGroundGrid::RecomputeEnvelope() {
     }
 }
 
-// ---- Averaging. Records that aren't linked have no points, so a node reads nothing that another one writes.
+// ---- Averaging. Each point is moved along the slope to its node, or on steep ground the heights would tell where the
+// points happen to lie. Records that aren't linked have no points, so a node reads nothing that another one writes.
 
 std::size_t SelPrcGroundGrid::CountPointsBefore(GridIndex at) const {
     std::size_t count = 0;
@@ -239,7 +240,18 @@ std::size_t SelPrcGroundGrid::CountPointsBefore(GridIndex at) const {
     return count;
 }
 
-void SelPrcGroundGrid::AverageNode(GridIndex at) {
+// What the surface rises along x and y, per unit.
+GVector3 SelPrcGroundGrid::SlopeAt(GridIndex at) const {
+    const auto along = [&](GridIndex before, GridIndex after) {
+        if (!HasNode(before)) before = at;
+        if (!HasNode(after)) after = at;
+        return (Node(after).Position.z - Node(before).Position.z) /
+               (m_Step * (after.i - before.i + after.j - before.j));
+    };
+    return {along({at.i - 1, at.j}, {at.i + 1, at.j}), along({at.i, at.j - 1}, {at.i, at.j + 1}), 0.0};
+}
+
+void SelPrcGroundGrid::AverageNode(GridIndex at, const GVector3& slope) {
     const auto forEachPoint = [&](const auto& visit) {
         for (const GridIndex cell : {GridIndex{at.i, at.j - 1}, {at.i - 1, at.j - 1}, {at.i - 1, at.j}, at})
             if (HasNode(cell))
@@ -253,7 +265,8 @@ void SelPrcGroundGrid::AverageNode(GridIndex at) {
         if (weights == 0.0) base = p.z;
         const double weight = reach - HorizontalDistance(p - node.Position);
         weights += weight;
-        rises += weight * (p.z - base);
+        const GVector3 offset = p - node.Position;
+        rises += weight * (p.z - base - (offset.x * slope.x + offset.y * slope.y));
     });
     if (weights == 0.0) node.Record = nullptr;
     if (!node.Record && weights < LeastWeight * m_Step) return;
@@ -268,9 +281,13 @@ void SelPrcGroundGrid::AverageNode(GridIndex at) {
 }
 
 void SelPrcGroundGrid::ComputeAverageHeight() {
+    std::vector<GVector3> slopes;  // the nodes move meanwhile
+    for (int i = 0; i < m_ColumnCount; ++i)
+        for (int j = 0; j < m_RowCount; ++j) slopes.push_back(SlopeAt({i, j}));
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, m_LastColumn + 1, 1), [&](int i) {
         for (int j = 0; j <= m_LastRow; ++j)
-            if (Node({i, j}).IsDefined() || CountPointsBefore({i, j}) >= LeastPoints) AverageNode({i, j});
+            if (Node({i, j}).IsDefined() || CountPointsBefore({i, j}) >= LeastPoints)
+                AverageNode({i, j}, slopes[Offset({i, j})]);
     });
 }
 

@@ -118,7 +118,8 @@ private:
     bool TouchesCrater(const VoxOcExplo3D& cell) const;
     void AccountFor(std::uint32_t pointCount);
     std::size_t CountPointsBefore(GridIndex at) const;
-    void AverageNode(GridIndex at);
+    GVector3 SlopeAt(GridIndex at) const;
+    void AverageNode(GridIndex at, const GVector3& slope);
 
     std::vector<Front> m_NodeStack;
     const Craters* m_Craters = nullptr;  // of the walk under way

@@ -10,10 +10,28 @@
 namespace kyl::Algo::Surveying {
 namespace {
 
-constexpr double Gentle = 0.3;  // of the steepest rise: with less, humps are lost, and with more, low bushes are ground
+// Of the steepest rise: with less, humps are lost, and with more, low bushes are ground.
+constexpr double Gentle = 0.3;
+constexpr double MostRisen = 0.6;  // half a step away from a node, of what the ground rises across the cell
+constexpr double MostBent = 1.5;   // there, of the bends around: terraces finer than the grid hardly show in its nodes
 
 // From one node to the next.
 double SteepestRise(const SelPrcGroundGrid& grid) { return grid.m_Step / grid.m_TanAngle; }
+
+// The most by which the surface turns up or down at a corner of the cell, from one node to the next.
+double BendAround(const SelPrcGroundGrid& grid, GridIndex cell) {
+    double largest = 0.0;
+    const auto add = [&](GridIndex before, GridIndex at, GridIndex after) {
+        if (!grid.HasNode(before) || !grid.HasNode(after)) return;
+        const double middle = 0.5 * (grid.Node(before).Position.z + grid.Node(after).Position.z);
+        largest = std::max(largest, 2.0 * std::abs(grid.Node(at).Position.z - middle));
+    };
+    for (const GridIndex at : SelPrcGroundGrid::Corners(cell)) {
+        add({at.i - 1, at.j}, at, {at.i + 1, at.j});
+        add({at.i, at.j - 1}, at, {at.i, at.j + 1});
+    }
+    return largest;
+}
 
 }  // namespace
 
@@ -55,7 +73,8 @@ void ComputeClearances(SelPrcGroundGrid& grid, double noise) {
             low = std::min(low, grid.Node(at).Position.z);
             high = std::max(high, grid.Node(at).Position.z);
         }
-        record->m_Clearance = 2.0 * noise + (gentleRise + high - low) / 2.0;
+        record->m_Clearance =
+            2.0 * noise + gentleRise / 2.0 + std::min(MostRisen * (high - low), MostBent * BendAround(grid, cell));
         record->m_Threshold = high + record->m_Clearance;
     });
 }

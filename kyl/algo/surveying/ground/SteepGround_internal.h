@@ -10,7 +10,8 @@ namespace kyl::Algo::Surveying {
 void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, double noise, Thermometer* progress);
 
 // After ComputeThresholdHeights: only what lies near the surface through the nodes is ground. Half a step away from
-// where it is known, it may have risen by half of what it rises across the cell, and by a little more.
+// where it is known, it may have risen by half of what it rises across the cell, and a little more. But where a
+// slope is even, it rises as the surface does.
 void ComputeClearances(SelPrcGroundGrid& grid, double noise);
 
 }  // namespace kyl::Algo::Surveying
