@@ -99,12 +99,14 @@ void VoxBaseMulti::Init(const GPointDouble& min, const GPointDouble& max, double
     const bool hasBox = min.IsValid() && max.IsValid();
     rootCentre = hasBox ? (min + max) / 2 : GPointDouble();
     double extent = hasBox ? (max - min).MaxAbs() : 0.0;
-    if (leaf != 0.0) {
+    if (leaf > 0.0 && std::isfinite(leaf)) {
         extent = std::max(extent, leaf);
     } else {
         leaf = 0.5 * Math::Utility::s_AbsoluteAccuracy;
     }
     if (!(extent > Math::Utility::s_AbsoluteAccuracy && std::isfinite(extent))) extent = 1.0;
+    constexpr int MostLevels = 100;  // equal points at the origin would have a thousand, too many for recursion
+    leaf = std::max(leaf, std::ldexp(extent, -MostLevels));
     maximumCount = maxPointsPerLeaf;
     minimumCount = minPointsForRepresentative;
     worstPoint = worstPointType;

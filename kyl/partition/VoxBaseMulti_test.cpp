@@ -60,6 +60,19 @@ bool HaveSamePoints(const VoxOctree3D* a, const VoxOctree3D* b) {
     return std::equal(p.begin(), p.end(), q.begin(), q.end()) && std::equal(i.begin(), i.end(), j.begin(), j.end());
 }
 
+// Cells around the origin can be halved a thousand times before they have no size.
+TEST(VoxBaseMulti, TakesManyPointsInOnePlaceWithAnyLeafSize) {
+    PointCloud cloud;
+    for (int i = 0; i < 50; ++i) cloud.AddPoint(GPointDouble(i == 0, 0, 0));
+    for (const double leaf : {0.0, 1e-300, -1.0, double(NAN), double(INFINITY)}) {
+        SCOPED_TRACE(leaf);
+        const std::unique_ptr<VoxBaseMulti> octree(cloud.Convert().OctreeCreate(leaf, 0, 0, 0, 0.0, nullptr, nullptr));
+        ASSERT_TRUE(octree);
+        EXPECT_EQ(octree->GetRoot()->count, 50u);
+        EXPECT_LE(octree->depth, 101);
+    }
+}
+
 TEST(VoxBaseMulti, IsTheSameTreeFilledAtOnceOrPointByPoint) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);

@@ -192,6 +192,7 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
     if (iParam.MeshToBeOffset.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (iParam.WithoutAutoIntersection && (iParam.MoveBorders || iParam.ScaleByVertexValues))
         return {{}, ExitCode::IncompatibleOptions};
+    if (!std::isfinite(iParam.Offset)) return {{}, ExitCode::Failure};
 
     const std::optional<Mesh> mesh = iParam.WithoutAutoIntersection ? OffsetPolyhedronWithoutAutoIntersection(
                                                                           iParam.MeshToBeOffset, iParam.AlongNormals,

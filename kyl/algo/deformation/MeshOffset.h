@@ -35,7 +35,7 @@ struct MeshOffset {
         Success = 0,
         IncompatibleOptions = 1,
         EmptyMesh = 2,
-        Failure = 3,  // the mesh has no values to scale by, or vertices couldn't be taken out
+        Failure = 3,  // an infinite offset, no values to scale by, or vertices that couldn't be taken out
         ExceptionCaught = 4,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -21,6 +21,7 @@ TEST(MeshOffset, RefusesUnfitInput) {
         MeshOffset::Compute({.MeshToBeOffset = cube, .MoveBorders = true, .WithoutAutoIntersection = true}).ExitCode,
         IncompatibleOptions);
     EXPECT_EQ(MeshOffset::Compute({.MeshToBeOffset = cube, .ScaleByVertexValues = true}).ExitCode, Failure);
+    EXPECT_EQ(MeshOffset::Compute({cube, NAN}).ExitCode, Failure);
 }
 
 TEST(MeshOffset, GrowsAndShrinksACopyOfASphere) {

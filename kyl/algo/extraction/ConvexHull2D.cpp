@@ -10,6 +10,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction {
@@ -96,6 +97,7 @@ Result<ConvexHull2D::Output, ExitCode> Run(const ConvexHull2D::Input& iParam) {
     DebugTool::Dump().Cloud("ConvexHull2D_Cloud", iParam.InitialCloud);
     const GVector3& normal = iParam.PlaneNormal;
     if (normal == GVector3::NullVector || !std::isfinite(normal.Length())) return {{}, ExitCode::InvalidNormal};
+    if (iParam.IsConvexHullPlanar && !IsFinite(iParam.PlanePoint)) return {{}, ExitCode::ProjectionFailed};
 
     ProgressStages progress(iParam.TheThermometer, {0.8, 0.2});
     std::vector<Details::ConvexHullLine> lines;

@@ -35,7 +35,7 @@ struct ConvexHull2D {
         Success = 0,
         NotEnoughPoints = 1,   // fewer than two
         InvalidNormal = 2,     // null, or not finite
-        ProjectionFailed = 3,  // the normal is too short to project along
+        ProjectionFailed = 3,  // the normal is too short to project along, or the plane's point isn't finite
         UnexpectedError = 4,   // or a requested stop
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -61,6 +61,8 @@ TEST(ConvexHull2D, RefusesBadNormals) {
     EXPECT_EQ(ConvexHull2D::Compute({PointCloud(), {}, {}}).ExitCode, ExitCode::InvalidNormal);
     EXPECT_EQ(ConvexHull2D::Compute({Clouds::InCube(9, 1), {0, 0, 1e-60}, {}, true}).ExitCode,
               ExitCode::ProjectionFailed);
+    EXPECT_EQ(ConvexHull2D::Compute({Clouds::InCube(9, 1), GVector3::ZDir, {NAN, 0, 0}, true}).ExitCode,
+              ExitCode::ProjectionFailed);
 }
 
 TEST(ConvexHull2D, HardInput) {

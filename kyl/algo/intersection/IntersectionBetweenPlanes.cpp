@@ -6,6 +6,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Algo::Intersection {
 
@@ -61,7 +62,10 @@ struct Common {
 Result<Output, ExitCode> Run(const IntersectionBetweenPlanes::Input& iParam) {
     const std::vector<FPlane>& planes = iParam.Planes;
     if (planes.size() < 2) return {{}, ExitCode::TooFewPlanes};
-    if (!std::ranges::all_of(planes, &FPlane::IsInitialized)) return {{}, ExitCode::UninitializedPlane};
+    const auto isUsable = [](const FPlane& plane) {
+        return plane.IsInitialized() && IsFinite(plane.Center) && IsFinite(plane.Normal);
+    };
+    if (!std::ranges::all_of(planes, isUsable)) return {{}, ExitCode::UninitializedPlane};
 
     const FPlane &a = planes[0], &b = planes[1];
     if (Cross(a.Normal, b.Normal).SquareLength() < iParam.Accuracy && DistanceTo(a, b.Center) < iParam.Accuracy)

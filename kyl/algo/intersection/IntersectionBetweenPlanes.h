@@ -29,7 +29,7 @@ struct IntersectionBetweenPlanes {
     enum class ExitCode : std::uint32_t {
         Success = 0,
         TooFewPlanes = 1,
-        UninitializedPlane = 2,
+        UninitializedPlane = 2,  // or one that isn't finite
         ExceptionCaught = 3,
         NoCommonIntersection = 4,
         CoincidentPlanes = 5,  // the first two

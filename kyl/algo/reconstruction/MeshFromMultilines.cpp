@@ -9,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Coordinates.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -102,6 +103,8 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         }
         if (!HasOnlyValidPoints(line)) return {{}, ExitCode::InvalidInput};
     }
+    for (const auto& pole : {iParam.StartPole, iParam.EndPole})
+        if (pole && !IsFinite(*pole)) return {{}, ExitCode::InvalidInput};
     const Grid grid(lines);
     if (grid.IsRing && (iParam.StartPole || iParam.EndPole)) return {{}, ExitCode::InvalidInput};
     if (iParam.StartPole && iParam.EndPole && Math::Utility::AreCoordinatesEqual(*iParam.StartPole, *iParam.EndPole)) {

@@ -72,6 +72,7 @@ TEST(MeshFromMultilines, RefusesWhatIsNoGrid) {
         {{{{0, 0, 0}, {1, 0, 0}}, open}, {}, {}, ExitCode::DifferentMultilines},
         {{Square(1, 0), Square(2, 1), Square(1, 0)}, {}, pole, ExitCode::InvalidInput},
         {{Square(1, 0)}, pole, pole, ExitCode::InvalidInput},
+        {{Square(1, 0)}, GPointDouble(0, 0, NAN), {}, ExitCode::InvalidInput},
     };
     for (const auto& c : cases) {
         const auto [output, exitCode] = MeshFromMultilines::Compute({c.Lines, true, c.Start, c.End});

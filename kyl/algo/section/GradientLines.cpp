@@ -174,7 +174,7 @@ std::unique_ptr<LineTable> GradientLines(const GPolyhedron& mesh, const Interfac
     const auto [min, max] = GradientField(mesh, field, values.get(), stages.Next());
     if (max - min < SnappingTolerance(accuracy, 0.0)) return nullptr;
     const auto iso = GradientIsoValues(min, max, field.ReferenceValue(reference), count, step, accuracy, period);
-    if (!iso) return nullptr;
+    if (!iso || !std::isfinite(offset)) return nullptr;
 
     TrianglesByValue triangles = ClassifyTriangles(mesh, values.get(), *iso, accuracy, period, stages.Next());
     std::vector<const MeshVertex*> touching;

@@ -6,6 +6,7 @@
 #include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Algo::Projection {
 
@@ -16,14 +17,14 @@ namespace {
 
 ExitCode Run(const ProjectMultilineOnPlane::Input& iParam, ProjectMultilineOnPlane::InOut& ioParam) {
     const auto& [plane, direction] = iParam;
-    if (!plane.Center.IsValid() || !plane.Normal.IsValid()) return ExitCode::InvalidPlane;
+    if (!plane.Center.IsValid() || !plane.Normal.IsValid() || !IsFinite(plane.Normal)) return ExitCode::InvalidPlane;
     if (!HasOnlyValidPoints(ioParam.MultilineToProject)) return ExitCode::ProjectionFailed;
     GMultiLine projected;
     for (const GPointDouble& p : std::as_const(ioParam.MultilineToProject)) {
         GPointDouble foot;
         if (!direction) {
             ProjPtPlane(foot, plane.Center, plane.Normal, p);
-        } else if (!direction->IsValid()) {
+        } else if (!direction->IsValid() || !IsFinite(*direction)) {
             return ExitCode::InvalidProjectionDirection;
         } else if (ProjPtPlane(foot, plane.Center, plane.Normal, p, *direction) != 0) {
             return ExitCode::ProjectionFailed;

@@ -17,6 +17,7 @@
 #include "kyl/math/geometry/Projection.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/math/Point2D.h"
+#include "kyl/math/Vectors_internal.h"
 #include "kyl/selection/GCompSel.h"
 
 namespace kyl::Algo::Projection {
@@ -192,6 +193,7 @@ private:
 Result<Output, ExitCode> Run(const Input& iParam) {
     const GMultiLine& line = iParam.Multiline.Convert();
     if (line.IsEmpty()) return {{}, ExitCode::EmptyMultiline};
+    if (!IsFinite(iParam.Point)) return {{}, ExitCode::NoProjection};
     if (iParam.Direction && iParam.Direction->equals({})) return {{}, ExitCode::NullDirection};
     if (iParam.Aperture && !(*iParam.Aperture > 0.0)) return {{}, ExitCode::InvalidAperture};
     if (iParam.ScreenNormal && iParam.ScreenNormal->equals({})) return {{}, ExitCode::NullScreenNormal};
