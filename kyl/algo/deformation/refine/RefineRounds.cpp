@@ -87,10 +87,23 @@ std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const S
                   [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
     const auto mayChange = [&](const Triangle& t) {
         return (t.IsSelected() || !settings.WorkOnSelection) &&
-               std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return fitting[v->TableIndex]; }) &&
                std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
     };
-    return FindManySlivers(mesh, mayChange);
+    std::vector<char> changes(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        changes[t->TableIndex] = mayChange(*t) && !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) {
+                                     return fitting[v->TableIndex];
+                                 });
+    // Among many that have few points, some fit by accident. A single long sliver that stays would cost the most.
+    constexpr int Passes = 2;
+    for (int i = 0; i < Passes; ++i) {
+        const std::vector<char> before = changes;
+        for (const Triangle* const t : mesh.GetTriangles())
+            if (!before[t->TableIndex] && mayChange(*t))
+                changes[t->TableIndex] =
+                    std::ranges::count_if(t->Neighbor, [&](auto* n) { return n && before[n->TableIndex]; }) > 1;
+    }
+    return FindManySlivers(mesh, changes);
 }
 
 class Rounds {

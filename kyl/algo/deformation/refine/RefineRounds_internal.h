@@ -70,12 +70,13 @@ public:
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
                const std::vector<bool>& stays, Steps& steps);
 
-// Long slivers that make up much of the surface that may change. Else there are none.
+// Long slivers that make up much of the surface that may change, which is marked by the table indices of triangles.
+// Else there are none.
 struct Slivers {
     std::vector<char> Region;  // marks these triangles and the ones beside them, by their table indices
     double EvenLength;         // of edges, with which about as many even triangles take their place
 };
-std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::function<bool(const Triangle&)>& mayChange);
+std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>& mayChange);
 // Sharp edges stay, and so does the selection of triangles; all vertices end as selected. The mesh has no carried data,
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);

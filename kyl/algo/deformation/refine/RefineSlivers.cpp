@@ -3,7 +3,6 @@
 // faces of a machined part, needs no more even triangles than it had slivers.
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <numbers>
 #include <optional>
 #include <vector>
@@ -28,15 +27,14 @@ bool IsSliver(const Triangle& t) {
 
 }  // namespace
 
-std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::function<bool(const Triangle&)>& mayChange) {
+std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>& mayChange) {
     // Of the area. Fewer do little harm; and where the scan lies farther off than a wall is thick, finer triangles of
     // one side may go to the points of the other.
     constexpr double Few = 0.25;
-    std::vector<char> isSliver(mesh.GetTriangleCount()), isFree(isSliver.size());
+    std::vector<char> isSliver(mesh.GetTriangleCount());
     double area = 0.0, areaOfSlivers = 0.0;
     for (const Triangle* const t : mesh.GetTriangles()) {
-        if (!mayChange(*t)) continue;
-        isFree[t->TableIndex] = true;
+        if (!mayChange[t->TableIndex]) continue;
         isSliver[t->TableIndex] = IsSliver(*t);
         const double own = 0.5 * t->GetNormal(0).Length();
         area += own;
@@ -47,7 +45,7 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::function<boo
     const double each = areaOfSlivers / double(std::ranges::count(isSliver, true));
     Slivers found{isSliver, std::sqrt(4.0 / std::numbers::sqrt3 * each)};
     for (const Triangle* const t : mesh.GetTriangles())
-        if (isFree[t->TableIndex])
+        if (mayChange[t->TableIndex])
             for (const Triangle* const n : t->Neighbor)
                 if (n && isSliver[n->TableIndex]) found.Region[t->TableIndex] = true;
     return found;
