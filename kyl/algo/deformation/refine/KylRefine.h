@@ -16,6 +16,9 @@
 // Selected vertices move, and edges are split beside them. The working data hang on the Scratch pointers, which must be
 // null before, and are the caller's to take off again. Deform and RefineSplit belong into a MeshEdit of the whole mesh.
 // No result depends on the number of threads. A step that fails or is stopped throws.
+//
+// Where thousands of slivers meet in a vertex, a round takes some four times as long for each triangle that it ends
+// with.
 #pragma once
 
 #include <array>
