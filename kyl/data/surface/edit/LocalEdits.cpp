@@ -595,7 +595,19 @@ void Inherit(Triangle& heir, int edge, const Triangle& t, int oldEdge) {
     heir.SetAttribEdge(edge, t.GetAttribEdge(oldEdge));
 }
 
+namespace {
+
+// Before a change that would else end in its middle when the table finds no memory.
+void MakeRoom(GPolyhedron& mesh, std::size_t triangles) {
+    mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);  // a build reads the table
+    const std::size_t count = mesh.Triangles.size();
+    for (const std::size_t slots : {count + triangles, count}) mesh.Triangles.Reallocate(slots, /*slots=*/true);
+}
+
+}  // namespace
+
 std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVertex& v, int skipped) {
+    MakeRoom(tracked.mesh, 3);
     std::vector<Triangle*> fan;
     TriangleHeritage heritage(*t);
     if (skipped >= 0) {
@@ -656,6 +668,7 @@ std::pair<Triangle*, Triangle*> SplitEdge(TrackedMesh& tracked, Triangle* t, int
     Triangle* const n = t->Neighbor[edge];
     const int back = n ? n->FindVertexIndex(t->Vertex[NextCorner(edge)]) : -1;
     CompleteNewVertex(v, tracked.mesh, *t, edge);
+    MakeRoom(tracked.mesh, 2);
     Triangle* const near = CutTriangle(tracked, t, PreviousCorner(edge), NextCorner(edge), v);
     if (!n) return {near, nullptr};
     Triangle* const far = CutTriangle(tracked, n, NextCorner(back), PreviousCorner(back), v);

@@ -1,0 +1,53 @@
+// Splitting edges while one allocation fails. For that, this replaces the operator new of the whole program.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <limits>
+#include <new>
+
+#include "kyl/algo/deformation/remesh/RemeshOperators.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Shapes.h"
+
+namespace {
+constexpr long Never = std::numeric_limits<long>::max();
+std::atomic<long> allocationsUntilFailure = Never;
+}  // namespace
+
+// Not inlined, or the compiler takes the pairs of new and free for mistakes.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    void* const block = --allocationsUntilFailure == 0 ? nullptr : std::malloc(size > 0 ? size : 1);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+
+namespace kyl::Algo::Deformation::RemeshInternal {
+namespace {
+
+using namespace Testing;
+
+TEST(OutOfMemory, SplitEdgesLeaveTheMeshSound) {
+    const QuietLog quiet;
+    const GPolyhedron sheet = Shapes::Sheet(20, 20);
+    const auto split = [&](long failing) {
+        Mesh mesh{GPolyhedron(sheet)};
+        RemeshSplitEdge::InOut inOut{mesh};
+        allocationsUntilFailure = failing;
+        RemeshSplitEdge::Compute({.SquaredEdgeLength = 0.2}, inOut);
+        const long left = allocationsUntilFailure.exchange(Never);
+        EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
+        return Never - left;
+    };
+    const long count = split(Never);
+    for (long failing = 1; failing <= count; ++failing) {
+        SCOPED_TRACE(failing);
+        split(failing);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Deformation::RemeshInternal
