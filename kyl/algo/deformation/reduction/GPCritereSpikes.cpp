@@ -18,6 +18,7 @@
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
+#include "kyl/platform/Exception.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface {
@@ -50,7 +51,11 @@ public:
         for (Triangle* const t : m_Triangles) m_Search->RemoveTriangle(t);
     }
     ~OutOfSearch() {
-        for (Triangle* const t : m_Triangles) m_Search->InsertTriangle(t);
+        try {
+            for (Triangle* const t : m_Triangles) m_Search->InsertTriangle(t);
+        } catch (...) {  // a lack of memory, which fails the whole run
+            HandleException();
+        }
     }
     OutOfSearch(const OutOfSearch&) = delete;
     OutOfSearch& operator=(const OutOfSearch&) = delete;

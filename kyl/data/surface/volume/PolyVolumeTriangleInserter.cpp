@@ -73,7 +73,8 @@ void Mark(GTetrah* t, bool on) { t->Info[0].Set(GTetInfo::Walked, on); }
 }
 
 void Release(TriangleMap::VertexMap& map) {
-    for (const auto& [m, v] : map) v->LetGo();
+    for (const auto& [m, v] : map)
+        if (v) v->LetGo();  // there was no memory for the last one
     map.clear();
 }
 
