@@ -644,11 +644,13 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 std::optional<Encounter>& pair = pairs[isSwapped];
                 if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
                 Attempt united = Unite(*pair, wish, precision, parts.Next());
-                if (!united.DoMeet || (united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)))
-                    return united;
+                // What faces inwards draws back when it is swollen, and may leave a solid that it touched in a point.
+                const bool mayStillMeet = !isSwapped && united.IsSwollen && !wish.OnlyOfA && !wish.KeepInner;
+                if (!united.DoMeet && !mayStillMeet) return united;
+                if (united.DoMeet && united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)) return united;
                 mayDiffer |= united.IsSwollen;
                 doubts.push_back({precision.Trace, isSwapped, united.NeededTolerance});
-                if (united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
+                if (united.DoMeet && united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
                     best = std::move(united);
             } catch (const Exception::TopologyError&) {
                 mayDiffer = true;
