@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/primitive/TriangleUtils.h"
-#include "kyl/math/geometry/Projection.h"
 
 namespace kyl::Data::Primitive {
 
@@ -29,7 +29,7 @@ PointOnMesh FindFlatFoot(const GPointDouble& p, const Triangle& t, int where) {
     if (where < 0) {
         found.Foot -= Dot(p - t.Corner(0), found.Normal) * found.Normal;
     } else if (where < Triangle::Location::FirstCorner) {
-        Math::Projection::ProjPtLine(found.Foot, p, t.Corner(where), t.Corner(NextCorner(where)), 0);
+        found.Foot = FootOnEdge(t, where, p);
         if (const Triangle* const other = t.Neighbor[where]) found.Normal += other->GetNormal(1);
     } else {
         found.Foot = t.Corner(where - Triangle::Location::FirstCorner);

@@ -21,6 +21,14 @@ inline NearTriangle NearestTriangleTo(TriangleSearch& search, const Math::Algebr
     return near;
 }
 
+// On the line of an edge, however short that is.
+inline Math::Algebra::GPointDouble FootOnEdge(const Triangle& t, int edge, const Math::Algebra::GPointDouble& p) {
+    const Math::Algebra::GPointDouble& start = t.Corner(edge);
+    const Math::Algebra::GVector3 along = t.Corner(NextCorner(edge)) - start;
+    const double square = along.SquareLength();
+    return square > 0.0 ? start + Dot(p - start, along) / square * along : start;
+}
+
 // The nearest point of the smooth patch within the triangle: 0, or see Triangle::ProjPtTriSurf.
 inline int ProjectOnPatch(const Triangle& t, const Math::Algebra::GPointDouble& p, double leastCosine,
                           Math::Algebra::GPointDouble& foot) {

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/SplitEData.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -189,13 +190,9 @@ MeshProjection ResultOf(const Output& output) {
 
 GPointDouble Details::FootAt(const Triangle& t, int where, const GPointDouble& p) {
     if (where >= FirstCorner) return t.Corner(where - FirstCorner);
+    if (where >= 0) return FootOnEdge(t, where, p);
     GPointDouble foot;
-    if (where >= 0) {
-        Math::Projection::ProjPtLine(foot, p, t.Corner(where), t.Corner(NextCorner(where)), 0);
-    } else if (ProjPtPlane(foot, t.Corner(0), t.GetNormal(0), p) != 0) {
-        foot = t.Corner(0);
-    }
-    return foot;
+    return ProjPtPlane(foot, t.Corner(0), t.GetNormal(0), p) == 0 ? foot : t.Corner(0);
 }
 
 int Details::GetExitEdgeFromBarycentric(double b0, double b1, double b2) {

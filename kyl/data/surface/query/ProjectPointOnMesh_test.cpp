@@ -9,6 +9,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Projection {
 namespace {
@@ -105,6 +106,18 @@ TEST(ProjectPointOnMesh, OctreeAndScanAgree) {
         hits += slowCode == ExitCode::Success;
     }
     EXPECT_GT(hits, 200);
+}
+
+// In metres, the edges at the ends of slivers are shorter than the absolute accuracy.
+TEST(ProjectPointOnMesh, FeetOnEdgesOfAnyLength) {
+    ExpectSameWhenSmall(Shapes::Cylinder(1.0, 1.0, 400, 1), [](const Mesh& part, double unit) {
+        std::vector<GPointDouble> feet;
+        for (int i = 0; i < 100; ++i) {
+            const GPointDouble p(1.5 * unit * std::cos(i), 1.5 * unit * std::sin(i), -0.1 * unit);
+            feet.push_back(ProjectPointOnMesh::Compute({part, p}).Output.ProjectedPoint);
+        }
+        return feet;
+    });
 }
 
 TEST(ProjectPointOnMesh, PatchesFollowTheSphere) {
