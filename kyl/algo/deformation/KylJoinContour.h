@@ -7,7 +7,7 @@
 // The band ends on the very points of both contours, so QuickFusion can weld it to the meshes. Its triangles are about
 // as large as those of the meshes near the contours. It is closed all round when both contours are. A million triangles
 // take some 8 seconds of one core. Where the contours' points lie hundreds of times closer than the band's are across
-// it, all triangles are long slivers and take up to four times as long, as each flip leads to dozens of others.
+// it, all triangles are long slivers and take up to three times as long, as each flip leads to others.
 #pragma once
 
 #include <array>

@@ -33,8 +33,9 @@ namespace {
 
 constexpr double CornerWeight = 0.02;   // of the shape of triangles, against radians between them
 constexpr double LeastFacing = 0.0002;  // of a new normal along a direction
-// Flips that change nothing of the sum may follow one another around a tube for ever. This also bounds the stack.
-constexpr int LongestChain = 128;
+// Flips that change nothing of the sum may follow one another around a tube for ever, and along a strip of long slivers
+// for hundreds of triangles, to next to no gain. Useful chains are shorter.
+constexpr int LongestChain = 24;
 
 // Between the normals of a triangle with a record and another one.
 double AngleBetween(const Record& record, const Triangle& other) {
