@@ -110,6 +110,9 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
     } terrains[] = {
         {"hillside", [](double x, double y) { return 0.8 * x + 0.2 * y; }},
         {"plateau behind a wall", [](double x, double) { return x < 50 ? 0.0 : 5.0; }},
+        {"corner of a plateau with a house on it", [](double x, double y) { return x < 45 && y < 45 ? 5.0 : 0.0; }},
+        {"block between kerbs",
+         [](double x, double y) { return std::max(std::abs(x - 50), std::abs(y - 50)) < 38 ? 0.64 : 0.0; }},
         {"terraces", [](double x, double) { return 3.0 * std::floor(x / 10); }},
         {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
         {"fields between ditches",

@@ -34,12 +34,13 @@ constexpr double LeastStep = 0.7;         // between two pieces of the surface, 
 constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is more
 constexpr double LeastWall = 2.0;         // the height of one, in the same
 constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
+constexpr double LeastHeight = 0.08;      // of walls, in steepest rises to the middle of the roof: kerbs are lower
 constexpr int WidestDitch = 5;            // in cells
 constexpr double MostDitches = 0.5;       // the share of the walls that are banks of ditches
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
 constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
-constexpr double MostOpen = 0.45;         // the share of its outline where the scan ends
+constexpr double MostOpen = 0.45;         // the share of its outline, but for what stands on it, where the scan ends
 
 constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
@@ -132,7 +133,9 @@ struct Piece {
     std::vector<std::size_t> Cells;
     std::size_t RaisedCount = 0;            // of its cells
     double Outline = 0.0, OpenEnds = 0.0;   // the number of its sides, and of those where the scan ends
+    double ObjectSides = 0.0;               // those with something higher beside them that isn't ground
     double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
+    double WallHeights = 0.0;               // their sum
     double Ditches = 0.0, Canals = 0.0;     // walls that have their like across a narrow gap, and deep gaps among them
 };
 
@@ -223,10 +226,13 @@ private:
                 }
                 ++piece.Outline;
                 piece.OpenEnds += !next;
-                piece.GroundSides += next && IsGround(*next);
-                if (!next || !IsGround(*next) || m_Scanned.Heights[cell] - m_Scanned.Heights[*next] <= m_LeastWall)
-                    continue;
+                if (!next) continue;
+                const double height = m_Scanned.Heights[cell] - m_Scanned.Heights[*next];
+                piece.ObjectSides += !IsGround(*next) && height < 0.0;
+                piece.GroundSides += IsGround(*next);
+                if (!IsGround(*next) || height <= m_LeastWall) continue;
                 ++piece.Walls;
+                piece.WallHeights += height;
                 LookAcross(cell, *next, di, dj, piece);
             }
         }
@@ -237,10 +243,16 @@ private:
         if (piece.Cells.size() < SmallestRoof) return false;
         const bool isMainLand = 2 * (piece.Cells.size() - piece.RaisedCount) > m_GroundCount;
         return (!m_IsNoisy && !isMainLand && double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size())) ||
-               (piece.Walls >= LeastWalled * piece.GroundSides &&
-                piece.Ditches - piece.Canals <= MostDitches * piece.Walls &&
-                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
-                piece.OpenEnds <= MostOpen * piece.Outline);
+               IsWalled(piece);
+    }
+
+    bool IsWalled(const Piece& piece) const {
+        const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
+        return piece.Walls >= LeastWalled * piece.GroundSides &&
+               piece.WallHeights >= LeastHeight * m_SteepestRise * toMiddle * piece.Walls &&
+               piece.Ditches - piece.Canals <= MostDitches * piece.Walls &&
+               piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
+               piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides);
     }
 
     // Land between streets or canals isn't: it ends with the scan, or goes on across them.
