@@ -82,6 +82,8 @@ double GetIterationTime(const Input& in) {
     return MovingTime + GetLimitingTime(in) + GetFlippingTime(in) + (IsRefining(in) ? RefiningTime : 0.0);
 }
 
+constexpr std::uint32_t WorthLists = 3;  // iterations, for the lists of the triangles around each vertex
+
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
@@ -122,6 +124,8 @@ private:
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
         m_SharpEdges.emplace(m_Mesh, m_In.RefineSharpEdgeAngle);
         DetectEdges();
+        const bool onlyMoves = !m_In.NeighborLevel && !IsRefining(m_In);
+        if (onlyMoves && m_In.Intensity >= WorthLists) m_Around = {m_Mesh.Triangles, m_Mesh.Vertices};
         return true;
     }
 
@@ -150,7 +154,7 @@ private:
     void Move() {
         if (!m_IsNearlyAll) iS3_SmoothInfoVrtx::ResetVtxNormalFromTri(m_Mesh);
         m_Mesh.UpdateCompressedNormal(m_IsNearlyAll ? NormalUpdate::Triangles : NormalUpdate::MissingTriangles);
-        iS3_SmoothInfoVrtx::ComputeMovement(m_Mesh);
+        iS3_SmoothInfoVrtx::ComputeMovement(m_Mesh, m_Around);
         iS3_SmoothInfoVrtx::ApplyMovement(m_Mesh);
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         iS3_SmoothInfoVrtx::CorrectSwappedFacets(m_Mesh);
@@ -173,7 +177,7 @@ private:
         const double side = swept > 0.0 ? -1.0 : 1.0;  // a mesh that faces inwards shrinks along its normals
         double before = swept;
         for (int i = 0; i < MostEqualisations && std::abs(before) > VolumeLeft * std::abs(swept); ++i) {
-            iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, side);
+            iS3_SmoothInfoVrtx::EqualizeVolume(m_Mesh, m_Around, side);
             const double left = iS3_ReorgInfoTri::ComputeVolumeModification(m_Mesh);
             // More than all is back, since pushes go one way only and don't see what was gained elsewhere.
             if (side * left > 0.0) return iS3_SmoothInfoVrtx::TakeBackPush(m_Mesh, left / (left - before));
@@ -227,6 +231,7 @@ private:
     const std::uint32_t m_FormerCount = m_Mesh.Vertices.size();
     bool m_IsNearlyAll = false;
     std::optional<SharpEdges> m_SharpEdges;
+    Data::Surface::TrianglesOfVertices m_Around;  // empty where triangles change, and for few iterations
     std::optional<MeshEdit> m_Edit;
 };
 

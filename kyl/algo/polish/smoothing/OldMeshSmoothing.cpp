@@ -122,13 +122,13 @@ public:
         General::ThermProgress steps(progress, 4);
         StoreNormals(mode != iS3_SmoothInfoVtx::Free, withFlips);
         steps.Progress(1, ProgressMode::Increment);
-        const std::vector<unsigned> counts = iS3_SmoothInfoVtx::ComputeMovement(m_Mesh, mode, factor);
+        const std::vector<unsigned> counts = iS3_SmoothInfoVtx::ComputeMovement(m_Mesh, m_Around, mode, factor);
         steps.Progress(1, ProgressMode::Increment);
 
         if (mode == iS3_SmoothInfoVtx::Free)
             iS3_SmoothInfoVtx::ApplyMovement1(m_Mesh);
         else
-            iS3_SmoothInfoVtx::ApplyMovement2(m_Mesh, counts, maximumDisplacement);
+            iS3_SmoothInfoVtx::ApplyMovement2(m_Mesh, m_Around, counts, maximumDisplacement);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
         iS3_SmoothInfoVtx::CorrectSwappedFacets(m_Mesh);
         steps.Progress(2, ProgressMode::Increment);

@@ -10,22 +10,36 @@
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
 namespace kyl::Algo::Polish {
 
+// Calls f(triangle, corner) where both the triangle and the vertex have a record. With the triangles around the
+// vertices, which may be empty, the vertices have their turn side by side, each with its triangles in the order of the
+// mesh: sums for a vertex come out the same.
+template <class Record, class F>
+void ForEachCorner(const MeshCore& mesh, const Data::Surface::TrianglesOfVertices& around, const F& f) {
+    if (around.size() == 0) {
+        for (const Triangle* const t : mesh.Triangles)
+            for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k)
+                if (Record::Of(t->Vertex[k])) f(*t, k);
+        return;
+    }
+    ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, const Record&) {
+        for (const Triangle* const t : around[v.TableIndex])
+            if (const int k = t->FindVertexIndex(&v); k >= 0 && iS3_ReorgInfoTri::Of(t)) f(*t, k);
+    });
+}
+
 // Calls f(vertex, neighbour, whether their edge is free) once for each neighbour of each vertex with a record.
 template <class Record, class F>
-void ForEachNeighbor(const MeshCore& mesh, const F& f) {
-    for (const Triangle* const t : mesh.Triangles) {
-        if (!iS3_ReorgInfoTri::Of(t)) continue;
-        for (int k = 0; k < 3; ++k) {
-            const MeshVertex& v = *t->Vertex[k];
-            if (!Record::Of(&v)) continue;
-            const int previous = Data::Primitive::PreviousCorner(k);
-            f(v, *t->Vertex[Data::Primitive::NextCorner(k)], !t->Neighbor[k]);
-            if (!t->Neighbor[previous]) f(v, *t->Vertex[previous], true);
-        }
-    }
+void ForEachNeighbor(const MeshCore& mesh, const Data::Surface::TrianglesOfVertices& around, const F& f) {
+    ForEachCorner<Record>(mesh, around, [&f](const Triangle& t, int k) {
+        const MeshVertex& v = *t.Vertex[k];
+        const int previous = Data::Primitive::PreviousCorner(k);
+        f(v, *t.Vertex[Data::Primitive::NextCorner(k)], !t.Neighbor[k]);
+        if (!t.Neighbor[previous]) f(v, *t.Vertex[previous], true);
+    });
 }
 
 namespace Turns {

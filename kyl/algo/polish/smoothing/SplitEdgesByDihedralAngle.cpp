@@ -80,7 +80,7 @@ std::vector<std::pair<MeshVertex*, GPointDouble>> SplitEdgesByDihedralAngle(
     General::ThermProgress steps(progress, 2);
     std::vector<Triangle*> triangles;
     std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), iS3_ReorgInfoTri::Of);
-    iS3_SmoothInfoVtx::ComputeMovement(mesh, iS3_SmoothInfoVtx::Free, 0.0);
+    iS3_SmoothInfoVtx::ComputeMovement(mesh, {}, iS3_SmoothInfoVtx::Free, 0.0);
     ClassifyEdges(triangles, lowAngle, highAngle);
     steps.Progress(1, ProgressMode::Increment);
 

@@ -1,5 +1,5 @@
-// Loops in which each element writes its own record run in parallel. Those that add into the records of neighbours run
-// in the order of the table, so that no sum depends on the threads.
+// Loops in which each element writes its own record run in parallel. Those that add into the records of vertices go by
+// ForEachCorner, so that no sum depends on the threads.
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 
 #include <algorithm>
@@ -339,9 +339,9 @@ void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, b
             for (int k = 0; k < 3; ++k) iS3_ReorgInfoTri::SetEdgeStateOnBothSides(*t, k, State::Locked);
 }
 
-void Record::ComputeMovement(GPolyhedron& mesh) {
+void Record::ComputeMovement(GPolyhedron& mesh, const TrianglesOfVertices& around) {
     // Of the ways to the neighbours, not of their places: map coordinates would lose digits.
-    ForEachNeighbor<Record>(mesh, [](const MeshVertex& v, const MeshVertex& neighbour, bool isAlongBorder) {
+    ForEachNeighbor<Record>(mesh, around, [](const MeshVertex& v, const MeshVertex& neighbour, bool isAlongBorder) {
         Record& record = *Of(&v);
         if (record.IsOnFreeBorder && !isAlongBorder) return;
         record.Movement += neighbour.Position - v.Position;
@@ -372,7 +372,7 @@ double iS3_ReorgInfoTri::ComputeVolumeModification(GPolyhedron& mesh) {
     return std::accumulate(volumes.begin(), volumes.end(), 0.0);
 }
 
-void Record::EqualizeVolume(GPolyhedron& mesh, double side) {
+void Record::EqualizeVolume(GPolyhedron& mesh, const TrianglesOfVertices& around, double side) {
     struct Push {
         double Swept = 0.0;   // by the triangles around the vertex
         double Own = 0.0;     // the distance that would make up for it
@@ -380,17 +380,16 @@ void Record::EqualizeVolume(GPolyhedron& mesh, double side) {
         unsigned Count = 0;
     };
     std::vector<Push> pushes(mesh.Vertices.size());
-    for (const Triangle* const t : mesh.Triangles)
-        if (const auto* const record = iS3_ReorgInfoTri::Of(t))
-            for (const MeshVertex* const v : t->Vertex)
-                if (Of(v)) pushes[v->TableIndex].Swept += record->SweptVolume;
+    ForEachCorner<Record>(mesh, around, [&](const Triangle& t, int k) {
+        pushes[t.Vertex[k]->TableIndex].Swept += iS3_ReorgInfoTri::Of(&t)->SweptVolume;
+    });
     ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, const Record& record) {
         Push& push = pushes[v.TableIndex];
         if (!record.IsLocked) push.Own = ComputeVolumeDisplacement(v, -side * VolumeShare * push.Swept, side);
     });
 
     // Half of a push is the neighbours' mean, or it would bring the noise back.
-    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, around, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         if (Of(&neighbour)) pushes[v.TableIndex].Around += pushes[neighbour.TableIndex].Own;
         ++pushes[v.TableIndex].Count;
     });

@@ -15,6 +15,7 @@
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 #include "kyl/platform/Small.h"
 
 namespace kyl::Algo::Polish {
@@ -53,6 +54,7 @@ private:
 void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance);
 
 struct iS3_SmoothInfoVrtx {
+    using TrianglesOfVertices = Data::Surface::TrianglesOfVertices;
     using Table = std::deque<iS3_SmoothInfoVrtx>;  // whose records stay where they are when it grows
     using Scratch = Data::Surface::ScratchOf<MeshVertex, iS3_SmoothInfoVrtx>;
 
@@ -82,12 +84,13 @@ struct iS3_SmoothInfoVrtx {
     static void DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, bool smoothFreeBorders, bool refine);
 
     // ---- An iteration, in its order
-    static void ComputeMovement(GPolyhedron& mesh);  // Loop's share of the way to the mean of the neighbours
+    // Loop's share of the way to the mean of the neighbours. For the triangles around, see ForEachCorner.
+    static void ComputeMovement(GPolyhedron& mesh, const TrianglesOfVertices& around);
     static void ApplyMovement(GPolyhedron& mesh);
     static void CorrectSwappedFacets(GPolyhedron& mesh);  // see TakeBackTurns
     // Pushes vertices back by most of the volume that ComputeVolumeModification found swept. They all go one way: along
     // their stored normals for the side 1, against them for -1.
-    static void EqualizeVolume(GPolyhedron& mesh, double side);
+    static void EqualizeVolume(GPolyhedron& mesh, const TrianglesOfVertices& around, double side);
     static void TakeBackPush(GPolyhedron& mesh, double share);  // of the last one
     // Vertices that are farther come straight back to that distance; one without a projection stays.
     static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,

@@ -9,11 +9,12 @@ namespace kyl::Algo::Polish {
 
 using Record = iS3_SmoothInfoVtx;
 
-std::vector<unsigned> Record::ComputeMovement(GPolyhedron& mesh, short mode, double factor) {
+std::vector<unsigned> Record::ComputeMovement(GPolyhedron& mesh, const TrianglesOfVertices& around, short mode,
+                                              double factor) {
     // Of the ways to the neighbours, not of their places: map coordinates would lose digits.
     std::vector<GVector3> sums(mesh.Vertices.size());
     std::vector<unsigned> counts(mesh.Vertices.size());
-    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, around, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         sums[v.TableIndex] += neighbour.Position - v.Position;
         ++counts[v.TableIndex];
     });
@@ -32,9 +33,10 @@ void Record::ApplyMovement1(GPolyhedron& mesh) {
     ForEachRecord<Record>(mesh.Vertices, [](MeshVertex& v, const Record& record) { v.Position += record.Move; });
 }
 
-void Record::ApplyMovement2(GPolyhedron& mesh, const std::vector<unsigned>& counts, double maximumDisplacement) {
+void Record::ApplyMovement2(GPolyhedron& mesh, const TrianglesOfVertices& around, const std::vector<unsigned>& counts,
+                            double maximumDisplacement) {
     std::vector<GVector3> sums(mesh.Vertices.size());
-    ForEachNeighbor<Record>(mesh, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
+    ForEachNeighbor<Record>(mesh, around, [&](const MeshVertex& v, const MeshVertex& neighbour, bool) {
         if (const Record* const other = Of(&neighbour)) sums[v.TableIndex] += other->Move;
     });
     ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, Record& record) {

@@ -9,13 +9,15 @@
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
 namespace kyl::Algo::Polish {
 
 struct iS3_SmoothInfoVtx {
     using GPolyhedron = Data::Surface::GPolyhedron;
     using MeshVertex = Data::Primitive::MeshVertex;
-    using Table = std::deque<iS3_SmoothInfoVtx>;  // whose records stay where they are when it grows
+    using TrianglesOfVertices = Data::Surface::TrianglesOfVertices;  // empty ones will do, see ForEachCorner
+    using Table = std::deque<iS3_SmoothInfoVtx>;                     // whose records stay where they are when it grows
 
     enum Mode : short { Free = 1, AlongNormals = 2 };
 
@@ -29,11 +31,13 @@ struct iS3_SmoothInfoVtx {
 
     // Plans a step towards the mean of the neighbours: Loop's share of the way, times the factor unless that is 0.
     // Along the stored normals, the factor counts half. Gives the numbers of neighbours, by the vertices' indices.
-    static std::vector<unsigned> ComputeMovement(GPolyhedron& mesh, short mode, double factor);
+    static std::vector<unsigned> ComputeMovement(GPolyhedron& mesh, const TrianglesOfVertices& around, short mode,
+                                                 double factor);
     static void ApplyMovement1(GPolyhedron& mesh);
     // Less what the neighbours move along the normal, so that the mesh doesn't shrink; and not farther from the origin
     // than this.
-    static void ApplyMovement2(GPolyhedron& mesh, const std::vector<unsigned>& counts, double maximumDisplacement);
+    static void ApplyMovement2(GPolyhedron& mesh, const TrianglesOfVertices& around,
+                               const std::vector<unsigned>& counts, double maximumDisplacement);
 
     // Reset the normals of all corners of triangles with records, or of the vertices with records. The first may also
     // detach the records of both.
