@@ -90,6 +90,16 @@ void RemoveVertices(MeshCore& mesh, const std::vector<MeshVertex*>& vertices) {
     }
 }
 
+// In one go, and without any memory.
+void LinkVerticesAnew(MeshCore& mesh) {
+    for (MeshVertex* const v : mesh.Vertices)
+        if (v) v->TriUsing = nullptr;
+    for (std::size_t i = mesh.Triangles.size(); i-- > 0;)
+        if (Triangle* const t = mesh.Triangles[i])
+            for (MeshVertex* const v : t->Vertex)
+                if (v) v->TriUsing = t;
+}
+
 }  // namespace
 
 unsigned MeshCore::UpdateTriUsing(short options) try {
@@ -147,6 +157,7 @@ unsigned MeshCore::UpdateTriUsing(short options) try {
     return faults;
 } catch (...) {
     HandleException();
+    if (!(options & CheckOnly)) LinkVerticesAnew(*this);  // many call this to clean up, also after a failure
     return Fault::Failure;
 }
 

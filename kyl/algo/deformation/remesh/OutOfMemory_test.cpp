@@ -1,4 +1,4 @@
-// Splitting edges while one allocation fails. For that, this replaces the operator new of the whole program.
+// Edits of meshes while one allocation fails. For that, this replaces the operator new of the whole program.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -46,6 +46,20 @@ TEST(OutOfMemory, SplitEdgesLeaveTheMeshSound) {
     for (long failing = 1; failing <= count; ++failing) {
         SCOPED_TRACE(failing);
         split(failing);
+    }
+}
+
+// Algorithms end with it, also where memory is short.
+TEST(OutOfMemory, VerticesFindTheirTriangles) {
+    const QuietLog quiet;
+    GPolyhedron sheet = Shapes::Sheet(20, 20);
+    sheet.UpdateTriUsing(GPolyhedron::RebuildAll);  // TBB hangs for ever if its first loop lacks memory
+    for (long failing = 1; failing <= 5; ++failing) {
+        SCOPED_TRACE(failing);
+        allocationsUntilFailure = failing;
+        sheet.UpdateTriUsing(GPolyhedron::RebuildAll);
+        allocationsUntilFailure = Never;
+        EXPECT_EQ(sheet.GetBrokenInvariant(), "");
     }
 }
 
