@@ -666,20 +666,29 @@ bool TryToFill(Mesh& mesh, Defects& defects, Patches patches) {
     return !mesh.IsShallowCopy(former);
 }
 
+// As cuts leave them: sheets end at each other. Patches over hundreds of such borders would cross in thousands of
+// places.
+bool HasCutSheets(const Defects& defects) {
+    constexpr std::size_t MostOpen = 400;
+    return defects.Open > MostOpen && 3 * defects.Touching > defects.Open;
+}
+
+constexpr std::uint32_t Large = 10'000;  // triangles: healing takes seconds
+
 void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
-    constexpr std::uint32_t Large = 10'000;  // triangles: healing takes seconds
     const Mesh former = mesh;
     const std::size_t open = defects.Open;
     TryToFill(mesh, defects, Patches::StandFree);
-    const bool isHealed = TryToFill(mesh, defects, Patches::MayTouch);
+    const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch);
     // Once more mostly changes nothing, unless all is closed now.
     const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
     if (defects.Crossing > 0 && defects.Open < open && isWorthIt) Try("Healing", Heal, mesh, defects);
     Cut(mesh, defects, 1e-6);
+    const Mesh cut = mesh;
     if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
     if (defects.Crossing > 0 && defects.Open > 0) {  // as where sheets meet at small angles
         Cut(mesh, defects, 1e-7);
-        Tidy(mesh, defects, 1e-6);
+        if (!mesh.IsShallowCopy(cut)) Tidy(mesh, defects, 1e-6);  // else it has just been tried
     }
     if (defects.Flat > 0) Tidy(mesh, defects, 1e-5);  // long needles
 }
@@ -691,7 +700,9 @@ void RepairTheRest(Mesh& mesh, Defects& defects) {
     const Mesh tidied = mesh;
     auto [other, left] = std::pair(mesh, defects);
     FillAndCut(mesh, defects, wasFlat);
-    if (!mayCutFirst || defects.CountTwisted() == 0) return;
+    constexpr std::size_t Few = 10;  // in a closed surface, these can be healed where they are, or not at all
+    const bool isNearlySound = mesh.GetTriangleCount() >= Large && defects.Open == 0 && defects.CountTwisted() <= Few;
+    if (!mayCutFirst || defects.CountTwisted() == 0 || isNearlySound) return;
     Cut(other, left, 1e-6);
     if (other.IsShallowCopy(tidied)) return;  // all would come out the same
     FillAndCut(other, left, wasFlat);
