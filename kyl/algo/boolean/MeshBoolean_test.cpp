@@ -125,6 +125,21 @@ TEST(MeshBoolean, SolidsThatTouchInPoints) {
     EXPECT_EQ(MeshIntersect::Compute({block, beside}).ExitCode, ExitCode::BooleanFailed);
 }
 
+// All of them meet in the origin.
+TEST(MeshBoolean, SolidsWhosePartsTouchWhereTheOtherHasAVertex) {
+    const std::vector<GPointDouble> points{{0, 0, 0}, {1, 1, 1}, {-1, 1, 1}, {-1, -1, 1}, {1, -1, 1}};
+    const GPolyhedron pyramid =
+        Shapes::FromArrays(points, {{1, 2, 3}, {1, 3, 4}, {0, 2, 1}, {0, 3, 2}, {0, 4, 3}, {0, 1, 4}});
+    const auto upsideDown = [](const GPointDouble& p) { return GPointDouble(p.x, -p.y, -p.z); };
+    const auto turned = [](const GPointDouble& p) { return GPointDouble(p.z, p.x, p.y); };
+    const GPolyhedron hourglass = Shapes::Together(pyramid, Shapes::Mapped(pyramid, upsideDown));
+    const Mesh cubes(Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {-1, -1, -1})));
+    const Mesh upright{GPolyhedron(hourglass)}, lying{Shapes::Mapped(hourglass, turned)};
+    EXPECT_NEAR(VolumeOf<MeshUnion>(upright, lying), 16.0 / 3.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(upright, cubes), 4.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(cubes, upright), 4.0, 1e-9);
+}
+
 constexpr int Side = 5;  // of a block of unit cells
 using Cells = std::bitset<Side * Side * Side>;
 

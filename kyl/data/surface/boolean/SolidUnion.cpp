@@ -645,7 +645,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
                 Attempt united = Unite(*pair, wish, precision, parts.Next());
                 // What faces inwards draws back when it is swollen, and may leave a solid that it touched in a point.
-                const bool mayStillMeet = !isSwapped && united.IsSwollen && !wish.OnlyOfA && !wish.KeepInner;
+                const bool mayStillMeet = !isSwapped && !wish.OnlyOfA && united.IsSwollen && pair->IsAInverted;
                 if (!united.DoMeet && !mayStillMeet) return united;
                 if (united.DoMeet && united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)) return united;
                 mayDiffer |= united.IsSwollen;
@@ -686,6 +686,24 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, bool keepInner,
     std::unique_ptr<GPolyhedron> whole = std::move(parts.front());
     if (isInverted) TurnOver(*whole);
     return whole;
+}
+
+// Parts of A that touch each other overlap when they are swollen together, and so hold what touches both of them twice.
+// One after the other they don't. Nothing where it isn't possible.
+Meshes UnitePartByPart(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
+    constexpr int MostParts = 30;  // each goes through all of B
+    if (a.GetNumberOfPieces(false) > MostParts) return {};
+    const Meshes parts =
+        GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(a, /*withOptimStruct=*/false), /*deleteUnmarked=*/false);
+    const auto facesInwards = [](const auto& part) { return ClosedSurface(*part, OriginIn(*part)).FacesInwards(); };
+    if (parts.size() < 2 || std::ranges::any_of(parts, facesInwards)) return {};
+    Meshes united;
+    for (const auto& part : parts) {
+        const Wish wish{.InPieces = part == parts.back(), .MayCross = false, .MostAttempts = 4};
+        united = UniteSomehow(*part, united.empty() ? b : *united[0], wish, progress).Pieces;
+        if (united.empty()) return {};
+    }
+    return united;
 }
 
 // Null where it isn't possible.
@@ -755,6 +773,11 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     if ((wholeA && a.GetNumberOfPieces(false) > 1) || (wholeB && b.GetNumberOfPieces(false) > 1)) {
         united = UniteSomehow(joinedA, joinedB, wish, rest);
         if (united.IsHeldOnce) return std::move(united.Pieces);
+    }
+    if (!onlyOfA) {
+        Meshes pieces = UnitePartByPart(joinedA, joinedB, rest);
+        if (pieces.empty()) pieces = UnitePartByPart(joinedB, joinedA, rest);
+        if (!pieces.empty()) return pieces;
     }
     // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
     const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .HasNoise = true};
