@@ -111,13 +111,15 @@ TEST(MeshBoolean, SolidsThatTouchInAFace) {
     EXPECT_EQ(MeshIntersect::Compute({base, onTop}).ExitCode, ExitCode::BooleanFailed);
 }
 
-// One of the two draws back when it is swollen.
+// They may part when one of the two is swollen.
 TEST(MeshBoolean, SolidsThatTouchInPoints) {
     const Mesh block(Shapes::Cube(2.0, {-1, -1, -1})), ball(Shapes::Sphere(1)),
         beside(Shapes::Moved(Shapes::Sphere(1), {2, 0, 0}));
     const double volume = ball.ComputeVolume();
     EXPECT_NEAR(VolumeOf<MeshIntersect>(ball, block), volume, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshIntersect>(block, ball), volume, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(ball, block), 8.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(block, ball), 8.0, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshSubtract>(block, ball), 8.0 - volume, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshSubtract>(block, beside), 8.0, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshSubtract>(beside, block), volume, 1e-9);

@@ -624,6 +624,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     };
     std::vector<Doubt> doubts;
     std::array<std::optional<Encounter>, 2> pairs;  // as they come, and swapped
+    std::optional<Attempt> parted;                  // in which they didn't meet
     int attempts = 0;
     for (const Precision& precision : Tried) {
         bool mayDiffer = false;  // else there is no trace, and another one would change nothing
@@ -644,19 +645,23 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 std::optional<Encounter>& pair = pairs[isSwapped];
                 if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
                 Attempt united = Unite(*pair, wish, precision, parts.Next());
-                // What faces inwards draws back when it is swollen, and may leave a solid that it touched in a point.
-                const bool mayStillMeet = !isSwapped && !wish.OnlyOfA && united.IsSwollen && pair->IsAInverted;
+                // Solids that touch in a point alone may part when one of them is swollen. Then the other one does
+                // better.
+                const bool mayStillMeet = !isSwapped && united.IsSwollen && !wish.OnlyOfA && !wish.KeepInner;
                 if (!united.DoMeet && !mayStillMeet) return united;
                 if (united.DoMeet && united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)) return united;
                 mayDiffer |= united.IsSwollen;
                 doubts.push_back({precision.Trace, isSwapped, united.NeededTolerance});
-                if (united.DoMeet && united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
+                if (!united.DoMeet)
+                    parted = std::move(united);
+                else if (united.IsHeldOnce && (!best.IsHeldOnce || united.Crossings < best.Crossings))
                     best = std::move(united);
             } catch (const Exception::TopologyError&) {
                 mayDiffer = true;
             }
             if (attempts == 1) stage = stages.Next();
         }
+        if (parted && !best.IsHeldOnce) return std::move(*parted);
         if (!mayDiffer) return best;
     }
     return best;
