@@ -1,10 +1,10 @@
 // A first pass deletes triangles that can't have links, and picks those whose links are doubtful. Only these are taken
 // apart: an edge without a link waits in a map, until a triangle comes that runs through it the other way.
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -45,25 +45,52 @@ void Link(const HalfEdge& a, const HalfEdge& b) {
     if (b.triangle->GetAttribEdge(b.edge)) a.triangle->SetAttribEdge(a.edge, 1);
 }
 
-// Edges that wait for a partner, by their ends.
+// Edges that wait for a partner, in a hash table by their ends. A joint between two borders has a million of them.
 class OpenEdges {
 public:
-    bool IsEmpty() const { return m_Edges.empty(); }
+    bool IsEmpty() const { return m_WaitingCount == 0; }
     // Whether the edge found its partner, and both are linked now.
     bool LinkOrWait(const HalfEdge& edge) {
-        const auto partner = m_Edges.find({edge.To(), edge.From()});
-        if (partner == m_Edges.end()) {
-            m_Edges.insert({{edge.From(), edge.To()}, edge});
-            return false;
+        if (2 * m_UsedCount >= m_Slots.size()) Grow();
+        if (Slot& partner = Find(edge.To(), edge.From()); partner.Edge.triangle) {
+            Link(edge, partner.Edge);
+            partner.Edge.triangle = nullptr;  // the slot stays in use, or those behind it would be lost
+            --m_WaitingCount;
+            return true;
         }
-        Link(edge, partner->second);
-        m_Edges.erase(partner);
-        return true;
+        Slot& own = Find(edge.From(), edge.To());
+        if (own.Edge.triangle) return false;  // the first one waits for both
+        m_UsedCount += own.IsUnused();
+        ++m_WaitingCount;
+        own = {edge.From(), edge.To(), edge};
+        return false;
     }
 
 private:
-    using Ends = std::pair<const MeshVertex*, const MeshVertex*>;
-    std::unordered_map<Ends, HalfEdge, PairHash> m_Edges;
+    struct Slot {
+        const MeshVertex *From = nullptr, *To = nullptr;
+        HalfEdge Edge = {nullptr, -1};  // without a triangle once it is linked
+
+        bool IsUnused() const { return Edge.edge < 0; }
+    };
+
+    // The slot of these ends, or the unused one where they would be.
+    Slot& Find(const MeshVertex* from, const MeshVertex* to) {
+        const std::size_t last = m_Slots.size() - 1;
+        std::size_t i = PairHash()(std::pair(from, to)) * 0x9e3779b97f4a7c15u >> 32 & last;
+        while (!m_Slots[i].IsUnused() && (m_Slots[i].From != from || m_Slots[i].To != to)) i = (i + 1) & last;
+        return m_Slots[i];
+    }
+    void Grow() {
+        const std::vector<Slot> former = std::exchange(m_Slots, {});
+        m_Slots.resize(std::bit_ceil(std::max<std::size_t>(64, 4 * m_WaitingCount)));
+        m_UsedCount = m_WaitingCount;
+        for (const Slot& slot : former)
+            if (slot.Edge.triangle) Find(slot.From, slot.To) = slot;
+    }
+
+    std::vector<Slot> m_Slots;  // a power of two
+    std::size_t m_UsedCount = 0, m_WaitingCount = 0;
 };
 
 }  // namespace
