@@ -125,6 +125,10 @@ TEST(MeshBoolean, SolidsThatTouchInPoints) {
     EXPECT_NEAR(VolumeOf<MeshSubtract>(beside, block), volume, 1e-9);
     EXPECT_NEAR(VolumeOf<MeshUnion>(beside, block), 8.0 + volume, 1e-9);
     EXPECT_EQ(MeshIntersect::Compute({block, beside}).ExitCode, ExitCode::BooleanFailed);
+    EXPECT_NEAR(AreaOf<MeshCutIn>(ball, block), ball.ComputeSurface(), 1e-9);
+    EXPECT_NEAR(AreaOf<MeshCutOut>(block, ball), 24.0, 1e-9);
+    EXPECT_NEAR(AreaOf<MeshCutOut>(block, beside), 24.0, 1e-9);
+    EXPECT_EQ(MeshCutOut::Compute({ball, block}).ExitCode, ExitCode::BooleanFailed);
 }
 
 // All of them meet in the origin.

@@ -624,12 +624,14 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
     };
     std::vector<Doubt> doubts;
     std::array<std::optional<Encounter>, 2> pairs;  // as they come, and swapped
-    std::optional<Attempt> parted;                  // in which they didn't meet
+    // Solids that touch in points alone may part when one of them is swollen. That gives the right result, but only the
+    // other one tells that they touch.
+    std::optional<Attempt> parted;
     int attempts = 0;
     for (const Precision& precision : Tried) {
         bool mayDiffer = false;  // else there is no trace, and another one would change nothing
         for (const bool isSwapped : {false, true}) {
-            if (isSwapped && wish.OnlyOfA) continue;
+            if (isSwapped && wish.OnlyOfA && !parted) continue;
             if (attempts++ == wish.MostAttempts) return best;
             const bool isInVain = std::ranges::any_of(doubts, [&](const Doubt& doubt) {
                 return doubt.Trace == precision.Trace && doubt.IsSwapped == isSwapped &&
@@ -645,10 +647,12 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 std::optional<Encounter>& pair = pairs[isSwapped];
                 if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
                 Attempt united = Unite(*pair, wish, precision, parts.Next());
-                // Solids that touch in a point alone may part when one of them is swollen. Then the other one does
-                // better.
-                const bool mayStillMeet = !isSwapped && united.IsSwollen && !wish.OnlyOfA && !wish.KeepInner;
-                if (!united.DoMeet && !mayStillMeet) return united;
+                if (parted) {
+                    parted->DoMeet = united.DoMeet;
+                    return std::move(*parted);
+                }
+                const bool mayTouch = !isSwapped && united.IsSwollen && !wish.KeepInner;
+                if (!united.DoMeet && !mayTouch) return united;
                 if (united.DoMeet && united.IsHeldOnce && (united.Crossings == 0 || !united.IsSwollen)) return united;
                 mayDiffer |= united.IsSwollen;
                 doubts.push_back({precision.Trace, isSwapped, united.NeededTolerance});
@@ -661,7 +665,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
             }
             if (attempts == 1) stage = stages.Next();
         }
-        if (parted && !best.IsHeldOnce) return std::move(*parted);
+        if (parted) return std::move(*parted);
         if (!mayDiffer) return best;
     }
     return best;
