@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
@@ -182,6 +183,23 @@ TYPED_TEST(RefineRounds, FansOfSliversBulgeToTheLensAroundThem) {
         EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
         EXPECT_LT(mesh.GetTriangleCount(), 4000u);
     }
+}
+
+// Its slivers are small, but all of its large triangles end at them.
+TYPED_TEST(RefineRounds, APlateBulgesBesideAHole) {
+    const GVector3 size{40, 40, 5}, hole{10, 0, -2};
+    const GPointDouble corner{-20, -20, 0};
+    constexpr double Radius = 4.0;
+    const Mesh drill(Shapes::Moved(Shapes::Cylinder(Radius, 9.0, 64, 1), hole));
+    const auto [plates, code] = Boolean::MeshSubtract::Compute({Mesh(Shapes::Box(size, 1, corner)), drill});
+    ASSERT_EQ(code, Boolean::MeshBooleanExitCode::Success);
+    Clouds::Points points;
+    for (const GPointDouble& p : VerticesOf(Shapes::Box(size, 40, corner)))
+        if (std::hypot(p.x - hole.x, p.y) > Radius)
+            points.push_back(p + GVector3(0, 0, 2.0 * std::exp(-(p.x * p.x + p.y * p.y) / 60)));
+    const Mesh mesh = this->Refined(plates.Meshes[0], {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+    ExpectSolid(mesh, 0);
+    EXPECT_LT(FarthestFrom(mesh, points), 0.7);
 }
 
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {

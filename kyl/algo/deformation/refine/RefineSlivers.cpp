@@ -29,26 +29,30 @@ bool IsSliver(const Triangle& t) {
 
 std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>& mayChange) {
     // Of the area. Fewer do little harm; and where the scan lies farther off than a wall is thick, finer triangles of
-    // one side may go to the points of the other.
-    constexpr double Few = 0.25;
+    // one side may go to the points of the other. Narrow ones may take up little of a plate and yet end at all of its
+    // large triangles, as around a hole.
+    constexpr double Few = 0.25, FewWithNeighbors = 0.5;
     std::vector<char> isSliver(mesh.GetTriangleCount());
-    double area = 0.0, areaOfSlivers = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        isSliver[t->TableIndex] = mayChange[t->TableIndex] && IsSliver(*t);
+    std::vector<char> region = isSliver;
+    double area = 0.0, areaOfSlivers = 0.0, areaOfRegion = 0.0;
     for (const Triangle* const t : mesh.GetTriangles()) {
         if (!mayChange[t->TableIndex]) continue;
-        isSliver[t->TableIndex] = IsSliver(*t);
+        for (const Triangle* const n : t->Neighbor)
+            if (n && isSliver[n->TableIndex]) region[t->TableIndex] = true;
         const double own = 0.5 * t->GetNormal(0).Length();
         area += own;
         if (isSliver[t->TableIndex]) areaOfSlivers += own;
+        if (region[t->TableIndex]) areaOfRegion += own;
     }
-    if (!(areaOfSlivers > Few * area)) return {};
+    if (!(areaOfSlivers > Few * area || areaOfRegion > FewWithNeighbors * area)) return {};
 
-    const double each = areaOfSlivers / double(std::ranges::count(isSliver, true));
-    Slivers found{isSliver, std::sqrt(4.0 / std::numbers::sqrt3 * each)};
-    for (const Triangle* const t : mesh.GetTriangles())
-        if (mayChange[t->TableIndex])
-            for (const Triangle* const n : t->Neighbor)
-                if (n && isSliver[n->TableIndex]) found.Region[t->TableIndex] = true;
-    return found;
+    // Slivers may have next to no area, and the even triangles are to be no more than a few times as many.
+    constexpr double MostForEach = 4.0;
+    const double each = std::max(areaOfSlivers / double(std::ranges::count(isSliver, true)),
+                                 areaOfRegion / double(std::ranges::count(region, true)) / MostForEach);
+    return Slivers{std::move(region), std::sqrt(4.0 / std::numbers::sqrt3 * each)};
 }
 
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress) {
