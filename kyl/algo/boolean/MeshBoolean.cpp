@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -12,6 +13,7 @@
 
 #include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
@@ -37,19 +39,30 @@ void TurnOver(GPolyhedron& mesh) {
                 GPolyhedron::InvertScanningDirections);
 }
 
+// A flat mesh has none, as of a plate that was too thin for a file. To which side it faces is chance.
+bool HasVolume(const Mesh& mesh) {
+    constexpr double LeastThickness = 10.0 * std::numeric_limits<double>::epsilon();  // of the largest coordinate
+    const GBBox box = mesh.ComputeBoundingBox();
+    const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+    return std::abs(mesh.ComputeVolume()) > LeastThickness * largest * mesh.ComputeSurface();
+}
+
 // A mesh as it must face: itself, or else a copy that is turned over.
 class Operand {
 public:
-    Operand(const Mesh& mesh, Taken taken) : m_Given(mesh.Convert()) {
+    Operand(const Mesh& mesh, Taken taken) : m_Given(mesh.Convert()), m_Taken(taken), m_HasVolume(HasVolume(mesh)) {
         const double volume = mesh.ComputeVolume();
-        if (!(taken == Taken::AsSolid ? volume > 0.0 : volume < 0.0)) TurnOver(m_Turned.emplace(m_Given));
+        if (taken == Taken::AsSolid ? volume < 0.0 : volume > 0.0) TurnOver(m_Turned.emplace(m_Given));
     }
     const GPolyhedron& Get() const { return m_Turned ? *m_Turned : m_Given; }
-    bool IsTurned() const { return m_Turned.has_value(); }
+    bool IsFit() const { return m_HasVolume || m_Taken == Taken::AsSolid; }
+    bool IsTurned() const { return m_Turned.has_value() && m_HasVolume; }
 
 private:
     const GPolyhedron& m_Given;
     std::optional<GPolyhedron> m_Turned;
+    Taken m_Taken;
+    bool m_HasVolume;
 };
 
 // Where faces nearly coincide, the cut may leave traces that lie on their neighbours. Folds that came with the solids
@@ -81,6 +94,7 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
+    if (!a.IsFit() || !b.IsFit()) return {{}, ExitCode::BooleanFailed};
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);

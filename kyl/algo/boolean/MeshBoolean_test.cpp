@@ -146,6 +146,16 @@ TEST(MeshBoolean, SolidsWhosePartsTouchWhereTheOtherHasAVertex) {
     EXPECT_NEAR(VolumeOf<MeshUnion>(cubes, upright), 4.0, 1e-9);
 }
 
+TEST(MeshBoolean, APlateThatIsFlatHasNothingInCommonWithASolid) {
+    const Mesh cube(Shapes::Cube()), plate(Shapes::Box({0.25, 0.75, 0.0}, 1, {-0.25, 0.0, 0.0}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(cube, plate), 1.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshUnion>(plate, cube), 1.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(cube, plate), 1.0, 1e-9);
+    EXPECT_EQ(MeshSubtract::Compute({plate, cube}).ExitCode, ExitCode::BooleanFailed);
+    EXPECT_EQ(MeshIntersect::Compute({cube, plate}).ExitCode, ExitCode::BooleanFailed);
+    EXPECT_EQ(MeshIntersect::Compute({plate, cube}).ExitCode, ExitCode::BooleanFailed);
+}
+
 constexpr int Side = 5;  // of a block of unit cells
 using Cells = std::bitset<Side * Side * Side>;
 
