@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Approximation {
@@ -89,7 +90,7 @@ Result<Self::Output, Self::ExitCode> Run(const Self::Input& iParam) {
     if (lines.size() < 2) return {{}, Self::ExitCode::NotEnoughMultilines};
     if (!std::ranges::all_of(lines, hasSegment)) return {{}, Self::ExitCode::NotEnoughPoints};
     if (!std::ranges::all_of(lines, hasLength)) return {{}, Self::ExitCode::ZeroLengthMultiline};
-    if (iParam.PointCount == 1) return {{}, Self::ExitCode::InvalidPointCount};
+    if (iParam.PointCount == 1 || WasNegative(iParam.PointCount)) return {{}, Self::ExitCode::InvalidPointCount};
 
     const double accuracy = AccuracyFor(lines);
     Multiline median;

@@ -25,7 +25,7 @@ struct MedianLineBetweenMultilines {
         NotEnoughMultilines = 1,  // fewer than 2
         NotEnoughPoints = 2,      // in one of them
         ZeroLengthMultiline = 3,  // below the absolute accuracy, or not finite
-        InvalidPointCount = 4,    // 1
+        InvalidPointCount = 4,    // 1, or a negative number that became unsigned
         UnexpectedError = 5,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

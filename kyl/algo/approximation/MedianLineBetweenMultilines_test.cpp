@@ -31,6 +31,7 @@ TEST(MedianLineBetweenMultilines, AveragesAtEqualFractions) {
         {"one polyline", {straight}, 0, Code::NotEnoughMultilines},
         {"one point", {straight, Multiline{GPointDouble(1, 1, 1)}}, 1, Code::NotEnoughPoints},
         {"a count of one", {straight, bent}, 1, Code::InvalidPointCount},
+        {"a count below zero", {straight, bent}, -1u, Code::InvalidPointCount},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -194,7 +194,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     const bool takesAll = iParam.UseAllCandidates || iParam.Iterations >= candidates.size();
     const std::uint64_t samples = takesAll ? candidates.size() : iParam.Iterations;
-    if (samples > std::numeric_limits<std::uint32_t>::max()) throw std::length_error("too many triplets");
+    if (samples >= std::numeric_limits<std::uint32_t>::max()) throw std::length_error("too many triplets");
     std::vector<std::uint64_t> ranks;
     if (!takesAll) ranks = DrawRanks(candidates.size(), iParam.Iterations, iParam.UseRandomSeed);
 

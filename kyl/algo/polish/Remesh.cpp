@@ -1,10 +1,13 @@
 #include "kyl/algo/polish/Remesh.h"
 
+#include <stdexcept>
+
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 
 namespace kyl::Algo::Polish {
 namespace {
@@ -28,6 +31,7 @@ Result<Remesh::Output, ExitCode> Run(const Remesh::Input& iParam) {
     if (iParam.MinumumEdgeSize >= iParam.MaximumEdgeSize) return {{}, ExitCode::MinimumNotBelowMaximum};
     if (!(iParam.TargetError > 0.0)) return {{}, ExitCode::InvalidTargetError};
     if (iParam.MeshToBeRemeshed.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    if (WasNegative(iParam.Iterations)) throw std::length_error("too many iterations");
 
     Mesh mesh = CopyOf(iParam.MeshToBeRemeshed);
     const Deformation::Remesh::Input adaptive{.RemeshOnFreeEdges = true,

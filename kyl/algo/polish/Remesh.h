@@ -31,7 +31,7 @@ struct Remesh {
         InvalidMaximumEdgeSize = 3,
         MinimumNotBelowMaximum = 4,
         InvalidTargetError = 5,
-        UnexpectedError = 6,
+        UnexpectedError = 6,  // also for a negative number of iterations that became unsigned
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -7,6 +7,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/geometry/Curves.h"
 
 namespace kyl::Algo::Polish {
@@ -38,10 +39,11 @@ ExitCode Run(const SmoothMultilineByBSpline::Input& iParam, Multiline& line) {
     if (iParam.Intensity == 0 || iParam.Intensity > HighestIntensity) return ExitCode::InvalidIntensity;
     if (!(iParam.MaxDeviation >= 0.0)) return ExitCode::InvalidMaxDeviation;
     const std::uint32_t count = line.GetPointCount();
-    if (count == 1 || (count == 2 && iParam.NumberOfSamples <= 2)) return ExitCode::Success;
+    const bool isGiven = iParam.NumberOfSamples >= 2 && !WasNegative(iParam.NumberOfSamples);
+    const std::uint32_t samples = isGiven ? iParam.NumberOfSamples : count;
+    if (count == 1 || (count == 2 && samples == 2)) return ExitCode::Success;
 
     const BSplineCurve3 spline = SplineOf(line, iParam.Intensity);
-    const std::uint32_t samples = iParam.NumberOfSamples < 2 ? count : iParam.NumberOfSamples;
     GMultiLine smooth;
     for (std::uint32_t i = 0; i < samples; ++i) smooth.InsertLast(spline.Position(double(i) / (samples - 1)), 0.0);
     line.Convert().Swap(smooth);

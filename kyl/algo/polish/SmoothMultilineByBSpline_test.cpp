@@ -42,7 +42,8 @@ TEST(SmoothMultilineByBSpline, RingsAndShortLines) {
     Multiline segment{{0, 0, 0}, {3, 0, 0}}, corner{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}};
     Smooth(segment, {4, 1});
     EXPECT_EQ(segment, (Multiline{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}));
-    Smooth(corner, {0, 1});
+    Smooth(corner, {-1u, 1});  // a count below 2 leaves it as it is
+    ASSERT_EQ(corner.GetPointCount(), 3u);
     ExpectNear(corner[1], {3, 1, 0});
 
     EXPECT_EQ(Smooth(corner, {0, 0}), Code::InvalidIntensity);

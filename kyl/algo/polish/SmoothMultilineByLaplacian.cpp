@@ -4,6 +4,7 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 
 namespace kyl::Algo::Polish {
 
@@ -52,7 +53,7 @@ ExitCode Run(const Smoothing::Input& iParam, Data::Line::Multiline& line) {
     DebugTool::Dump().Multiline("SmoothMultilineByLaplacian_Multiline", line);
     if (line.IsEmpty()) return ExitCode::EmptyMultiline;
     if (!(iParam.Displacement >= 0.0 && iParam.Displacement <= 1.0)) return ExitCode::InvalidDisplacement;
-    if (iParam.Intensity == 0) return ExitCode::InvalidIntensity;
+    if (iParam.Intensity == 0 || WasNegative(iParam.Intensity)) return ExitCode::InvalidIntensity;
     if (!(iParam.MaxDeviation >= 0.0)) return ExitCode::InvalidMaxDeviation;
     if (line.GetPointCount() < 3) return ExitCode::Success;
 

@@ -25,7 +25,7 @@ struct SmoothMultilineByLaplacian {
         Success = 0,
         EmptyMultiline = 1,
         InvalidDisplacement = 2,
-        InvalidIntensity = 3,
+        InvalidIntensity = 3,  // 0, or a negative number that became unsigned
         InvalidMaxDeviation = 4,
         ExceptionCaught = 5,
     };

@@ -26,6 +26,7 @@ TEST(SmoothMultilineByLaplacian, MovesInnerPointsOnly) {
         {{1.0, 9, FirstOrder, 0.25}, Success, 0.75},
         {{1.1}, InvalidDisplacement, 1.0},
         {{1.0, 0}, InvalidIntensity, 1.0},
+        {{1.0, -1u}, InvalidIntensity, 1.0},
         {{1.0, 1, FirstOrder, -1.0}, InvalidMaxDeviation, 1.0},
     };
     for (const auto& [input, code, height] : cases) {

@@ -9,6 +9,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/SurfaceGrid_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 
 namespace kyl::Algo::Feature {
 
@@ -50,6 +51,7 @@ Result<Mesh, ExitCode> Run(const DiscretizeToMesh::Shape& shape, const CountPoin
 }  // namespace
 
 Result<Mesh, ExitCode> DiscretizeToMesh::Compute(const InputDiscretizeByNumberOfPoints& iParam) {
+    if (WasNegative(iParam.NumberOfPoints)) return {{}, ExitCode::InvalidInput};
     return Run(iParam.Feature, [&](const GFeature&) { return iParam.NumberOfPoints; });
 }
 

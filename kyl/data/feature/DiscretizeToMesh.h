@@ -40,7 +40,7 @@ struct DiscretizeToMesh {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,       // the mesh is empty for fewer than 4 points, and when they lie too close to be told apart
-        InvalidInput = 1,  // no feature, or one whose place or size isn't finite
+        InvalidInput = 1,  // no feature, one whose place or size isn't finite, or a negative number of points
         UnexpectedError = 2,
     };
     static Container::Result<Data::Surface::Mesh, ExitCode> Compute(const InputDiscretizeByNumberOfPoints& iParam);

@@ -14,6 +14,7 @@
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/line/ValidPoints_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/WasNegative_internal.h"
 
 namespace kyl::Algo::Feature {
 
@@ -101,7 +102,7 @@ unsigned CountWithin(const GFeature& feature, double deviation) {
 }
 
 Result<Multiline, ExitCode> Run(const DiscretizeToMultiline::InputDiscretizeByNumberOfPoints& iParam) {
-    if (!FeatureOf(iParam.Feature)) return {{}, ExitCode::InvalidInput};
+    if (!FeatureOf(iParam.Feature) || WasNegative(iParam.NumberOfPoints)) return {{}, ExitCode::InvalidInput};
     const auto draw = [&](const auto* feature) { return Draw(*feature, iParam.NumberOfPoints); };
     Multiline line = std::visit(draw, iParam.Feature);
     if (!Data::Line::HasOnlyValidPoints(line)) return {{}, ExitCode::InvalidInput};

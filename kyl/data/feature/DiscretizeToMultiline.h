@@ -43,7 +43,8 @@ struct DiscretizeToMultiline {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        InvalidInput = 1,  // no feature, one whose place or size isn't finite, or a polygon without sides
+        // No feature, one whose place or size isn't finite, a polygon without sides, or a negative number of points.
+        InvalidInput = 1,
         UnexpectedError = 2,
     };
     static Container::Result<Data::Line::Multiline, ExitCode> Compute(const InputDiscretizeByNumberOfPoints& iParam);

@@ -20,8 +20,9 @@ struct ResampleMultilineByNumberOfPoints {
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
-        InvalidMultiline = 1,       // without length
-        InvalidNumberOfPoints = 2,  // below 2; or below 3 for a closed one, of which a point would be left
+        InvalidMultiline = 1,  // without length
+        // Below 2, also if a negative one became unsigned; or below 3 for a closed one, of which a point would be left.
+        InvalidNumberOfPoints = 2,
         UnexpectedError = 3,
     };
     static ExitCode Compute(const Input& iParam, InOut& ioParam);

@@ -33,6 +33,7 @@ TEST(ResampleMultiline, ByNumberOfPoints) {
         {"closed", square, 5, {}, square},
         {"closed, start left out", kite, 4, {}, {{0, 2, 0}, {2, 0, 0}, {4, 2, 0}, {0, 2, 0}}},
         {"one point wanted", hook, 1, ByNumber::ExitCode::InvalidNumberOfPoints, hook},
+        {"minus one point wanted", hook, -1u, ByNumber::ExitCode::InvalidNumberOfPoints, hook},
         {"a ring of one point wanted", square, 2, ByNumber::ExitCode::InvalidNumberOfPoints, square},
         {"no length", dot, 1, ByNumber::ExitCode::InvalidMultiline, dot},
     };
