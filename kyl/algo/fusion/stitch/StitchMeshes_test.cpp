@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/segmentation/mesh/MeshSeparateWithBoundingBox.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -412,6 +413,46 @@ TEST(StitchMeshes, ScansOfACubeJoin) {
                  {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}})
             part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 10.0 / cells));
         EXPECT_EQ(part.CountPieces(true), 1u);
+    }
+}
+
+// Cuts a triangle into slivers that all meet in the vertex nearest to a place.
+Mesh WithFan(const Mesh& mesh, const GPointDouble& place, unsigned count) {
+    const auto distance = [&](const MeshVertex* v) { return (v->Position - place).SquareLength(); };
+    const MeshVertex* const tip = std::ranges::min(mesh.Convert().Vertices, {}, distance);
+    const Triangle& t = *tip->TriUsing;
+    const int k = (t.FindVertexIndex(tip) + 1) % 3;
+    const MeshVertex *const from = t.Vertex[k], *const to = t.Vertex[(k + 1) % 3];
+    const Triangle& beyond = *t.Neighbor[k];
+    const unsigned otherTip = beyond.Vertex[(beyond.FindVertexIndex(from) + 1) % 3]->TableIndex;
+
+    Shapes::Arrays arrays = Shapes::ToArrays(mesh.Convert());
+    unsigned last = from->TableIndex;
+    for (unsigned i = 1; i <= count; ++i) {
+        const unsigned next = i < count ? unsigned(arrays.points.size()) : to->TableIndex;
+        if (i < count) arrays.points.push_back(from->Position + double(i) / count * (to->Position - from->Position));
+        arrays.triangles.push_back({tip->TableIndex, last, next});
+        arrays.triangles.push_back({otherTip, next, last});
+        last = next;
+    }
+    for (const Triangle* const cut : {&t, &beyond})
+        arrays.triangles[cut->TableIndex] = arrays.triangles.back(), arrays.triangles.pop_back();
+    return Shapes::FromArrays(arrays.points, arrays.triangles);
+}
+
+// Where many triangles meet in one vertex, there is no room for new ones. Elsewhere along the seam there is.
+TEST(StitchMeshes, AFanLeavesOtherPlacesOfTheSeamAlone) {
+    constexpr int cells = 24;
+    for (const unsigned seed : {2, 3, 7, 8}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const auto scan = [&](const GVector3& towards) { return ScanOfCube(10.0, cells, towards, random); };
+        Mesh part = scan({1.0, 0.2, 0.3});
+        part = Stitched(part, scan({-0.4, 1.0, 0.2}), Options(8, 10.0 / cells));
+        part = WithFan(part, {-4.95, 2.13, 4.82}, 130);
+        Mesh other = scan({-1.0, -0.3, 0.25});
+        Stitch(part, other, Options(8, 10.0 / cells));
+        EXPECT_TRUE(MeshHealing::Details::FindCrossingPairs(part.Convert(), nullptr).empty());
     }
 }
 

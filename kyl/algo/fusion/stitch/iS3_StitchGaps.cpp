@@ -83,12 +83,19 @@ std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
     return areaLeft >= 0.0 ? sheet : std::vector<Triangle*>();
 }
 
-// Whether one of the vertices has so many triangles that the hole without them would stay open.
-bool HaveLargeFan(const std::vector<std::uint32_t>& vertices, const GPolyhedron& mesh) {
+// Those of the vertices that have so many triangles that the hole without them would stay open.
+std::vector<std::uint32_t> FindLargeFans(std::vector<std::uint32_t> vertices, const GPolyhedron& mesh) {
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];
-    return std::ranges::any_of(vertices, [&](std::uint32_t v) { return counts[v] > MostEdgesAround; });
+    std::erase_if(vertices, [&](std::uint32_t v) { return counts[v] <= MostEdgesAround; });
+    return vertices;
+}
+
+std::vector<GPointDouble> PlacesOf(const std::vector<std::uint32_t>& vertices, const GPolyhedron& mesh) {
+    std::vector<GPointDouble> places;
+    for (const std::uint32_t v : vertices) places.push_back(mesh.Vertices[v]->Position);
+    return places;
 }
 
 // Corners of triangles that have two of them belong together.
@@ -107,6 +114,7 @@ Collection::DisjointSets GroupFaults(const std::vector<std::uint32_t>& faults, c
 // The groups of faults that are nearest to some places.
 std::set<std::uint32_t> GroupsAt(const std::vector<GPointDouble>& places, const std::vector<std::uint32_t>& faults,
                                  const Collection::DisjointSets& groups, const GPolyhedron& mesh) {
+    if (places.empty()) return {};
     std::vector<std::pair<const Triangle*, std::uint32_t>> around;
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex)
@@ -279,17 +287,21 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(std::vector<std::uint32_t> f
     std::ranges::sort(faults);
     const Collection::DisjointSets groups = GroupFaults(faults, base);
     std::vector<std::uint32_t> left;
-    for (int attempt = 0; attempt < MostAttempts && !faults.empty() && !HaveLargeFan(faults, base); ++attempt) {
+    const auto setAside = [&](const std::vector<GPointDouble>& places) {
+        const std::set<std::uint32_t> isLeft = GroupsAt(places, faults, groups, base);
+        for (const std::uint32_t v : faults)
+            if (isLeft.contains(groups.find(v))) left.push_back(v);
+        std::erase_if(faults, [&](std::uint32_t v) { return isLeft.contains(groups.find(v)); });
+    };
+    setAside(PlacesOf(FindLargeFans(faults, base), base));
+    for (int attempt = 0; attempt < MostAttempts && !faults.empty(); ++attempt) {
         Mesh remade(GPolyhedron(base, /*withOptimStruct=*/false));
         const std::vector<GPointDouble> lasting = TryToRemakeAround(faults, remade);
         if (lasting.empty()) {
             Adopt(std::move(remade.Convert()));
             return left;
         }
-        const std::set<std::uint32_t> isLeft = GroupsAt(lasting, faults, groups, base);
-        for (const std::uint32_t v : faults)
-            if (isLeft.contains(groups.find(v))) left.push_back(v);
-        std::erase_if(faults, [&](std::uint32_t v) { return isLeft.contains(groups.find(v)); });
+        setAside(lasting);
     }
     left.insert(left.end(), faults.begin(), faults.end());
     return left;
@@ -303,11 +315,8 @@ std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(std::vector<std::uint32_
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
     for (int round = 0; !faults.empty(); ++round) {
-        if (round == MostRounds || HaveLargeFan(faults, mesh)) {
-            std::vector<GPointDouble> lasting;
-            for (const std::uint32_t v : faults) lasting.push_back(mesh.Vertices[v]->Position);
-            return lasting;
-        }
+        const std::vector<std::uint32_t> lasting = round == MostRounds ? faults : FindLargeFans(faults, mesh);
+        if (!lasting.empty()) return PlacesOf(lasting, mesh);
         ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
         faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
         const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
