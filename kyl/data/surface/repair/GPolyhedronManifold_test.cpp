@@ -66,6 +66,15 @@ TEST(GPolyhedronManifold, ErrorsByKind) {
          ExitCode::NullCorner,
          {.NullVertexTriangles = true},
          {0}},
+        {"a corner that isn't in the table",
+         Shapes::Sheet(1, 1),
+         [](GPolyhedron& m) {
+             static MeshVertex stranger(0, 0, 1);
+             m.Triangles[0]->Vertex[0] = &stranger;
+         },
+         ExitCode::NotManifold,
+         {.BadNeighborLinks = true, .NonManifoldVertices = true},
+         {0, 1}},
         // The vertical one crosses the other, and a loose one touches it.
         {"crossing triangles",
          Shapes::FromArrays({{0, 0, 0},

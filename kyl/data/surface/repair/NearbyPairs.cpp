@@ -388,7 +388,8 @@ bool IsFullOfFans(const MeshCore& mesh) {
     const auto forEachCorner = [&](const auto& visit) {
         for (std::uint32_t i = 0; i < mesh.Triangles.size(); i += Step)
             if (const Triangle* const t = mesh.Triangles[i]; TriangleTree::IsUsable(t))
-                for (const MeshVertex* const v : t->Vertex) visit(counts[v->TableIndex]);
+                for (const MeshVertex* const v : t->Vertex)
+                    if (v->TableIndex < counts.size()) visit(counts[v->TableIndex]);  // faulty meshes come here, too
     };
     std::uint32_t inFans = 0;
     forEachCorner([](std::uint32_t& count) { ++count; });
