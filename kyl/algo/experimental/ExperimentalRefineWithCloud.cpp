@@ -108,8 +108,10 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
     try {
         const auto refine = [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
             const Data::Surface::MeshEdit edit(mesh.Convert());
+            // Its slivers may have been evened out meanwhile.
+            const Mesh former = own.Borders == Deformation::KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
             ExtraDataSteps steps(mesh, own);
-            Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), initial, own, stays, steps);
+            Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), former, own, stays, steps);
         };
         if (!Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine))
             return ExitCode::UnexpectedError;

@@ -64,7 +64,7 @@ public:
     virtual void End() = 0;  // sets the selection that the caller gets
 };
 
-// Without a cloud there is no round; it has an octree, or gets one. "initial" is a copy of the mesh as it came, which
+// Without a cloud there is no round; it has an octree, or gets one. "initial" is a copy of the mesh as it is now, which
 // is only needed for growing borders. Vertices that are marked by their table indices stay. Belongs into a MeshEdit of
 // the whole mesh. Throws after a failure or a stop.
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
