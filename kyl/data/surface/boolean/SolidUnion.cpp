@@ -632,7 +632,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
         bool mayDiffer = false;  // else there is no trace, and another one would change nothing
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA && !parted) continue;
-            if (attempts++ == wish.MostAttempts) return best;
+            if (attempts++ == wish.MostAttempts && !parted) return best;
             const bool isInVain = std::ranges::any_of(doubts, [&](const Doubt& doubt) {
                 return doubt.Trace == precision.Trace && doubt.IsSwapped == isSwapped &&
                        doubt.NeededTolerance > precision.Tolerance;
