@@ -50,8 +50,9 @@ void Gather(const VoxOctree3D* node, std::unordered_set<const Triangle*>& known,
 
 void RemoveTriangles(TriangleSearchOctree& octree, std::span<Triangle* const> triangles, std::size_t count) {
     constexpr double Building = 8000.0;  // a triangle takes as long to build in as to pass so many others in a leaf
-    if (triangles.empty()) return;
-    if (MeanCrowd(octree, triangles) * double(triangles.size()) <= Building * double(count)) {
+    const auto removed = double(triangles.size());
+    // No crowd is larger than the mesh: so a few need no look at the leaves.
+    if (removed <= Building || MeanCrowd(octree, triangles) * removed <= Building * double(count)) {
         for (Triangle* const t : triangles) octree.RemoveTriangle(t);
         return;
     }

@@ -379,10 +379,8 @@ bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
     patch.Copy.SetAttribFreeEdge();
     return std::ranges::count_if(corners, [](MeshVertex* v) {
                return v->TriUsing &&
-                      GPolyhedron::RemoveVertex_Private(*v, nullptr, *v->TriUsing,
-                                                        Option::FlipAfterwards | Option::ReverseNormalsIfNeeded,
-                                                        GPolyhedron::VertexRemovalCriterion::MeanShape, nullptr,
-                                                        -2.0) == GPolyhedron::VertexRemovalResult::Removed;
+                      RemoveVertexForShape(*v, Option::FlipAfterwards | Option::ReverseNormalsIfNeeded) ==
+                          GPolyhedron::VertexRemovalResult::Removed;
            }) > 0;
 }
 
