@@ -28,8 +28,10 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/edit/TriangleToolbox.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
@@ -52,6 +54,7 @@ struct Defects {
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
     std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
     std::size_t Touching = 0;                          // edges in one place, with vertices of their own
+    bool AreBeyondHealing = false;                     // since that has just been undone
 
     bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
     std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
@@ -163,17 +166,20 @@ TouchingEdges FindTouchingEdges(const Mesh& mesh) {
     return found;
 }
 
-Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh) {
+// Within which points coincide.
+double AccuracyOf(const Mesh& mesh) { return 1e-9 * mesh.ComputeMaxDimension(); }
+
+Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh, double accuracy) {
     using Algo::MeshRepair::ComputeMeshDefects;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, 1e-9 * mesh.ComputeMaxDimension()});
+    auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, accuracy});
     if (exitCode != ComputeMeshDefects::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
     return std::move(found);
 }
 
 Defects FindDefects(Mesh& mesh) {
     using Algo::MeshHealing::Details::ExtractEdgeInfo;
-    const auto found = FindFaultyTriangles(mesh);
+    const auto found = FindFaultyTriangles(mesh, AccuracyOf(mesh));
     const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
     if (edgesCode != ExtractEdgeInfo::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
 
@@ -457,14 +463,14 @@ public:
     void Move() {
         constexpr int MostRounds = 16, LastChoice = 10;
         for (int round = 0; round < MostRounds; ++round) {
-            MoveVertices();
+            UpdateCrossings(MoveVertices());
             if (!HoldBack(FindTwistedPairs(), round < LastChoice)) return;
         }
     }
 
 private:
-    // The search tree stays but for the triangles there: to build it takes as long as all else here.
-    void MoveVertices() {
+    // Returns the triangles there. Elsewhere the search tree stays: to build it takes as long as all else here.
+    std::vector<Triangle*> MoveVertices() {
         std::vector<bool> moves(m_Mesh.GetVertexCount());
         for (const auto& [v, way] : m_Ways) moves[v] = !(m_Mesh.GetVertex(v).Position == m_Starts[v] + way);
         std::vector<Triangle*> around;
@@ -473,10 +479,45 @@ private:
         });
         const Data::Surface::MeshEdit edit(m_Mesh.Convert(), around);
         for (const auto& [v, way] : m_Ways) m_Mesh.GetVertex(v).Position = m_Starts[v] + way;
+        return around;
+    }
+
+    // All triangles whose boxes meet those of the ones that have moved: what else they can't cross.
+    std::vector<unsigned> FindNear(std::span<Triangle* const> moved) const {
+        const GVector3 margin(m_Accuracy, m_Accuracy, m_Accuracy);
+        const auto boxOf = [&](const Triangle* t) {
+            GBBox box;
+            for (const int k : {0, 1, 2}) box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
+            return box;
+        };
+        std::vector<GBBox> boxes;
+        std::ranges::transform(moved, std::back_inserter(boxes), boxOf);
+        std::vector<unsigned> near;
+        for (const Triangle* const t : m_Mesh.GetTriangles())
+            if (std::ranges::any_of(boxes,
+                                    [box = boxOf(t)](const GBBox& other) { return other.Intersects(box, false); }))
+                near.push_back(t->TableIndex);
+        return near;
+    }
+    // Only where something has moved. Mostly that is little after the first rounds.
+    void UpdateCrossings(std::span<Triangle* const> moved) {
+        std::vector<bool> hasMoved(m_Mesh.GetTriangleCount());
+        for (const Triangle* const t : moved) hasMoved[t->TableIndex] = true;
+        std::erase_if(m_Crossings, [&](const auto& pair) { return hasMoved[pair.first] || hasMoved[pair.second]; });
+        const auto add = [&](Mesh& mesh, const auto& numberOf) {
+            for (const auto& [a, b] : FindFaultyTriangles(mesh, m_Accuracy).IntersectingPairs)
+                if (hasMoved[numberOf(a)] || hasMoved[numberOf(b)]) m_Crossings.emplace(numberOf(a), numberOf(b));
+        };
+        constexpr std::size_t Few = 1'000;
+        if (moved.size() > Few) return add(m_Mesh, std::identity());
+        const std::vector<unsigned> near = FindNear(moved);
+        if (near.empty()) return;
+        auto [part, exitCode] = Algo::MeshToolbox::GetSubMesh::Compute({m_Mesh, near});
+        if (exitCode != Algo::MeshToolbox::GetSubMesh::ExitCode::Success) return add(m_Mesh, std::identity());
+        add(part.ExtractedMesh, [&](std::uint32_t t) { return near[t]; });
     }
     Pairs FindTwistedPairs() const {
-        const auto crossings = FindFaultyTriangles(m_Mesh).IntersectingPairs;
-        Pairs pairs(crossings.begin(), crossings.end());
+        Pairs pairs(m_Crossings.begin(), m_Crossings.end());
         std::ranges::copy_if(FindFoldedPairs(m_Mesh), std::back_inserter(pairs),
                              [&](const auto& fold) { return !m_FormerFolds.contains(fold); });
         return pairs;
@@ -539,7 +580,8 @@ private:
 
     Mesh& m_Mesh;
     Ways m_Ways;
-    double m_Width;
+    double m_Width, m_Accuracy = AccuracyOf(m_Mesh);
+    std::set<std::pair<std::uint32_t, std::uint32_t>> m_Crossings;
     std::map<std::uint32_t, GPointDouble> m_Starts;
     std::map<std::uint32_t, std::set<std::uint32_t>> m_OtherEnds;
     std::map<std::uint32_t, GVector3> m_Held;  // with the ways that they had
@@ -682,7 +724,11 @@ void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
     const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch);
     // Once more mostly changes nothing, unless all is closed now.
     const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
-    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) Try("Healing", Heal, mesh, defects);
+    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) {
+        const Mesh filled = mesh;
+        Try("Healing", Heal, mesh, defects);
+        defects.AreBeyondHealing = mesh.IsShallowCopy(filled);
+    }
     Cut(mesh, defects, 1e-6);
     const Mesh cut = mesh;
     if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
@@ -717,6 +763,7 @@ void Part(Mesh& mesh, Defects& defects) {
 void RepairOnceMore(Mesh& mesh, Defects& defects) {
     constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
     if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
+    if (defects.AreBeyondHealing && mesh.GetTriangleCount() >= Large) return;
     Part(mesh, defects);
     const Mesh former = mesh;
     Try("Healing", Heal, mesh, defects);
