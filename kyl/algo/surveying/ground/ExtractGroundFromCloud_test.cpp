@@ -202,6 +202,28 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     }
 }
 
+TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
+    const struct {
+        double degrees, width, depth;  // of the gaps
+        bool isGround;                 // what lies between them
+    } cases[] = {{20, 3, 1.4, true}, {45, 6, 3.5, false}};
+    for (const auto& c : cases) {
+        Random random;
+        PointCloud cloud;
+        double groundCount = 0.0;
+        for (int n = 0; n < 20000; ++n) {
+            const double x = random.Number(0, 126), y = random.Number(0, 126);
+            const bool isGap = std::fmod(x, 40) < c.width || std::fmod(y, 40) < c.width;
+            cloud.AddPoint({x, y, random.Gaussian(0.02) + (isGap ? 0.0 : c.depth)});
+            groundCount += c.isGround || isGap;
+        }
+        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
+        input.Step = 2.0;
+        input.AngleRad.Value = c.degrees * std::numbers::pi / 180;
+        EXPECT_NEAR(double(Ground::Compute(input).Output.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.05);
+    }
+}
+
 TEST(ExtractGroundFromCloud, MeasuresTheNoiseOfASparseScan) {
     Random random;
     PointCloud cloud;  // no point lies near a node

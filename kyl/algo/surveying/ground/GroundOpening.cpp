@@ -37,6 +37,7 @@ constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has
 constexpr double LeastHeight = 0.08;      // of walls, in steepest rises to the middle of the roof: kerbs are lower
 constexpr int WidestDitch = 5;            // in cells
 constexpr double MostDitches = 0.5;       // the share of the walls that are banks of ditches
+constexpr double DeepestDitch = 0.29;     // in its width, and a cell: a lane between two halls is deeper
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
 constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
@@ -137,14 +138,16 @@ struct Piece {
     double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
     double WallHeights = 0.0;               // their sum
     double Ditches = 0.0, Canals = 0.0;     // walls that have their like across a narrow gap, and deep gaps among them
+    double Unclear = 0.0;                   // walls with a narrow gap beside them in which the scan ends
 };
 
 class RoofSearch {
 public:
     // What is raised has been made unknown in the second surface. Noise hides the steps below it; without, it is 0.
-    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double steepestRise, double noise)
+    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double step, double steepestRise, double noise)
         : m_Scanned(scanned),
           m_Ground(ground),
+          m_Step(step),
           m_SteepestRise(steepestRise),
           m_LeastStep(std::max(LeastStep * steepestRise, LeastNoises * noise)),
           m_LeastWall(LeastWall * steepestRise),
@@ -184,7 +187,7 @@ private:
         return std::abs(m_Scanned.Heights[a] - m_Scanned.Heights[b]) < m_LeastStep;
     }
 
-    // The land goes on beyond a ditch at the same height. A lane between two halls is deeper than ground can dip there.
+    // The land goes on beyond a ditch at the same height.
     void LookAcross(std::size_t bank, std::size_t bottom, int di, int dj, Piece& piece) const {
         const double top = m_Scanned.Heights[bank];
         double low = m_Scanned.Heights[bottom];
@@ -192,7 +195,10 @@ private:
         for (int width = 1; width <= WidestDitch; ++width) {
             const std::size_t rows = std::size_t(m_Scanned.RowCount);
             const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
-            if (!next) return;
+            if (!next) {
+                ++piece.Unclear;
+                return;
+            }
             cell = *next;
             const double height = m_Scanned.Heights[cell];
             if (top - height > m_LeastWall) {
@@ -201,7 +207,7 @@ private:
             }
             if (std::abs(top - height) > m_LeastWall / 2.0) return;
             ++piece.Ditches;
-            piece.Canals += top - low > m_SteepestRise * (width + 1);
+            piece.Canals += top - low > DeepestDitch * m_Step * (width + 1);
             return;
         }
     }
@@ -250,7 +256,7 @@ private:
         const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
         return piece.Walls >= LeastWalled * piece.GroundSides &&
                piece.WallHeights >= LeastHeight * m_SteepestRise * toMiddle * piece.Walls &&
-               piece.Ditches - piece.Canals <= MostDitches * piece.Walls &&
+               piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
                piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides);
     }
@@ -261,7 +267,7 @@ private:
     }
 
     const HeightRaster &m_Scanned, &m_Ground;
-    const double m_SteepestRise, m_LeastStep, m_LeastWall;
+    const double m_Step, m_SteepestRise, m_LeastStep, m_LeastWall;
     const bool m_IsNoisy;  // then rugged ground has no steps either, and its raised cells say nothing about the others
     const std::size_t m_GroundCount;
     std::vector<bool> m_IsSeen;
@@ -371,7 +377,7 @@ private:
 
 }  // namespace
 
-void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Thermometer* progress) {
+void RemoveRaised(HeightRaster& surface, double step, double steepestRise, double noise, Thermometer* progress) {
     double lowest = HeightRaster::Unknown, highest = -HeightRaster::Unknown;
     for (const double height : surface.Heights)
         if (height != HeightRaster::Unknown) lowest = std::min(lowest, height), highest = std::max(highest, height);
@@ -396,7 +402,7 @@ void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Ther
         hasFound = false;
         for (const double leastNoise : {0.0, noise}) {
             ThrowIfStopped(progress);
-            for (const std::size_t cell : RoofSearch(scanned, surface, steepestRise, leastNoise).Find()) {
+            for (const std::size_t cell : RoofSearch(scanned, surface, step, steepestRise, leastNoise).Find()) {
                 surface.Heights[cell] = HeightRaster::Unknown;
                 hasFound = true;
             }

@@ -28,9 +28,10 @@ struct HeightRaster {
 
 // Makes unknown what is raised above all around it: by more than the steepest rise of the ground from one cell to the
 // next, times the number of cells from its edge to its middle, or by walls on nearly all sides. A slope isn't, however
-// steep, since it goes on upwards, nor is a crest that slopes lead up to. The noise is the standard deviation of the
-// points.
-void RemoveRaised(HeightRaster& surface, double steepestRise, double noise, Thermometer* progress = nullptr);
+// steep, since it goes on upwards, nor is a crest that slopes lead up to. The step is the width of a cell, and the
+// noise the standard deviation of the points.
+void RemoveRaised(HeightRaster& surface, double step, double steepestRise, double noise,
+                  Thermometer* progress = nullptr);
 
 // Spans what is unknown smoothly. Without any height, all stay unknown.
 void FillGaps(HeightRaster& surface);

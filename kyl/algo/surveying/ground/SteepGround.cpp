@@ -39,7 +39,7 @@ void LayOnSteepGround(SelPrcGroundGrid& grid, const VoxOcExplo3D& root, double n
     SelPrcLowestPoints lowest(grid);
     lowest.Walk(root);
     HeightRaster ground = std::move(lowest.m_Heights);
-    RemoveRaised(ground, 0.5 * SteepestRise(grid), noise, progress);
+    RemoveRaised(ground, grid.m_Step, 0.5 * SteepestRise(grid), noise, progress);
 
     HeightRaster surface = ground;
     FillGaps(surface);
