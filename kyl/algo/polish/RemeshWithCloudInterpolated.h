@@ -13,7 +13,8 @@
 // It is for meshes that are still rough, and leaves the rest as it is: a vertex stays where the mesh around it runs
 // through the middle of the points, and nearly all of these lie within the deviation. So a model keeps its sharp edges
 // and flat faces where the scanned part has them. That takes five points for each vertex: a mesh that runs through the
-// points themselves gets a little smoother, and may end farther from them.
+// points themselves gets a little smoother, and may end farther from them. Sharp edges that have to change become
+// uneven; take AvoidLateSmoothing for machined parts, which mostly halves that.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.
