@@ -285,8 +285,9 @@ void TriangleHeritage::GiveTo(Triangle& part) const {
         part.ExtraData = m_From.ExtraData;
     }
     if (!m_HasCoordinates) return;
-    TriangleUVCoords& coordinates = *TextureCoordinatesOf(part);
-    for (unsigned short k = 0; k < 3; ++k) coordinates.SetCoords(k, CoordinatesOf(*part.Vertex[k]));
+    TriangleUVCoords* const coordinates = TextureCoordinatesOf(part);
+    if (!coordinates) throw std::bad_alloc();  // a copy that found no memory
+    for (unsigned short k = 0; k < 3; ++k) coordinates->SetCoords(k, CoordinatesOf(*part.Vertex[k]));
 }
 
 Point2D TriangleHeritage::CoordinatesOf(const MeshVertex& v) const {
@@ -604,6 +605,13 @@ void MakeRoom(GPolyhedron& mesh, std::size_t triangles) {
     for (const std::size_t slots : {count + triangles, count}) mesh.Triangles.Reallocate(slots, /*slots=*/true);
 }
 
+// The triangle from an edge to v, with what it carries, but without links.
+std::unique_ptr<Triangle> MakePart(const Triangle& t, int edge, MeshVertex& v, const TriangleHeritage& heritage) {
+    auto part = std::make_unique<Triangle>(t.Vertex[edge], t.Vertex[NextCorner(edge)], &v);
+    heritage.GiveTo(*part);
+    return part;
+}
+
 }  // namespace
 
 std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVertex& v, int skipped) {
@@ -616,13 +624,14 @@ std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVer
     } else {
         CompleteNewVertex(v, tracked.mesh, *t);
     }
-    const int first = skipped < 0 ? 0 : NextCorner(skipped);
-    for (int i = 0; i < (skipped < 0 ? 3 : 2); ++i) {
-        const int edge = (first + i) % 3;
-        auto* const part = new Triangle(t->Vertex[edge], t->Vertex[NextCorner(edge)], &v);
+    const int first = skipped < 0 ? 0 : NextCorner(skipped), count = skipped < 0 ? 3 : 2;
+    std::array<std::unique_ptr<Triangle>, 3> parts;  // all memory is taken before anything changes
+    for (int i = 0; i < count; ++i) parts[std::size_t(i)] = MakePart(*t, (first + i) % 3, v, heritage);
+    fan.reserve(parts.size());
+    for (int i = 0; i < count; ++i) {
+        Triangle* const part = parts[std::size_t(i)].release();
         part->Flags |= t->Flags & Triangle::InternalFlag;
-        Inherit(*part, 0, *t, edge);
-        heritage.GiveTo(*part);
+        Inherit(*part, 0, *t, (first + i) % 3);
         if (!fan.empty()) Link(fan.back(), 1, part, 2);
         fan.push_back(part);
         for (MeshVertex* const corner : part->Vertex) corner->TriUsing = part;
@@ -633,45 +642,69 @@ std::vector<Triangle*> FanFromCorners(TrackedMesh& tracked, Triangle* t, MeshVer
     return fan;
 }
 
+namespace {
+
+// Takes all the memory that a cut needs, and changes nothing yet.
+class PreparedCut {
+public:
+    PreparedCut(Triangle* t, int keptEdge, int givenEdge, MeshVertex& v)
+        : m_Triangle(t), m_KeptEdge(keptEdge), m_GivenEdge(givenEdge), m_Vertex(v), m_Heritage(*t) {
+        const int cutEdge = 3 - keptEdge - givenEdge;
+        m_Heritage.PlaceOnEdge(v, cutEdge, ShareAt(t->Corner(cutEdge), t->Corner(NextCorner(cutEdge)), v.Position));
+        m_Part = MakePart(*t, givenEdge, v, m_Heritage);
+    }
+
+    Triangle* Make(TrackedMesh& tracked) {
+        Triangle *const t = m_Triangle, *const part = m_Part.release();
+        const int cutMark = t->GetAttribEdge(3 - m_KeptEdge - m_GivenEdge);
+        part->Flags = std::uint8_t(t->Flags & ~Triangle::EdgeFlags);
+        Inherit(*part, 0, *t, m_GivenEdge);
+
+        tracked.BeginChange(t);
+        MeshVertex* const lost = t->Vertex[PreviousCorner(m_KeptEdge)];
+        if (lost->TriUsing == t) lost->TriUsing = part;
+        std::rotate(t->Vertex, t->Vertex + m_KeptEdge, t->Vertex + 3);
+        t->Vertex[2] = &m_Vertex;
+        t->Neighbor[0] = t->Neighbor[m_KeptEdge];
+        t->SetAttribEdge(0, t->GetAttribEdge(m_KeptEdge));
+
+        // Edge 1 of the part that comes first around t is edge 2 of the other one.
+        const auto [first, second] = m_GivenEdge == NextCorner(m_KeptEdge) ? std::pair(t, part) : std::pair(part, t);
+        first->SetAttribEdge(1, 0);
+        second->SetAttribEdge(2, 0);
+        Link(first, 1, second, 2);
+        first->Neighbor[2] = second->Neighbor[1] = nullptr;
+        first->SetAttribEdge(2, cutMark);
+        second->SetAttribEdge(1, cutMark);
+        m_Heritage.GiveTo(*t);
+        tracked.EndChange(t);
+        tracked.Add(part);
+        return part;
+    }
+
+private:
+    Triangle* m_Triangle;
+    int m_KeptEdge, m_GivenEdge;
+    MeshVertex& m_Vertex;
+    TriangleHeritage m_Heritage;
+    std::unique_ptr<Triangle> m_Part;
+};
+
+}  // namespace
+
 Triangle* CutTriangle(TrackedMesh& tracked, Triangle* t, int keptEdge, int givenEdge, MeshVertex& v) {
-    const int cutEdge = 3 - keptEdge - givenEdge, cutMark = t->GetAttribEdge(cutEdge);
-    TriangleHeritage heritage(*t);
-    heritage.PlaceOnEdge(v, cutEdge, ShareAt(t->Corner(cutEdge), t->Corner(NextCorner(cutEdge)), v.Position));
-    auto* const part = new Triangle(t->Vertex[givenEdge], t->Vertex[NextCorner(givenEdge)], &v);
-    part->Flags = std::uint8_t(t->Flags & ~Triangle::EdgeFlags);
-    Inherit(*part, 0, *t, givenEdge);
-    heritage.GiveTo(*part);
-
-    tracked.BeginChange(t);
-    MeshVertex* const lost = t->Vertex[PreviousCorner(keptEdge)];
-    if (lost->TriUsing == t) lost->TriUsing = part;
-    std::rotate(t->Vertex, t->Vertex + keptEdge, t->Vertex + 3);
-    t->Vertex[2] = &v;
-    t->Neighbor[0] = t->Neighbor[keptEdge];
-    t->SetAttribEdge(0, t->GetAttribEdge(keptEdge));
-
-    // Edge 1 of the part that comes first around t is edge 2 of the other one.
-    const auto [first, second] = givenEdge == NextCorner(keptEdge) ? std::pair(t, part) : std::pair(part, t);
-    first->SetAttribEdge(1, 0);
-    second->SetAttribEdge(2, 0);
-    Link(first, 1, second, 2);
-    first->Neighbor[2] = second->Neighbor[1] = nullptr;
-    first->SetAttribEdge(2, cutMark);
-    second->SetAttribEdge(1, cutMark);
-    heritage.GiveTo(*t);
-    tracked.EndChange(t);
-    tracked.Add(part);
-    return part;
+    return PreparedCut(t, keptEdge, givenEdge, v).Make(tracked);
 }
 
 std::pair<Triangle*, Triangle*> SplitEdge(TrackedMesh& tracked, Triangle* t, int edge, MeshVertex& v) {
     Triangle* const n = t->Neighbor[edge];
-    const int back = n ? n->FindVertexIndex(t->Vertex[NextCorner(edge)]) : -1;
     CompleteNewVertex(v, tracked.mesh, *t, edge);
     MakeRoom(tracked.mesh, 2);
-    Triangle* const near = CutTriangle(tracked, t, PreviousCorner(edge), NextCorner(edge), v);
-    if (!n) return {near, nullptr};
-    Triangle* const far = CutTriangle(tracked, n, NextCorner(back), PreviousCorner(back), v);
+    PreparedCut nearCut(t, PreviousCorner(edge), NextCorner(edge), v);
+    if (!n) return {nearCut.Make(tracked), nullptr};
+    const int back = n->FindVertexIndex(t->Vertex[NextCorner(edge)]);
+    PreparedCut farCut(n, NextCorner(back), PreviousCorner(back), v);
+    Triangle *const near = nearCut.Make(tracked), *const far = farCut.Make(tracked);
     Link(t, 1, n, 2);
     Link(near, 2, far, 1);
     return {near, far};
