@@ -54,7 +54,6 @@ struct Defects {
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
     std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
     std::size_t Touching = 0;                          // edges in one place, with vertices of their own
-    bool AreBeyondHealing = false;                     // since that has just been undone
 
     bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
     std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
@@ -724,11 +723,7 @@ void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
     const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch);
     // Once more mostly changes nothing, unless all is closed now.
     const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
-    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) {
-        const Mesh filled = mesh;
-        Try("Healing", Heal, mesh, defects);
-        defects.AreBeyondHealing = mesh.IsShallowCopy(filled);
-    }
+    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) Try("Healing", Heal, mesh, defects);
     Cut(mesh, defects, 1e-6);
     const Mesh cut = mesh;
     if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
@@ -763,7 +758,6 @@ void Part(Mesh& mesh, Defects& defects) {
 void RepairOnceMore(Mesh& mesh, Defects& defects) {
     constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
     if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
-    if (defects.AreBeyondHealing && mesh.GetTriangleCount() >= Large) return;
     Part(mesh, defects);
     const Mesh former = mesh;
     Try("Healing", Heal, mesh, defects);
