@@ -285,9 +285,8 @@ void TriangleHeritage::GiveTo(Triangle& part) const {
         part.ExtraData = m_From.ExtraData;
     }
     if (!m_HasCoordinates) return;
-    TriangleUVCoords* const coordinates = TextureCoordinatesOf(part);
-    if (!coordinates) throw std::bad_alloc();  // a copy that found no memory
-    for (unsigned short k = 0; k < 3; ++k) coordinates->SetCoords(k, CoordinatesOf(*part.Vertex[k]));
+    TriangleUVCoords& coordinates = *TextureCoordinatesOf(part);
+    for (unsigned short k = 0; k < 3; ++k) coordinates.SetCoords(k, CoordinatesOf(*part.Vertex[k]));
 }
 
 Point2D TriangleHeritage::CoordinatesOf(const MeshVertex& v) const {
