@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <limits>
 #include <new>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
@@ -12,15 +11,18 @@
 #include "kyl/testing/Shapes.h"
 
 namespace {
-constexpr long Never = std::numeric_limits<long>::max();
+constexpr long Never = 1L << 40;
 std::atomic<long> allocationsUntilFailure = Never;
 }  // namespace
 
 // Not inlined, or the compiler takes the pairs of new and free for mistakes.
+[[gnu::noinline]] void* operator new(std::size_t size,
+                                     const std::nothrow_t&) noexcept {  // as std::stable_sort calls it
+    return --allocationsUntilFailure == 0 ? nullptr : std::malloc(size > 0 ? size : 1);
+}
 [[gnu::noinline]] void* operator new(std::size_t size) {
-    void* const block = --allocationsUntilFailure == 0 ? nullptr : std::malloc(size > 0 ? size : 1);
-    if (!block) throw std::bad_alloc();
-    return block;
+    if (void* const block = operator new(size, std::nothrow)) return block;
+    throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
