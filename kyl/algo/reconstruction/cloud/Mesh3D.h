@@ -41,6 +41,7 @@ enum class EHoleOption : std::uint32_t {
 
 // What becomes of strong noise: more than a tenth of the distance between points, in a cloud of 1,000 or more.
 // Smoothing moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
+// In an uneven scan, points stay where they lie 20 times as far apart as the noise is strong.
 enum class ENoiseOption : std::uint32_t {
     SmoothUnlessMeasured = 0,  // but with a spacing or a deviation and no SmoothingDistanceFactor, it is kept
     Smooth = 1,

@@ -162,6 +162,29 @@ TEST(Mesh3D, StraysBesideNoisyWallsJoinThem) {
     EXPECT_EQ(CountFreeEdges(mesh), 0u);
 }
 
+// Ridges that are scanned twenty times as densely at one end. At the other, the same noise is slight, and edges count.
+TEST(Mesh3D, NoisyUnevenScansKeepTheirEdges) {
+    constexpr double noise = 0.006;
+    const auto heightAt = [](double y) { return std::abs(std::remainder(y, 1.0)); };
+    Random random(3);
+    Points points;
+    while (points.size() < 10000) {
+        const double x = random.Number(0.0, 4.0), y = random.Number(0.0, 3.0);
+        if (random.Number(0.0, 1.0) > std::pow(20.0, -x / 4.0)) continue;
+        points.emplace_back(x, y, heightAt(y) + random.Gaussian(noise));
+    }
+    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    ASSERT_GT(output.SmoothedNoise, 0.0);
+    double squares = 0.0, count = 0.0;
+    for (const auto* v : output.Mesh.Convert().Vertices) {
+        if (v->Position.x < 3.0) continue;
+        squares += std::pow(v->Position.z - heightAt(v->Position.y), 2);
+        ++count;
+    }
+    EXPECT_LT(std::sqrt(squares / count), 1.5 * noise);
+}
+
 // What looks like noise and isn't: bends that the points show only coarsely, and walls thinner than their distance.
 TEST(Mesh3D, CleanCloudsStayAsTheyAre) {
     Points plate = Grid(40, 40);

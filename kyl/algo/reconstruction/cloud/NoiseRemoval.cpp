@@ -6,10 +6,14 @@
 // Noisy points can't tell on which side of a wall they lie. So a smoothed copy of the cloud decides who belongs
 // together: planes through a few neighbours, some rounds of them, thin its surfaces out. They also flatten it, and so
 // the surfaces are then fitted to the points as they were measured.
+//
+// Scans are uneven, and the same noise is much where points lie dense, and little where they lie far apart. So each
+// point has a neighbourhood of its own size.
 #include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <span>
 #include <vector>
 
@@ -87,15 +91,66 @@ private:
     const KDTree m_Tree;
 };
 
-SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directions, unsigned neighborCount,
-                      Thermometer* progress) {
+// How a point is smoothed. The more noise, the more neighbours: what is left falls with the root of their number, and
+// detail goes with them. Where noise is slight, edges and thin parts would lose more than the surface gains.
+class Treatment {
+public:
+    static constexpr unsigned MostOnPlane = 36;
+
+    Treatment() = default;  // none
+    explicit Treatment(double noise /* in spacings */)
+        : CountOnPlane(CountFor(noise, 56.0, 12.0, MostOnPlane)),
+          CountOnSurface(CountFor(noise, 400.0, 60.0, 200.0)),
+          Share(std::clamp((noise - Slight) / (Strong - Slight), 0.0, 1.0)) {}
+
+    unsigned CountOnPlane = 0, CountOnSurface = 0;  // neighbours
+    double Share = 0.0;                             // of the way to its surface that the point goes
+
+private:
+    static constexpr double Slight = 0.05, Strong = 0.1;
+    static unsigned CountFor(double noise, double factor, double fewest, double most) {
+        return unsigned(std::clamp(factor * noise, fewest, most));
+    }
+};
+
+std::vector<Treatment> ChooseTreatments(const Points& points, const std::vector<GVector3>& directions,
+                                        const TypicalNoise& noise, Thermometer* progress) {
+    constexpr unsigned Some = 8, Many = 24;
+    constexpr double StraysAreFarther = 3.0;  // in squares. Others may lie around, so it takes many to tell the surface
+    const Neighbours neighbours(points, directions);
+    std::vector<Treatment> result(points.size());
+    const auto choose = [&](const auto& chunk) {
+        KNNResultSet found(Many);
+        for (const std::size_t i : chunk) {
+            if (!points[i].IsValid()) continue;
+            neighbours.Find(i, found);
+            const std::vector<KNNResult>& nearest = found.GetResults();
+            if (nearest.size() < Many) {
+                result[i] = Treatment(noise.Deviation / noise.Spacing);
+                continue;
+            }
+            // The ring between two distances holds as many points below a stray as elsewhere.
+            const double some = nearest[Some - 1].SquareDistance;
+            const double squareForEach = (nearest[Many - 1].SquareDistance - some) / (Many - Some);
+            result[i] = Treatment(noise.Deviation / std::sqrt(std::numbers::pi * squareForEach));
+            if (some > StraysAreFarther * Some * squareForEach) result[i].CountOnPlane = Treatment::MostOnPlane;
+        }
+    };
+    Multithread::TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, points.size(), Grain), choose,
+                                             progress);
+    return result;
+}
+
+SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directions,
+                      const std::vector<Treatment>& treatments, Thermometer* progress) {
     const Neighbours neighbours(points, directions);
     SmoothedCopy result{points, std::vector<GVector3>(points.size())};
     const auto smooth = [&](const auto& chunk) {
-        KNNResultSet found(neighborCount);
+        KNNResultSet found;
         for (const std::size_t i : chunk) {
             const GPointDouble& p = points[i];
             if (!p.IsValid()) continue;
+            found.Init(treatments[i].CountOnPlane);
             neighbours.Find(i, found);
             const double squareReach = found.GetResults().empty() ? 0.0 : found.GetResults().back().SquareDistance;
             if (!(squareReach > 0.0)) continue;
@@ -154,22 +209,25 @@ double HeightOfSurface(const std::vector<Neighbour>& neighbours, const GVector3&
 }
 
 Points OnSurfaces(const Points& measured, const SmoothedCopy& copy, const std::vector<GVector3>& directions,
-                  unsigned neighborCount, Thermometer* progress) {
+                  const std::vector<Treatment>& treatments, Thermometer* progress) {
     const Neighbours search(copy.Positions, directions);
-    Points result = copy.Positions;
+    Points result = measured;
     const auto smooth = [&](const auto& chunk) {
-        KNNResultSet found(neighborCount);
+        KNNResultSet found;
         std::vector<Neighbour> neighbours;
         for (const std::size_t i : chunk) {
+            const Treatment& treatment = treatments[i];
+            if (!(treatment.Share > 0.0) || copy.Normals[i].equals({})) continue;
             const GPointDouble& p = copy.Positions[i];
-            if (copy.Normals[i].equals({})) continue;
+            found.Init(treatment.CountOnSurface);
             search.Find(i, found);
             const double squareReach = found.GetResults().back().SquareDistance, reach = std::sqrt(squareReach);
             neighbours.clear();
             const auto scaled = [&](const GPointDouble& q) { return GPointDouble() + (q - p) / reach; };
             for (const KNNResult& n : found.GetResults())
                 neighbours.push_back({scaled(n.Point), scaled(measured[n.Index]), n.SquareDistance / squareReach});
-            result[i] = p + copy.Normals[i] * (reach * HeightOfSurface(neighbours, copy.Normals[i]));
+            const GPointDouble place = p + copy.Normals[i] * (reach * HeightOfSurface(neighbours, copy.Normals[i]));
+            result[i] += (place - measured[i]) * treatment.Share;
         }
     };
     Multithread::TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, measured.size(), Grain), smooth,
@@ -181,23 +239,17 @@ Points OnSurfaces(const Points& measured, const SmoothedCopy& copy, const std::v
 
 PointCloud WithoutNoise(const PointCloud& cloud, const TypicalNoise& noise, bool usesScanningDirections,
                         Thermometer* progress) {
-    // The more noise, the more neighbours: what is left falls with the root of their number, and detail goes with them.
-    const double inSpacings = noise.Deviation / noise.Spacing;
-    const auto count = [&](double factor, double fewest, double most) {
-        return unsigned(std::clamp(factor * inSpacings, fewest, most));
-    };
     constexpr int Rounds = 3;
-    const unsigned onPlane = count(56.0, 20.0, 36.0), onSurface = count(400.0, 60.0, 200.0);
-
     const Points measured = PointsOf(cloud);
     std::vector<GVector3> directions;
     if (usesScanningDirections)
         for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
             directions.push_back(info.GetScanningDirection());
-    ProgressStages stages(progress, {1, 1, 1, 6});
+    ProgressStages stages(progress, {1, 1, 1, 1, 6});
+    const std::vector<Treatment> treatments = ChooseTreatments(measured, directions, noise, stages.Next());
     SmoothedCopy copy{measured, {}};
-    for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, directions, onPlane, stages.Next());
-    const Points smoothed = OnSurfaces(measured, copy, directions, onSurface, stages.Next());
+    for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, directions, treatments, stages.Next());
+    const Points smoothed = OnSurfaces(measured, copy, directions, treatments, stages.Next());
 
     PointCloud result = cloud.Clone();
     result.Convert().SetThreadSafe();
