@@ -206,7 +206,7 @@ TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
     const struct {
         double degrees, width, depth;  // of the gaps
         bool isGround;                 // what lies between them
-    } cases[] = {{20, 3, 1.4, true}, {45, 6, 3.5, false}};
+    } cases[] = {{20, 3, 1.4, true}, {30, 2, 1.5, true}, {45, 6, 3.5, false}};
     for (const auto& c : cases) {
         Random random;
         PointCloud cloud;

@@ -226,7 +226,8 @@ private:
                     m_IsSeen[*next] = true;
                     continue;
                 }
-                if (next) {  // a single cell that sticks out is no edge
+                // A single cell that sticks out is no edge, but a ditch may be as narrow.
+                if (next && m_Scanned.Heights[*next] > m_Scanned.Heights[cell]) {
                     const auto beyond = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
                     if (beyond && IsLevel(cell, *beyond)) continue;
                 }
@@ -254,7 +255,7 @@ private:
 
     bool IsWalled(const Piece& piece) const {
         const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
-        return piece.Walls >= LeastWalled * piece.GroundSides &&
+        return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
                piece.WallHeights >= LeastHeight * m_SteepestRise * toMiddle * piece.Walls &&
                piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
