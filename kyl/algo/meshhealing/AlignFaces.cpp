@@ -21,8 +21,9 @@ std::vector<double> FindPlanes(const GPolyhedron& mesh, unsigned axis, double to
     std::vector<double> corners;
     for (const Triangle* const t : mesh.Triangles) {
         const std::array own{t->Corner(0)[axis], t->Corner(1)[axis], t->Corner(2)[axis]};
-        const auto [low, high] = std::ranges::minmax(own);
-        if (high - low <= tolerance) corners.insert(corners.end(), own.begin(), own.end());
+        const double low = std::ranges::min(own);
+        if (std::ranges::all_of(own, [=](double c) { return c - low <= tolerance; }))  // none that isn't a number
+            corners.insert(corners.end(), own.begin(), own.end());
     }
     std::ranges::sort(corners);
     std::vector<double> planes;
@@ -52,7 +53,7 @@ Mesh WithAlignedFaces(const Mesh& mesh, double tolerance) {
         if (planes.empty()) continue;
         for (GPointDouble& p : places) {
             const double plane = NearestOf(planes, p[axis]);
-            if (p[axis] == plane || std::abs(p[axis] - plane) > tolerance) continue;
+            if (p[axis] == plane || !(std::abs(p[axis] - plane) <= tolerance)) continue;
             p[axis] = plane;
             hasMoved = true;
         }
