@@ -42,7 +42,7 @@ public:
         // For callers that check the patch: admits triangles that fold back, and takes back none after a failure.
         bool MayFold = false;
     };
-    struct InOut {
+    struct InOut {  // both are required
         Data::Surface::Mesh* Mesh = nullptr;
         MeshHole* Hole = nullptr;
     };
