@@ -1,6 +1,7 @@
 #include "kyl/data/surface/edit/TriangleToolbox.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -47,7 +48,9 @@ std::pair<Triangle*, Triangle*> InsertOnEdge(Data::Surface::MeshExt& mesh, Trian
         if (back < 0 || n->Vertex[NextCorner(back)] != triangle->Vertex[k]) return {};
     }
     Data::Surface::TrackedMesh tracked(CoreOf(mesh), nullptr);
-    return Data::Surface::SplitEdge(tracked, triangle, k, *mesh.AddVertex(new MeshVertex(point)));
+    auto added = std::make_unique<MeshVertex>(point);
+    mesh.AddVertex(added.get());
+    return Data::Surface::SplitEdge(tracked, triangle, k, *added.release());
 }
 
 std::pair<double, unsigned char> LongestEdgeAndIndex(const Triangle& triangle) {
