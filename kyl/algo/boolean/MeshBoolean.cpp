@@ -55,6 +55,7 @@ public:
         if (taken == Taken::AsSolid ? volume < 0.0 : volume > 0.0) TurnOver(m_Turned.emplace(m_Given));
     }
     const GPolyhedron& Get() const { return m_Turned ? *m_Turned : m_Given; }
+    bool IsFlat() const { return !m_HasVolume; }
     bool IsFit() const { return m_HasVolume || m_Taken == Taken::AsSolid; }
     bool IsTurned() const { return m_Turned.has_value() && m_HasVolume; }
 
@@ -95,6 +96,8 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
     if (!a.IsFit() || !b.IsFit()) return {{}, ExitCode::BooleanFailed};
+    // Both sides of a flat mesh lie in one place, where the cut would lose some triangles.
+    if (operation.Mode == GPolyhedron::BooleanOnlyFirst && a.IsFlat()) return {{}, ExitCode::BooleanFailed};
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);

@@ -53,7 +53,8 @@ enum class MeshBooleanExitCode : std::uint32_t {
     MeshBEmpty = 2,
     MeshANotClosed = 3,
     MeshBNotClosed = 4,
-    // The surfaces don't meet, nothing is left, or a mesh crosses itself. Rarely also with many faces that coincide.
+    // The surfaces don't meet, nothing is left, or a mesh crosses itself; or one that is flat should be cut. Rarely
+    // also with many faces that coincide.
     BooleanFailed = 5,
     ExceptionCaught = 6,  // also after a requested stop
 };

@@ -154,6 +154,7 @@ TEST(MeshBoolean, APlateThatIsFlatHasNothingInCommonWithASolid) {
     EXPECT_EQ(MeshSubtract::Compute({plate, cube}).ExitCode, ExitCode::BooleanFailed);
     EXPECT_EQ(MeshIntersect::Compute({cube, plate}).ExitCode, ExitCode::BooleanFailed);
     EXPECT_EQ(MeshIntersect::Compute({plate, cube}).ExitCode, ExitCode::BooleanFailed);
+    EXPECT_EQ(MeshCutOut::Compute({plate, cube}).ExitCode, ExitCode::BooleanFailed);  // half of it would go
 }
 
 constexpr int Side = 5;  // of a block of unit cells
