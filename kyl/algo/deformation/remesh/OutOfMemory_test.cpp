@@ -1,11 +1,13 @@
 // Edits of meshes while one allocation fails. For that, this replaces the operator new of the whole program.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <new>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
@@ -48,6 +50,26 @@ TEST(OutOfMemory, SplitEdgesLeaveTheMeshSound) {
     for (long failing = 1; failing <= count; ++failing) {
         SCOPED_TRACE(failing);
         split(failing);
+    }
+}
+
+TEST(OutOfMemory, TrianglesAreCutWhollyOrNotAtAll) {
+    const QuietLog quiet;
+    for (long failing = 1; failing <= 5; ++failing) {
+        SCOPED_TRACE(failing);
+        GPolyhedron sheet = Shapes::Sheet(2, 2);  // 8 triangles fill the table
+        Triangle& t = *sheet.Triangles[0];
+        const int edge = int(std::ranges::find(t.Neighbor, nullptr) - t.Neighbor), next = (edge + 1) % 3;
+        auto* const middle = new MeshVertex(t.Corner(edge) + (t.Corner(next) - t.Corner(edge)) * 0.5);
+        sheet.Vertices.RecordNewElm(middle);
+        Data::Surface::TrackedMesh tracked(sheet, nullptr);
+        allocationsUntilFailure = failing;
+        try {
+            Data::Surface::CutTriangle(tracked, &t, (edge + 2) % 3, next, *middle);
+        } catch (const std::exception&) {
+        }
+        allocationsUntilFailure = Never;
+        EXPECT_DOUBLE_EQ(sheet.GetSurface(), 4.0);
     }
 }
 

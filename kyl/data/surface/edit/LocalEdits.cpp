@@ -692,6 +692,7 @@ private:
 }  // namespace
 
 Triangle* CutTriangle(TrackedMesh& tracked, Triangle* t, int keptEdge, int givenEdge, MeshVertex& v) {
+    MakeRoom(tracked.mesh, 1);
     return PreparedCut(t, keptEdge, givenEdge, v).Make(tracked);
 }
 
