@@ -407,8 +407,13 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
         ExpectSolid(healed);
         EXPECT_NEAR(healed.ComputeVolume(), 64.0, 1e-9);
     }
-    const Mesh wing = withTriangle(cube, {1, 1, 0}, {1, 2, 0}, {1, 1.5, -3});
-    EXPECT_NEAR(Healed(wing, 1e-6).ComputeSurface(), 97.5, 1e-9);
+    GPolyhedron winged = withTriangle(cube, {1, 1, 0}, {1, 2, 0}, {1, 1.5, -3});
+    EXPECT_NEAR(Healed(GPolyhedron(winged), 1e-6).ComputeSurface(), 97.5, 1e-9);
+    // Many within the solid don't excuse that it goes.
+    for (const double x : {1.0, 2.0, 3.0})
+        for (const double y : {0.0, 1.0, 2.0, 3.0})
+            winged = withTriangle(winged, {x, y, 0}, {x, y + 1.0, 0}, {x, y + 0.5, 3.9});
+    EXPECT_GT(Healed(std::move(winged), 1e-6).ComputeSurface(), 97.4);
 }
 
 // Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.

@@ -38,12 +38,14 @@ void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {
 }
 
 bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen) {
-    constexpr double MostInSight = 0.1;  // of what is buried: where it is joined to the outer wall, a look may slip by
+    // Of what is buried, some may seem to be in sight: where it is joined to the outer wall, a look may slip by.
+    constexpr double MostInSight = 0.1, MostOfRest = 2e-3;
     Mesh rest = mesh.Clone();
     rest.DeleteTriangles(triangles);
     const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
     const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
-    return harm.LostArea - harm.BuriedArea > std::max(mostSeen, MostInSight * harm.LostArea);
+    return harm.LostArea - harm.BuriedArea >
+           std::max(mostSeen, std::min(MostInSight * harm.LostArea, MostOfRest * rest.ComputeSurface()));
 }
 
 std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>& triangles) {
