@@ -15,16 +15,72 @@
 namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
-// The places on an axis where faces are square to it. For all within the tolerance of each other there is one, where
-// most of their corners are.
-std::vector<double> FindPlanes(const GPolyhedron& mesh, unsigned axis, double tolerance) {
-    std::vector<double> corners;
+using Frame = std::array<GVector3, 3>;  // three directions, square to each other
+
+constexpr Frame Axes{GVector3{1, 0, 0}, GVector3{0, 1, 0}, GVector3{0, 0, 1}};
+
+using Places = std::array<double, 3>;  // of a triangle's corners in a direction
+
+Places PlacesOf(const Triangle& t, const GVector3& direction) {
+    const auto placeOf = [&](int k) { return Dot(t.Corner(k) - GPointDouble(), direction); };
+    return {placeOf(0), placeOf(1), placeOf(2)};
+}
+
+// Never where one isn't a number.
+bool AreWithin(const Places& places, double tolerance) {
+    const double low = std::ranges::min(places);
+    return std::ranges::all_of(places, [=](double place) { return place - low <= tolerance; });
+}
+
+constexpr double LargestAngle = 1e-4;  // radians: what rounding turns a face by, unless it is tiny
+
+// Of the triangles that pass a test, the largest one shows the way, and all that are parallel to it make it exact.
+// Nothing, if there is none.
+template <class Test>
+GVector3 FindDirection(const GPolyhedron& mesh, const Test& isMeant) {
+    GVector3 largest, sum;
     for (const Triangle* const t : mesh.Triangles) {
-        const std::array own{t->Corner(0)[axis], t->Corner(1)[axis], t->Corner(2)[axis]};
-        const double low = std::ranges::min(own);
-        if (std::ranges::all_of(own, [=](double c) { return c - low <= tolerance; }))  // none that isn't a number
-            corners.insert(corners.end(), own.begin(), own.end());
+        const GVector3 normal = t->GetNormal(0);
+        const double square = normal.SquareLength();
+        if (square > largest.SquareLength() && std::isfinite(square) && isMeant(normal)) largest = normal;
     }
+    if (!(largest.SquareLength() > 0.0)) return {};
+    const GVector3 direction = largest.Normalized();
+    for (const Triangle* const t : mesh.Triangles) {
+        const GVector3 normal = t->GetNormal(0);
+        const double along = Dot(normal, direction);
+        if (std::isfinite(along) && Cross(normal, direction).Length() <= LargestAngle * std::abs(along))
+            sum += (along < 0.0 ? -1.0 : 1.0) * normal;
+    }
+    return sum.Normalized();
+}
+
+// That of the largest faces. The axes, if no two of these are square to each other.
+Frame FindFrame(const GPolyhedron& mesh) {
+    const GVector3 first = FindDirection(mesh, [](const GVector3&) { return true; });
+    const GVector3 other = FindDirection(
+        mesh, [&](const GVector3& normal) { return std::abs(Dot(normal, first)) <= LargestAngle * normal.Length(); });
+    if (!(first.SquareLength() > 0.0 && other.SquareLength() > 0.0)) return Axes;
+    const GVector3 third = Cross(first, other).Normalized();
+    return {first, Cross(third, first), third};
+}
+
+// Whether most of the surface is square to one of the directions.
+bool IsMostSquareTo(const Frame& frame, const Mesh& mesh, double tolerance) {
+    double area = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::any_of(frame, [&](const GVector3& d) { return AreWithin(PlacesOf(*t, d), tolerance); }))
+            area += t->GetArea();
+    return 2.0 * area > mesh.ComputeSurface();
+}
+
+// The places in a direction where faces are square to it. For all within the tolerance of each other there is one,
+// where most of their corners are.
+std::vector<double> FindPlanes(const GPolyhedron& mesh, const GVector3& direction, double tolerance) {
+    std::vector<double> corners;
+    for (const Triangle* const t : mesh.Triangles)
+        if (const Places own = PlacesOf(*t, direction); AreWithin(own, tolerance))
+            corners.insert(corners.end(), own.begin(), own.end());
     std::ranges::sort(corners);
     std::vector<double> planes;
     for (auto first = corners.begin(); first != corners.end();) {
@@ -45,16 +101,22 @@ double NearestOf(const std::vector<double>& planes, double place) {
 }  // namespace
 
 Mesh WithAlignedFaces(const Mesh& mesh, double tolerance) {
+    const Frame own = FindFrame(mesh.Convert());
+    const bool isTurned = IsMostSquareTo(own, mesh, tolerance) && !IsMostSquareTo(Axes, mesh, tolerance);
     std::vector<GPointDouble> places;
     for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
     bool hasMoved = false;
-    for (const unsigned axis : {0u, 1u, 2u}) {
-        const std::vector<double> planes = FindPlanes(mesh.Convert(), axis, tolerance);
+    for (const std::size_t axis : {0, 1, 2}) {
+        const GVector3& direction = (isTurned ? own : Axes)[axis];
+        const std::vector<double> planes = FindPlanes(mesh.Convert(), direction, tolerance);
         if (planes.empty()) continue;
         for (GPointDouble& p : places) {
-            const double plane = NearestOf(planes, p[axis]);
-            if (p[axis] == plane || !(std::abs(p[axis] - plane) <= tolerance)) continue;
-            p[axis] = plane;
+            const double place = Dot(p - GPointDouble(), direction), plane = NearestOf(planes, place);
+            if (place == plane || !(std::abs(place - plane) <= tolerance)) continue;
+            if (isTurned)
+                p += (plane - place) * direction;
+            else
+                p[axis] = plane;  // to the last digit
             hasMoved = true;
         }
     }

@@ -71,8 +71,8 @@ namespace Experimental {
 // are healed one by one before.
 //
 // Where files round places, triangles may cross by a trace. So in a mesh with crossings, faces that are square to an
-// axis get into one plane with those within the tolerance of them. If a part would fail, vertices move out of
-// crossings, by at most 10 times the tolerance.
+// axis, or in a turned model to its largest faces, get into one plane with those within the tolerance of them. If a
+// part would fail, vertices move out of crossings, by at most 10 times the tolerance.
 //
 // A part keeps its non-manifold edges when one of its sheets runs on through such an edge, as at a fin. A place stays
 // as it was, and its part counts as failed, when healing would open it, leave it less manifold, or cost more than half

@@ -117,9 +117,11 @@ TEST(HealMesh, UnitesBoxesWhoseCommonPlanesAreRounded) {
     const GPolyhedron boxes =
         Together(Together(Box({4, 1, 3}, 1, {0, 3, 1}), Box({1, 3, 3}, 1, {3, 0, 1})), Box({2, 1, 1}, 1, {1, 1, 3}));
     Random random(1);
-    for (int i = 0; i < 10; ++i) {
-        const Mesh healed = Healed(
-            Mapped(boxes, [&](const GPointDouble& p) { return p + 0.3 * Tolerance * random.Vector(); }), Tolerance);
+    for (int i = 0; i < 20; ++i) {
+        const Matrix3x4 turn = i % 2 == 0 ? Matrix3x4() : random.Motion(10.0);
+        const Mesh healed =
+            Healed(Mapped(boxes, [&](const GPointDouble& p) { return turn * p + 0.3 * Tolerance * random.Vector(); }),
+                   Tolerance);
         ExpectSolid(healed);
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_TRUE(Details::FindFoldedPairs(healed.Convert()).empty());
