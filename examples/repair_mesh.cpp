@@ -229,11 +229,11 @@ void MakeManifold(Mesh& mesh) {
     RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut);
 }
 
-// Welds, removes what is there twice, cuts along crossings and drops what lies inside.
-void Heal(Mesh& mesh, ProgressLine& line) {
+// Welds, removes what is there twice, cuts along crossings and drops what lies inside. The tolerance is a share of the
+// size.
+void Heal(Mesh& mesh, ProgressLine& line, double tolerance) {
     using Algo::MeshHealing::Experimental::HealMesh;
-    const double tolerance = 3e-6 * mesh.ComputeMaxDimension();  // files round to six or seven digits
-    const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance, line.Gauge()});
+    const auto [healed, exitCode] = HealMesh::Compute({&mesh, tolerance * mesh.ComputeMaxDimension(), line.Gauge()});
     if (exitCode == HealMesh::ExitCode::Success) mesh = healed.Mesh;
     if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
     MakeManifold(mesh);
@@ -345,7 +345,7 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Pat
 }
 
 // A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet.
-void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches) {
+void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches, double tolerance) {
     constexpr double MostOfPiece = 0.4;  // a cube without a face lacks a fifth, and half a ball half
     JoinVertices(mesh);
     std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
@@ -363,7 +363,7 @@ void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches) {
         filled += Fill(mesh, holes[i], mostAreas[i], patches, edges, &share);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
-    if (patches == Patches::MayTouch && filled > 0) Heal(mesh, line);  // drops what lies there twice
+    if (patches == Patches::MayTouch && filled > 0) Heal(mesh, line, tolerance);  // drops what lies there twice
     MakeManifold(mesh);
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
 }
@@ -699,9 +699,14 @@ void Cut(Mesh& mesh, Defects& defects, double tolerance) {
     if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects)) Try("Cutting", cut, mesh, defects);
 }
 
+void TryToHeal(Mesh& mesh, Defects& defects, double tolerance) {
+    const auto heal = [=](Mesh& healed, ProgressLine& line) { Heal(healed, line, tolerance); };
+    Try("Healing", heal, mesh, defects);
+}
+
 // Whether any patches stay.
-bool TryToFill(Mesh& mesh, Defects& defects, Patches patches) {
-    const auto fill = [patches](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches); };
+bool TryToFill(Mesh& mesh, Defects& defects, Patches patches, double tolerance) {
+    const auto fill = [=](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches, tolerance); };
     const Mesh former = mesh;
     if (defects.Open > 0) Try("Filling", fill, mesh, defects);
     return !mesh.IsShallowCopy(former);
@@ -716,14 +721,14 @@ bool HasCutSheets(const Defects& defects) {
 
 constexpr std::uint32_t Large = 10'000;  // triangles: healing takes seconds
 
-void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
+void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy, double tolerance) {
     const Mesh former = mesh;
     const std::size_t open = defects.Open;
-    TryToFill(mesh, defects, Patches::StandFree);
-    const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch);
+    TryToFill(mesh, defects, Patches::StandFree, tolerance);
+    const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch, tolerance);
     // Once more mostly changes nothing, unless all is closed now.
     const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
-    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) Try("Healing", Heal, mesh, defects);
+    if (defects.Crossing > 0 && defects.Open < open && isWorthIt) TryToHeal(mesh, defects, tolerance);
     Cut(mesh, defects, 1e-6);
     const Mesh cut = mesh;
     if (!isTidy || !mesh.IsShallowCopy(former)) Tidy(mesh, defects, 1e-6);
@@ -735,18 +740,18 @@ void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy) {
 }
 
 // Solids can be united once their holes are closed. Sheets often can't: some get sound only when they are cut before.
-void RepairTheRest(Mesh& mesh, Defects& defects) {
+void RepairTheRest(Mesh& mesh, Defects& defects, double tolerance) {
     const bool mayCutFirst = defects.Crossing > 0 && defects.Open > 0, wasFlat = defects.Flat > 0;
     if (wasFlat) Tidy(mesh, defects, 1e-6);  // before they are cut, and make more
     const Mesh tidied = mesh;
     auto [other, left] = std::pair(mesh, defects);
-    FillAndCut(mesh, defects, wasFlat);
+    FillAndCut(mesh, defects, wasFlat, tolerance);
     constexpr std::size_t Few = 10;  // in a closed surface, these can be healed where they are, or not at all
     const bool isNearlySound = mesh.GetTriangleCount() >= Large && defects.Open == 0 && defects.CountTwisted() <= Few;
     if (!mayCutFirst || defects.CountTwisted() == 0 || isNearlySound) return;
     Cut(other, left, 1e-6);
     if (other.IsShallowCopy(tidied)) return;  // all would come out the same
-    FillAndCut(other, left, wasFlat);
+    FillAndCut(other, left, wasFlat, tolerance);
     if (defects.IsWorseThan(left)) std::tie(mesh, defects) = std::pair(other, left);
 }
 
@@ -755,13 +760,35 @@ void Part(Mesh& mesh, Defects& defects) {
 }
 
 // Once all around them is sound, the last folds and crossings can often be healed, too.
-void RepairOnceMore(Mesh& mesh, Defects& defects) {
+void RepairOnceMore(Mesh& mesh, Defects& defects, double tolerance) {
     constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
     if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
     Part(mesh, defects);
     const Mesh former = mesh;
-    Try("Healing", Heal, mesh, defects);
-    if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false);
+    TryToHeal(mesh, defects, tolerance);
+    if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false, tolerance);
+}
+
+void RepairWithin(double tolerance, Mesh& mesh, Defects& defects) {
+    TryToHeal(mesh, defects, tolerance);
+    const Mesh healed = mesh;
+    RepairTheRest(mesh, defects, tolerance);
+    if (!mesh.IsShallowCopy(healed)) RepairOnceMore(mesh, defects, tolerance);
+    Part(mesh, defects);
+}
+
+// Files round to six or seven digits. To allow for six makes most faults vanish, but gives others to some meshes with
+// more.
+void Repair(Mesh& mesh, Defects& defects) {
+    constexpr std::uint32_t MostTriangles = 12'000;  // else it takes too long
+    constexpr std::size_t MostFaults = 20;           // more would mostly stay
+    auto [other, left] = std::pair(mesh, defects);
+    RepairWithin(3e-6, mesh, defects);
+    const std::size_t faults = defects.CountTwisted() + CountTangledEdges(mesh);
+    if (faults == 0 || faults > MostFaults || mesh.GetTriangleCount() > MostTriangles) return;
+    std::cout << "Again with a finer tolerance\n";
+    RepairWithin(1e-6, other, left);
+    if (left.CountTwisted() + CountTangledEdges(other) < faults) std::tie(mesh, defects) = std::pair(other, left);
 }
 
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
@@ -825,13 +852,12 @@ int main(int argc, char** argv) try {
 
     const Defects before = FindDefects(mesh);
     Defects defects = before;
-    Try("Healing", Heal, mesh, defects);
-    const Mesh healed = mesh;
-    RepairTheRest(mesh, defects);
-    if (!mesh.IsShallowCopy(healed)) RepairOnceMore(mesh, defects);
-    const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
-    if (target > 0) Try("Reducing", reduce, mesh, defects);
-    Part(mesh, defects);
+    Repair(mesh, defects);
+    if (target > 0) {
+        const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
+        Try("Reducing", reduce, mesh, defects);
+        Part(mesh, defects);
+    }
 
     WriteMesh(mesh, arguments[1]);
     Tell(before, defects);
