@@ -11,6 +11,7 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 #include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/filter/RepeatedPoints_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -29,6 +30,7 @@ namespace kyl::Algo::Reconstruction {
 using ExitCode = Mesh3D::ExitCode;
 using Data::Cloud::FindTypicalNoise;
 using Data::Cloud::TypicalNoise;
+using Data::Cloud::WithoutRepeatedPoints;
 
 // Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
 // hardly bulges, and to either side; it was seen from above.
@@ -147,9 +149,10 @@ double GuessShareInDoubt(const TypicalNoise& noise) {
     return noise.Deviation < most * noise.Spacing ? 17.0 * std::pow(noise.Deviation / noise.Spacing, 1.5) : 0.0;
 }
 
-Result<Mesh3D::Output, ExitCode> MeshSmoothed(const Mesh3D::Input& iParam) {
-    const bool isMeasured =
-        (iParam.MiniAverageDist != 0.0 || iParam.DeviationError != 0.0) && !(iParam.SmoothingDistanceFactor > 0.0);
+Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
+    const bool offersAll = iParam.MiniAverageDist == 0.0 && iParam.DeviationError == 0.0;
+    if (offersAll) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
+    const bool isMeasured = !offersAll && !(iParam.SmoothingDistanceFactor > 0.0);
     const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();

@@ -17,8 +17,8 @@
 // the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told from
 // noise. And two scans that clearly don't agree can't be told from a wall.
 //
-// With neither spacing nor deviation, every point becomes a vertex. Noisy scans need no settings: their points are
-// smoothed first. A million vertices take a gigabyte of memory meanwhile.
+// With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Noisy
+// scans need no settings: their points are smoothed first. A million vertices take a gigabyte of memory meanwhile.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once

@@ -185,6 +185,18 @@ TEST(Mesh3D, NoisyUnevenScansKeepTheirEdges) {
     EXPECT_LT(std::sqrt(squares / count), 1.5 * noise);
 }
 
+// As an instrument that stands still measures them.
+TEST(Mesh3D, RepeatedPointsChangeNothing) {
+    const Points ball = SurfacePoints::Sphere(1500, 10.0, 0.2);
+    Points repeated;
+    for (int i = 0; i < 10; ++i) repeated.insert(repeated.end(), ball.begin(), ball.end());
+    const auto once = Mesh3D::Compute({.CloudOfPoints = CloudOf(ball)});
+    const auto often = Mesh3D::Compute({.CloudOfPoints = CloudOf(repeated)});
+    ASSERT_GT(once.Output.SmoothedNoise, 0.0);
+    EXPECT_NEAR(often.Output.SmoothedNoise, once.Output.SmoothedNoise, 1e-5);
+    EXPECT_EQ(CornersOf(often.Output.Mesh), CornersOf(once.Output.Mesh));
+}
+
 // What looks like noise and isn't: bends that the points show only coarsely, and walls thinner than their distance.
 TEST(Mesh3D, CleanCloudsStayAsTheyAre) {
     Points plate = Grid(40, 40);

@@ -20,6 +20,7 @@
 #include "kyl/algo/reconstruction/parallel/MendSeams_internal.h"
 #include "kyl/algo/segmentation/cloud/CloudSeparateWithBoundingBox.h"
 #include "kyl/algo/toolbox/BBoxToolbox.h"
+#include "kyl/data/cloud/filter/RepeatedPoints_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -34,6 +35,7 @@ using namespace Multithread;
 using namespace ParallelMeshing::Internal;
 using Data::Cloud::FindTypicalNoise;
 using Data::Cloud::TypicalNoise;
+using Data::Cloud::WithoutRepeatedPoints;
 using ExitCode = ParallelMeshingAllPoints::ExitCode;
 
 namespace {
@@ -186,11 +188,11 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     if (!(iParam.OverlapFactor >= 1.0)) return {{}, ExitCode::InvalidOverlapFactor};
 
     ProgressStages progress(iParam.ProgressBar, {0.1, 0.05, 0.6, 0.2});
-    const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(given);
+    PointCloud cloud = WithoutRepeatedPoints(given);
+    const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(cloud);
     Thermometer* const smoothing = progress.Next();
-    PointCloud cloud = noise.SpoilsMeshes
-                           ? WithoutNoise(given, noise, given.IsScanningDirectionDefinedOnAllPoints(), smoothing)
-                           : given;
+    if (noise.SpoilsMeshes)
+        cloud = WithoutNoise(cloud, noise, cloud.IsScanningDirectionDefinedOnAllPoints(), smoothing);
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
     const std::uint64_t pointsPerTask =
