@@ -85,8 +85,12 @@ std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const S
     if (!settings.MoveNonCoveredVertices)
         TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
                   [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
+    // Flips mark free edges, too, but those between two triangles are marked for the caller, and stay.
+    const auto hasKeptEdge = [](const Triangle& t) {
+        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) { return t.Neighbor[k] && t.GetAttribEdge(k); });
+    };
     const auto mayChange = [&](const Triangle& t) {
-        return (t.IsSelected() || !settings.WorkOnSelection) &&
+        return (t.IsSelected() || !settings.WorkOnSelection) && !hasKeptEdge(t) &&
                std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
     };
     std::vector<char> changes(mesh.GetTriangleCount());

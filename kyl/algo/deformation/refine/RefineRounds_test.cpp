@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 #include <set>
+#include <type_traits>
 #include <utility>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
@@ -133,6 +134,26 @@ TYPED_TEST(RefineRounds, ATextureStaysInItsPlace) {
     DrapeTexture(mesh);
     ASSERT_EQ(this->Run(mesh, {.Cloud = Ground(0, 16, height), .DeviationError = 0.005}), TestFixture::Code::Success);
     EXPECT_LT(FarthestTextureShift(mesh), 0.05);
+}
+
+TYPED_TEST(RefineRounds, MarkedEdgesStayBetweenSliversThatBecomeEven) {
+    const PointCloud cloud = Ground(0, 16, [](double x, double y) { return std::sin(x / 5) * std::cos(y / 5); });
+    Mesh strips(Shapes::Patch(32, 1, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
+    this->Refined(strips.Clone(), {.Cloud = cloud, .DeviationError = 0.02});  // gets no marks
+    if (std::is_same_v<TypeParam, ExperimentalRefineWithCloud>) return;       // it clears them
+
+    const auto sumMarked = [&] {
+        double sum = 0.0;
+        for (const Triangle* const t : strips.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                if (t->GetAttribEdge(k)) sum += (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
+        return sum;
+    };
+    for (Triangle* const t : strips.GetTriangles())
+        for (int k = 0; k < 3; ++k) t->SetAttribEdge(k, t->Corner(k).x == 8 && t->Corner((k + 1) % 3).x == 8);
+    ASSERT_EQ(sumMarked(), 2 * 16);
+    ASSERT_EQ(this->Run(strips, {.Cloud = cloud, .DeviationError = 0.02}), TestFixture::Code::Success);
+    EXPECT_NEAR(sumMarked(), 2 * 16, 3);
 }
 
 TYPED_TEST(RefineRounds, TheFlatSidesOfAPartStayWhereThePointsLieOnThem) {

@@ -60,6 +60,9 @@ void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress) {
         const Data::Surface::MeshEdit edit(mesh.Convert());
         Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
     }
+    const bool hadMarks = std::ranges::any_of(mesh.GetTriangles(), [&](const Triangle* t) {
+        return slivers.Region[t->TableIndex] && (t->Flags & Triangle::EdgeFlags) != 0;
+    });
     // Those beside the region that are selected, too, are marked meanwhile.
     const auto setFlags = [](Triangle& t, int flags) {
         t.Flags = std::uint8_t((t.Flags & ~(Triangle::SelectedFlag | Triangle::ZoneFlag)) | flags);
@@ -72,8 +75,10 @@ void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress) {
                               .TargetEdgeLength = slivers.EvenLength,
                               .ProgressBar = progress};
     RemeshInternal::RemeshRepeatedly(input, input.Iterations, mesh);  // if that fails, the slivers stay
-    for (Triangle* const t : mesh.GetTriangles())
+    for (Triangle* const t : mesh.GetTriangles()) {
+        if (t->IsSelected() && !hadMarks) t->Flags &= std::uint8_t(~Triangle::EdgeFlags);  // flips mark free edges
         setFlags(*t, t->Flags & (Triangle::SelectedFlag | Triangle::ZoneFlag) ? Triangle::SelectedFlag : 0);
+    }
     mesh.SelectAllVertices();
 }
 
