@@ -197,6 +197,25 @@ TEST(Mesh3D, RepeatedPointsChangeNothing) {
     EXPECT_EQ(CornersOf(often.Output.Mesh), CornersOf(once.Output.Mesh));
 }
 
+// Points at a border have neighbours on one side only, and lie no farther apart for that.
+TEST(Mesh3D, SlightNoiseGoesAlsoAtBorders) {
+    constexpr int side = 100;
+    constexpr double noise = 0.115;
+    Random random(3);
+    Points points;
+    for (int i = 0; i < side * side; ++i) points.emplace_back(i % side, i / side, random.Gaussian(noise));
+    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    ASSERT_GT(output.SmoothedNoise, 0.0);
+    double squares = 0.0, count = 0.0;
+    for (const auto* v : output.Mesh.Convert().Vertices) {
+        if (!v->TriUsing->IsOnFreeBorder()) continue;
+        squares += v->Position.z * v->Position.z;
+        ++count;
+    }
+    EXPECT_LT(std::sqrt(squares / count), 0.5 * noise);
+}
+
 // What looks like noise and isn't: bends that the points show only coarsely, and walls thinner than their distance.
 TEST(Mesh3D, CleanCloudsStayAsTheyAre) {
     Points plate = Grid(40, 40);

@@ -113,6 +113,19 @@ private:
     }
 };
 
+// The share of the circle around a point that holds its neighbours: at a border about a half, in a corner a quarter.
+// Their centre then lies off along the surface; at a sharp edge it does so across, and the circle is full.
+double FilledShare(const GPointDouble& p, const std::vector<KNNResult>& nearest) {
+    constexpr double Least = 0.25, Loss = 2.5;  // by the square of how far it lies off, in radii
+    CovarianceAccumulator sums;
+    sums.Reference = p;
+    for (const KNNResult& n : nearest) sums.Add(n.Point, 1.0);
+    const Plane plane = PlaneThrough(sums);
+    const GVector3 off = plane.Centroid - p;
+    const double squareAlong = off.SquareLength() - std::pow(Dot(off, plane.Normal), 2);
+    return std::max(Least, 1.0 - Loss * squareAlong / nearest.back().SquareDistance);  // the least for no number
+}
+
 std::vector<Treatment> ChooseTreatments(const Points& points, const std::vector<GVector3>& directions,
                                         const TypicalNoise& noise, Thermometer* progress) {
     constexpr unsigned Some = 8, Many = 24;
@@ -132,7 +145,8 @@ std::vector<Treatment> ChooseTreatments(const Points& points, const std::vector<
             // The ring between two distances holds as many points below a stray as elsewhere.
             const double some = nearest[Some - 1].SquareDistance;
             const double squareForEach = (nearest[Many - 1].SquareDistance - some) / (Many - Some);
-            result[i] = Treatment(noise.Deviation / std::sqrt(std::numbers::pi * squareForEach));
+            result[i] = Treatment(noise.Deviation /
+                                  std::sqrt(std::numbers::pi * FilledShare(points[i], nearest) * squareForEach));
             if (some > StraysAreFarther * Some * squareForEach) result[i].CountOnPlane = Treatment::MostOnPlane;
         }
     };
