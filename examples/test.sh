@@ -33,7 +33,7 @@ expect 0 'triangles in .*coarse.obj' mesh_cloud knot.pts coarse.obj 1000
 expect 0 '^[0-9]{4}$' grep -c '^f ' coarse.obj
 expect 0 'triangles in .*coarse.glb' mesh_cloud knot.pts coarse.glb 1000
 expect 0 '^glTF$' head -c 4 coarse.glb
-awk 'BEGIN { for (i = 0; i < 4900; i++) print i % 70 + rand(), int(i / 70) + rand(), 2 * rand() }' >noisy.xyz
+awk 'BEGIN { srand(1); for (i = 0; i < 4900; i++) print i % 70 + rand(), int(i / 70) + rand(), 2 * rand() }' >noisy.xyz
 expect 0 'The scan is noisy, by 0\.5' mesh_cloud noisy.xyz smooth.stl
 expect 0 'all within 1\.[0-3]' mesh_cloud noisy.xyz smooth.stl 0.2
 expect 0 '^Points beyond the deviation: [0-9]{3}' mesh_cloud noisy.xyz smooth.stl 0.2
