@@ -18,11 +18,11 @@
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.
-// Sharp edges are kept; vertices in round and flat faces aren't, not even a few that would fit. That isn't done where
-// vertices come unselected, unless only the selected triangles count. Slivers that would come to lie neither near the
-// points nor where they were, or to cross, stay as they are; where hundreds of them meet in a vertex, that may be the
-// whole mesh, and takes up to a hundred times as long as even triangles do. If that doesn't help, the mesh stays as it
-// came, with UnexpectedError.
+// Sharp edges are kept; vertices in round and flat faces aren't, not even a few that would fit. That isn't done beside
+// edges that are marked, nor where vertices come unselected, unless only the selected triangles count. Slivers that
+// would come to lie neither near the points nor where they were, or to cross, stay as they are; where hundreds of them
+// meet in a vertex, that may be the whole mesh, and takes up to a hundred times as long as even triangles do. If that
+// doesn't help, the mesh stays as it came, with UnexpectedError.
 #pragma once
 
 #include <cstdint>
