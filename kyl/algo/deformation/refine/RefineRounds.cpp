@@ -463,6 +463,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former.Convert()));
         if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
     };
+    bool isRefined = false;
     try {
         if (slivers) {
             Thermometer evening(0.2, ThermoShare::OfRest, refining), onlyForStop(0.0, refining);
@@ -470,10 +471,14 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(former.Convert()));
             fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
-        if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return restore(), false;
+        isRefined = MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(restore);
         throw;
+    }
+    if (!isRefined) {  // not within the try block: the former mesh can only be given back once
+        restore();
+        return false;
     }
     mesh.UpdateNormals();  // the last pulls have only moved vertices
     return true;
