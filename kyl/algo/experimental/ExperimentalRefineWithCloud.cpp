@@ -104,22 +104,14 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
     if (!settings.IsValid()) return ExitCode::InvalidParameters;
 
-    Mesh initial = mesh.Clone();
-    try {
-        const auto refine = [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
-            const Data::Surface::MeshEdit edit(mesh.Convert());
-            // Its slivers may have been evened out meanwhile.
-            const Mesh former = own.Borders == Deformation::KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
-            ExtraDataSteps steps(mesh, own);
-            Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), former, own, stays, steps);
-        };
-        if (!Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine))
-            return ExitCode::UnexpectedError;
-    } catch (...) {
-        GPolyhedron::Swap(mesh.Convert(), initial.Convert());
-        throw;
-    }
-    return ExitCode::Success;
+    const auto refine = [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        const Mesh initial = own.Borders == Deformation::KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
+        ExtraDataSteps steps(mesh, own);
+        Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), initial, own, stays, steps);
+    };
+    const bool isRefined = Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine);
+    return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;
 }
 
 }  // namespace
