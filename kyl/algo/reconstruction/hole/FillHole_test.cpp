@@ -389,6 +389,22 @@ TEST(NearTriangles, MayRefuseWhatCoversATriangleInItsPlane) {
     }
 }
 
+TEST(FindMisfits, KnowsAPatchThatLiesOnItself) {
+    using Covering = Details::NearTriangles::Covering;
+    Mesh elsewhere(Shapes::Cube(1.0, {20, 20, 20}));
+    const struct {
+        GPointDouble Last;
+        Covering Rule;
+        std::vector<std::uint32_t> Misfits;
+    } cases[] = {{{-1, -1, 0}, Covering::Refused, {1}},
+                 {{-1, -1, 0}, Covering::Allowed, {}},
+                 {{4, 4, 0}, Covering::Refused, {}}};
+    for (const auto& c : cases) {
+        const GPolyhedron patch = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, c.Last}, {{0, 1, 2}, {2, 1, 3}});
+        EXPECT_EQ(Details::FindMisfits(patch, elsewhere, {}, c.Rule), c.Misfits);
+    }
+}
+
 // A pole stands in a level hole. The planar attempt gets some way, and leaves nothing behind.
 TEST(FillHole, StopsAtIntersections) {
     const auto make = [] {

@@ -233,14 +233,15 @@ std::vector<std::uint32_t> FindMisfits(const GPolyhedron& patch, Mesh& mesh, con
     NearTriangles near(around, covering, EnlargementOf(mesh));
     const std::vector<Triangle*> triangles(patch.Triangles.begin(), patch.Triangles.end());
     const std::vector<std::size_t> places = near.Reserve(triangles);
-    // Mostly it doesn't, which is soon known. Then only the others are left to be looked at, and most triangles of the
-    // patch are far from them.
-    const bool crossesItself = !Data::Surface::Details::IsSurelyClear(patch, nullptr);
+    // Mostly it doesn't cut itself, which is soon known. Then only the others are left to be looked at, and most
+    // triangles of the patch are far from them. But what is folded flat onto its neighbour cuts nothing, and covers it.
+    const bool mayHinderItself =
+        covering == NearTriangles::Covering::Refused || !Data::Surface::Details::IsSurelyClear(patch, nullptr);
     constexpr std::size_t Many = 100;
     std::vector<std::uint32_t> misfits;
     for (std::size_t i = 0; i < triangles.size() && misfits.size() < Many; ++i) {
         if (!near.Admits(*triangles[i])) misfits.push_back(std::uint32_t(i));
-        if (crossesItself) near.Add(triangles[i], places[i]);
+        if (mayHinderItself) near.Add(triangles[i], places[i]);
     }
     return misfits;
 }
