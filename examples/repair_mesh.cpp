@@ -155,10 +155,14 @@ TouchingEdges FindTouchingEdges(const Mesh& mesh) {
             ++found.Count;
             const GPointDouble &start = mesh.GetVertex(first->Vertices.first).Position,
                                &end = mesh.GetVertex(first->Vertices.second).Position;
-            found.Folded += std::adjacent_find(first, last, [&](const Edge& a, const Edge& b) {
-                                return a.Vertices != b.Vertices &&
-                                       LieOnEachOther(mesh.GetTriangle(a.Owner), mesh.GetTriangle(b.Owner), start, end);
-                            }) != last;
+            const auto liesOnAnother = [&](const Edge& a) {
+                return std::any_of(first, last, [&](const Edge& b) {
+                    return a.Vertices < b.Vertices &&
+                           LieOnEachOther(mesh.GetTriangle(a.Owner), mesh.GetTriangle(b.Owner), start, end);
+                });
+            };
+            const bool hasLength = first->Places.first != first->Places.second;
+            found.Folded += hasLength && std::any_of(first, last, liesOnAnother);
         }
         first = last;
     }

@@ -119,6 +119,9 @@ printf '%s\n' 'v -3 -3 0' 'v 3 -3 0' 'v 3 3 0' 'v -3 3 0' 'v -1 -1 0' 'v 1 -1 0'
     'v 2 2 0' 'v 2 2 1' 'v -2 -2 1' 'f 1 2 3 4' 'f 5 6 9' 'f 6 7 9' 'f 7 8 9' 'f 8 5 9' 'f 10 11 12 13' >tent.obj
 expect 0 '^  touching edges +0 +0$' repair_mesh tent.obj tent.stl # where a wall stands on two of its hips
 expect 0 '^  non-manifold edges +0 +0$' repair_mesh tent.stl tent.ply
+printf '%s\n' 'v 0 0 0' 'v 1 0 0' 'v 0 1 0' 'v 0 0 1' 'v 0 0 -1' 'f 1 2 4' 'f 2 3 4' 'f 3 1 4' 'f 1 3 2' \
+    'f 2 1 5' 'f 3 2 5' 'f 1 3 5' 'f 1 2 3' >joined.obj
+expect 0 '^  folded pairs +3 +0$' repair_mesh joined.obj joined.stl # two solids, face to face
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
