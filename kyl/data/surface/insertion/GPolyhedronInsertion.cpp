@@ -326,10 +326,10 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
 
     OpenEdges open;
     const std::vector<Triangle*> made = MakeTriangles(*plan, open);
+    for (Triangle* const t : made) heritage.GiveTo(*t);  // may lack memory, so it comes before the mesh changes
     LinkBorder(contour, inner, open);
     assert(open.AllMeet(v));  // the two edges from v to the ends of the contour are left, for the caller to link
 
-    for (Triangle* const t : made) heritage.GiveTo(*t);
     TrackedMesh tracked(mesh, search);
     for (Triangle* const t : made) {
         for (MeshVertex* const corner : t->Vertex) corner->TriUsing = t;
@@ -422,6 +422,7 @@ std::vector<Triangle*> InsertOnEdge(TrackedMesh& tracked, Triangle* t, int edge,
     Border border = WithEnds(std::move(region), a, b, across);
     Triangle *first = nullptr, *last = nullptr;
     GPolyhedron2::RemeshContour(tracked.mesh, border, v, first, last, &normal, tracked.GetSearch());
+    t->Neighbor[edge] = nullptr;  // deleted, and t stays if there is no memory for its parts
     std::vector<Triangle*> parts = FanFromCorners(tracked, t, v, edge);
     Link(parts.back(), 1, first, 2);
     Link(parts.front(), 2, last, 1);
@@ -503,6 +504,7 @@ int GPolyhedron::AddPointVoro2D(int depth, const GPointDouble& p, const Matrix3x
             const int back = across->GetEdge(t->Vertex[spot.edge], t->Vertex[NextCorner(spot.edge)]);
             assert(back >= 0);
             const std::vector<Triangle*> far = FanFromCorners(tracked, across, *v, back);
+            t->Neighbor[spot.edge] = nullptr;  // deleted, as in InsertOnEdge
             parts = FanFromCorners(tracked, t, *v, spot.edge);
             Link(parts.back(), 1, far.front(), 2);
             Link(parts.front(), 2, far.back(), 1);
