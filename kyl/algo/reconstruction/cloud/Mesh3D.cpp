@@ -151,10 +151,10 @@ double GuessShareInDoubt(const TypicalNoise& noise) {
 
 Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     const bool offersAll = iParam.MiniAverageDist == 0.0 && iParam.DeviationError == 0.0;
-    if (offersAll) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
     const bool isMeasured = !offersAll && !(iParam.SmoothingDistanceFactor > 0.0);
     const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
+    if (offersAll || smooths) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
     if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
 

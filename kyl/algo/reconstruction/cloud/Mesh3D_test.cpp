@@ -190,11 +190,17 @@ TEST(Mesh3D, RepeatedPointsChangeNothing) {
     const Points ball = SurfacePoints::Sphere(1500, 10.0, 0.2);
     Points repeated;
     for (int i = 0; i < 10; ++i) repeated.insert(repeated.end(), ball.begin(), ball.end());
-    const auto once = Mesh3D::Compute({.CloudOfPoints = CloudOf(ball)});
-    const auto often = Mesh3D::Compute({.CloudOfPoints = CloudOf(repeated)});
-    ASSERT_GT(once.Output.SmoothedNoise, 0.0);
-    EXPECT_NEAR(often.Output.SmoothedNoise, once.Output.SmoothedNoise, 1e-5);
-    EXPECT_EQ(CornersOf(often.Output.Mesh), CornersOf(once.Output.Mesh));
+    for (const double spacing : {0.0, 1.0}) {
+        Mesh3D::Input input{.CloudOfPoints = CloudOf(ball)};
+        input.MiniAverageDist = spacing;
+        input.NoiseOption = ENoiseOption::Smooth;
+        const auto once = Mesh3D::Compute(input);
+        input.CloudOfPoints = CloudOf(repeated);
+        const auto often = Mesh3D::Compute(input);
+        ASSERT_GT(once.Output.SmoothedNoise, 0.0);
+        EXPECT_NEAR(often.Output.SmoothedNoise, once.Output.SmoothedNoise, 1e-5);
+        EXPECT_EQ(CornersOf(often.Output.Mesh), CornersOf(once.Output.Mesh));
+    }
 }
 
 // Points at a border have neighbours on one side only, and lie no farther apart for that.
