@@ -15,6 +15,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Algo::FeatureToolbox {
@@ -194,7 +195,9 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
     const bool takesAll = iParam.UseAllCandidates || iParam.Iterations >= candidates.size();
     const std::uint64_t samples = takesAll ? candidates.size() : iParam.Iterations;
-    if (samples >= std::numeric_limits<std::uint32_t>::max()) throw std::length_error("too many triplets");
+    const bool areTooMany =
+        takesAll ? samples > std::numeric_limits<std::uint32_t>::max() : WasNegative(iParam.Iterations);
+    if (areTooMany) throw std::length_error("too many triplets");
     std::vector<std::uint64_t> ranks;
     if (!takesAll) ranks = DrawRanks(candidates.size(), iParam.Iterations, iParam.UseRandomSeed);
 

@@ -47,7 +47,8 @@ public:
         NoCircle = 2,     // a negative tolerance; or no circle has enough inliers: then the counts are filled
         TooFewInliersAsked = 3,  // below 3
         NoIterations = 4,
-        UnexpectedError = 7,  // also for over 4 million points, or more triplets to try than 32 bits count
+        // Also for over 4 million points, more triplets to try than 32 bits count, or more to draw than 31 bits count.
+        UnexpectedError = 7,
     };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -87,12 +87,13 @@ TEST(RANSACBestCircle, TiesGiveACircleThatPointsLieOn) {
 
 TEST(RANSACBestCircle, TellsWhyItFindsNone) {
     const PointCloud two = Clouds::From({{0, 0, 0}, {1, 0, 0}}),
-                     three = Clouds::From({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}});
+                     three = Clouds::From({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}), many = Clouds::InCube(5000, 1);
     const std::pair<RANSACBestCircle::Input, RANSACBestCircle::ExitCode> cases[] = {
         {{.Cloud = &two, .Tolerance = -1.0}, NoCandidate},
         {{.Cloud = &three, .Tolerance = -1.0, .MinInliers = 2}, NoCircle},
         {{.Cloud = &three, .MinInliers = 2, .Iterations = 0}, TooFewInliersAsked},
         {{.Cloud = &three, .Iterations = 0}, NoIterations},
+        {{.Cloud = &many, .Iterations = -2u}, UnexpectedError},
         {{.Cloud = &three, .MinAngle = 3.0}, NoCandidate},
         {{.Cloud = &three, .MinInliers = 3, .MinAngle = 0.0}, NoCircle},
     };
