@@ -311,6 +311,7 @@ TEST(GapAndFlush, ScansWithNoiseAsWideAsTheirSpacing) {
     for (const unsigned seed : {1, 2, 15, 17}) {
         for (const double spacing : {0.15, 0.3}) {
             PointCloud scan = panels.Scan(spacing, 0.2, seed);
+            if (seed == 2) scan.AddCloud(scan.Clone());  // joined with itself
             for (const ProcessingName code : AllCodes) {
                 SCOPED_TRACE(testing::Message() << "code " << code << ", spacing " << spacing << ", seed " << seed);
                 Joint joint(panels, code);

@@ -19,6 +19,7 @@
 #include "kyl/algo/segmentation/cloud/CloudExplode.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/filter/RepeatedPoints_internal.h"
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
@@ -116,9 +117,10 @@ bool IsPartMissing(const PointCloud& scan, const Panels& panels, const Cloud::Ty
 
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top. So the scan is smoothed.
-std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& scan) {
+std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& given) {
+    const PointCloud scan = Cloud::WithoutRepeatedPoints(given);
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
-    if (!noise.SpoilsMeshes) return SplitCloud(params, scan);
+    if (!noise.SpoilsMeshes) return SplitCloud(params, given);
     const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
     if (smooth && IsPartMissing(scan, *smooth, noise)) {
         LogError(params, "Noise tears the panels of the scan apart");
