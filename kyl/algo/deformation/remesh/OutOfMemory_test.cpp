@@ -8,6 +8,8 @@
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/edit/TriangleToolbox.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
@@ -70,6 +72,34 @@ TEST(OutOfMemory, TrianglesAreCutWhollyOrNotAtAll) {
         }
         allocationsUntilFailure = Never;
         EXPECT_DOUBLE_EQ(sheet.GetSurface(), 4.0);
+    }
+}
+
+TEST(OutOfMemory, RegionsAreMeshedAnewWhollyOrNotAtAll) {
+    const QuietLog quiet;
+    const auto remesh = [](long failing) {
+        // 8 triangles fill the table, and their diagonals are too long.
+        GPolyhedron sheet = Shapes::Sheet(2, 2);
+        for (MeshVertex* const v : sheet.Vertices) v->Position.x += 0.5 * v->Position.y;
+        Triangle* const t = sheet.Triangles[0];
+        const int diagonal = TriangleToolbox::LongestEdgeAndIndex(*t).second;
+        int result = 0;
+        allocationsUntilFailure = failing;
+        try {
+            result =
+                Data::Surface::GPolyhedron2::RemeshOnEdge(t, diagonal, nullptr, 0, 0.0, nullptr, nullptr, nullptr, 0);
+        } catch (const std::exception&) {
+        }
+        const long left = allocationsUntilFailure.exchange(Never);
+        EXPECT_EQ(sheet.GetBrokenInvariant(), "");
+        EXPECT_DOUBLE_EQ(sheet.GetSurface(), 4.0);
+        EXPECT_EQ(result, failing == Never);
+        return Never - left;
+    };
+    const long count = remesh(Never);
+    for (long failing = 1; failing <= count; ++failing) {
+        SCOPED_TRACE(failing);
+        remesh(failing);
     }
 }
 

@@ -16,6 +16,7 @@
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/TableRoom_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
@@ -596,13 +597,6 @@ void Inherit(Triangle& heir, int edge, const Triangle& t, int oldEdge) {
 }
 
 namespace {
-
-// Before a change that would else end in its middle when the table finds no memory.
-void MakeRoom(GPolyhedron& mesh, std::size_t triangles) {
-    mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait);  // a build reads the table
-    const std::size_t count = mesh.Triangles.size();
-    for (const std::size_t slots : {count + triangles, count}) mesh.Triangles.Reallocate(slots, /*slots=*/true);
-}
 
 // The triangle from an edge to v, with what it carries, but without links.
 std::unique_ptr<Triangle> MakePart(const Triangle& t, int edge, MeshVertex& v, const TriangleHeritage& heritage) {

@@ -14,6 +14,7 @@
 #include <array>
 #include <cassert>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <utility>
 
@@ -22,6 +23,7 @@
 #include "kyl/data/primitive/VDoublet.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/edit/TableRoom_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/FindRegion_internal.h"
@@ -215,11 +217,11 @@ private:
 };
 
 // Those of the fan come first. They are linked to each other, and their other edges are left open.
-std::vector<Triangle*> MakeTriangles(const Plan& plan, OpenEdges& open) {
-    std::vector<Triangle*> made;
+std::vector<std::unique_ptr<Triangle>> MakeTriangles(const Plan& plan, OpenEdges& open) {
+    std::vector<std::unique_ptr<Triangle>> made;
     for (const auto* const part : {&plan.fan, &plan.pockets}) {
         for (const Corners& c : *part) {
-            auto* const t = made.emplace_back(new Triangle(c[0], c[1], c[2]));
+            Triangle* const t = made.emplace_back(std::make_unique<Triangle>(c[0], c[1], c[2])).get();
             for (int k = 0; k < 3; ++k) {
                 const OpenEdges::Edge other = open.Take(c[std::size_t(NextCorner(k))], c[std::size_t(k)]);
                 if (other.t)
@@ -325,19 +327,21 @@ void RemeshContour(GPolyhedron& mesh, std::deque<VSommet>& contour, MeshVertex& 
     heritage.PlaceOnEdge(v, *contour.front().Vertex, *contour.back().Vertex);
 
     OpenEdges open;
-    const std::vector<Triangle*> made = MakeTriangles(*plan, open);
-    for (Triangle* const t : made) heritage.GiveTo(*t);  // may lack memory, so it comes before the mesh changes
+    std::vector<std::unique_ptr<Triangle>> made = MakeTriangles(*plan, open);
+    for (const auto& t : made) heritage.GiveTo(*t);
+    MakeRoom(mesh, made.size());  // the last step that may lack memory, so the mesh changes only now
     LinkBorder(contour, inner, open);
     assert(open.AllMeet(v));  // the two edges from v to the ends of the contour are left, for the caller to link
 
+    first = made.front().get();
+    last = made[plan->fan.size() - 1].get();
     TrackedMesh tracked(mesh, search);
-    for (Triangle* const t : made) {
+    for (auto& each : made) {
+        Triangle* const t = each.release();
         for (MeshVertex* const corner : t->Vertex) corner->TriUsing = t;
         tracked.Add(t);
     }
     for (Triangle* const t : inner) tracked.Delete(t);
-    first = made.front();
-    last = made[plan->fan.size() - 1];
 }
 
 int RemeshOnEdge(Triangle* t, int edge, const Matrix3x3* frame, int depth, double tolerance, Triangle** first,
