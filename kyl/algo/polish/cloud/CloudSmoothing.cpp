@@ -17,6 +17,7 @@
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
 #include "kyl/math/Tolerances.h"
@@ -151,7 +152,7 @@ void SmoothOnce(PointCloud& cloud, const CloudSmoothing::Input& iParam, const st
 
 ExitCode Run(const CloudSmoothing::Input& iParam, PointCloud& cloud) {
     DebugTool::Dump().Cloud("CloudSmoothing", cloud);
-    if (iParam.Iterations == 0) return ExitCode::NoIteration;
+    if (iParam.Iterations == 0 || WasNegative(iParam.Iterations)) return ExitCode::NoIteration;
     if (iParam.NeighborhoodSize < CloudSmoothing::SmallestNeighborhood) return ExitCode::NeighborhoodTooSmall;
     if (cloud.IsEmpty()) return ExitCode::EmptyCloud;
 

@@ -32,7 +32,7 @@ struct CloudSmoothing {
     enum class ExitCode : std::uint32_t {
         Success = 0,
         EmptyCloud = 1,
-        NoIteration = 2,
+        NoIteration = 2,  // also for a negative number that became unsigned
         NeighborhoodTooSmall = 3,
         UnexpectedError = 4,  // also after a stop was requested. The cloud is as the last whole round left it
     };

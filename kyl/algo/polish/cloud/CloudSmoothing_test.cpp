@@ -25,6 +25,7 @@ TEST(CloudSmoothing, LeavesTheCloudWhenRefusedOrStopped) {
     PointCloud empty, cloud = Clouds::InCube(100, 1.0);
     const auto before = PointsOf(cloud);
     EXPECT_EQ(Smooth(empty, {0, 7}), NoIteration);
+    EXPECT_EQ(Smooth(cloud, {-1u, 8}), NoIteration);
     EXPECT_EQ(Smooth(cloud, {1, 7}), NeighborhoodTooSmall);
     EXPECT_EQ(Smooth(empty, {1, 8}), EmptyCloud);
     const HandledExceptions handled;

@@ -23,6 +23,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -68,10 +69,10 @@ bool IsOverBudget(const Input& in, const MeshCore& mesh) {
     return in.MaximumTrianglesCount && mesh.Triangles.size() > *in.MaximumTrianglesCount;
 }
 
-// Every pass would make four triangles of each one.
 bool IsEndless(const Input& in) {
-    return !in.MaximumTrianglesCount &&
-           (in.RefineDeviation == 0.0 || (in.RefineMaxAngle && std::cos(in.RefineMaxAngle->Value) == 1.0));
+    const bool splitsAll =  // every pass makes four triangles of each one
+        in.RefineDeviation == 0.0 || (in.RefineMaxAngle && std::cos(in.RefineMaxAngle->Value) == 1.0);
+    return WasNegative(in.Intensity) || (splitsAll && !in.MaximumTrianglesCount);
 }
 
 // For the gauge: how long steps take, in moves of all vertices.

@@ -71,8 +71,9 @@ public:
         EmptyMesh = 1,
         TooManyTriangles = 2,  // at the start already
         OriginalMeshWithoutSearchTree = 3,
-        // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end;
-        // an error or a requested stop. The mesh is as it was, but for a decimation that failed.
+        // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end; a
+        // negative Intensity that became unsigned; an error or a requested stop. The mesh is as it was, but for a
+        // decimation that failed.
         SmoothingFailed = 4,
     };
 

@@ -57,6 +57,7 @@ TEST(MeshSmoothing, RefusesWhatItCannotDo) {
         {{.MaximumTrianglesCount = 79}, ExitCode::TooManyTriangles},
         {{.MaxDistance = 0.5, .OriginalMesh = sphere.Clone()}, ExitCode::OriginalMeshWithoutSearchTree},
         {{.RefineDeviation = 0.0}, ExitCode::SmoothingFailed},
+        {{.Intensity = -1u}, ExitCode::SmoothingFailed},
         {{.Intensity = 0, .OriginalMesh = sphere.Clone(), .MaximumTrianglesCount = 80}, ExitCode::Success}};
     for (const auto& [input, code] : cases) {
         const Mesh mesh = sphere.Clone();

@@ -23,6 +23,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
@@ -277,7 +278,7 @@ Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* 
 unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
                           int flipBudget, double parallelTolerance, Thermometer* progress, double lowAngle,
                           double highAngle) {
-    if (!(factor >= 0.0 && factor <= 1.0)) return OutOfRange;
+    if (!(factor >= 0.0 && factor <= 1.0) || WasNegative(iterations)) return OutOfRange;
     if (mode != iS3_SmoothInfoVtx::Free && (mode != iS3_SmoothInfoVtx::AlongNormals || !(maximumDisplacement >= 0.0)))
         return OutOfRange;
 

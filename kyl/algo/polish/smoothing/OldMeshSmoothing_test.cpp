@@ -64,6 +64,7 @@ TEST(OldMeshSmoothing, RefusesArgumentsOutOfRange) {
     for (const Settings& s : {Settings{.factor = -0.1},
                               {.factor = 1.1},
                               {.factor = NAN},
+                              {.iterations = -1u},
                               {.mode = 0},
                               {.mode = 3},
                               {.mode = 2, .limit = -1.0}}) {
