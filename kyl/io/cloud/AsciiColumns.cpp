@@ -39,13 +39,18 @@ public:
         Fields titles(line, mark == line.npos ? " \r" : ",;\t\r");
         std::vector<std::string> names;
         if (mark == 0) names.emplace_back();  // an index without a title
-        for (std::string_view title; titles.Next(title);) names.push_back(NameOf(title));
+        bool hasValues = true;
+        for (std::string_view title; titles.Next(title);) {
+            names.push_back(NameOf(title));
+            hasValues = hasValues && std::ranges::any_of(title, IsDigit);
+        }
 
         std::string letters(names.size(), Ignored);
         for (const Meaning& meaning : Meanings) Assign(meaning, names, letters);
         for (const char place : {'X', 'Y', 'Z'})
             if (letters.find(place) == letters.npos) return false;
         m_Letters = letters;
+        m_HaveValues = hasValues;
         return true;
     }
 
@@ -62,6 +67,9 @@ public:
         if (count >= 3 && count < m_Letters.size()) ++m_ShortLines;
         if (count == m_Letters.size()) m_Brightest = std::max(m_Brightest, brightest);
     }
+
+    // Whether they fit most lines, and are no point themselves, as "x=1 y=2 z=3" is.
+    bool AreTitlesAlone() const { return m_Balance > 0 && !m_HaveValues; }
 
     // As guessed, when most lines have more numbers than titles, or fewer.
     std::string GetFormat(const std::string& guessed) const {
@@ -132,6 +140,7 @@ private:
     }
 
     std::string m_Letters;
+    bool m_HaveValues = false;
     int m_Balance = 0;     // of the lines that fit
     int m_ShortLines = 0;  // that have a place, but fewer numbers than titles
     double m_Brightest = 0.0;
@@ -282,12 +291,17 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
         const bool isTitle = isAbove && titles.Read(line);
         isAbove = isAbove && !isTitle && !LooseNumbers::BeginsNumber(FirstAfterBlanks(line));
         if (layout.IsHeader(line) || (layout.HasHeaders && HasHash(line))) continue;
-        if (!isTitle) titles.Compare(line);
+        if (isTitle) {
+            layout.Titles = line;
+        } else {
+            titles.Compare(line);
+        }
         std::string copy;
         statistics.Add(std::string(WithDecimalPoints(line, copy)));
         ++examined;
     }
     layout.Format = titles.GetFormat(statistics.GetFormat());
+    if (!titles.AreTitlesAlone()) layout.Titles.clear();
     return layout;
 }
 
@@ -296,6 +310,8 @@ bool AsciiLayout::IsHeader(std::string_view line) const {
     return HasDirections ? (!line.empty() && IsLetter(line[0])) || HasHash(line) : IsLetter(FirstAfterBlanks(line));
 }
 
-bool AsciiLayout::IsComment(std::string_view line) const { return HasHeaders && FirstAfterBlanks(line) == '#'; }
+bool AsciiLayout::IsComment(std::string_view line) const {
+    return (HasHeaders && FirstAfterBlanks(line) == '#') || (!Titles.empty() && line == Titles);
+}
 
 }  // namespace kyl::IO::Cloud

@@ -33,6 +33,7 @@ struct AsciiLayout {
     std::string Format;  // empty when it isn't known
     bool HasHeaders = false;
     bool HasDirections = false;  // in the headers
+    std::string Titles{};        // a line of its own, whose digits and underscores are no numbers
 
     static AsciiLayout Detect(const FilePath& path);  // throws E_ImpossibleToOpenFile
     bool IsHeader(std::string_view line) const;

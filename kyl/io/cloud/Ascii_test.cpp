@@ -100,6 +100,15 @@ TEST_F(Ascii, PointsAmongOtherText) {
     ExpectPoints(Detect(emptyLines + "1 2 3\n" + emptyLines + "4 5 6", 0, "XYZ"), {{1, 2, 3}, {4, 5, 6}});
 }
 
+TEST_F(Ascii, TitlesAreNoPoint) {
+    const std::string numbers = "1 2 3 0 1 2 7 8\r\n4 5 6 0 1 2 7 8\r\n";
+    for (const char* const titles : {"//X Y Z Number_Of_Returns Return_Number Scan_Angle GPS_Time Class\r\n",
+                                     "//X Y Z C2C_distances C2C_X C2C_Y C2C_Z Class\r\n"})
+        ExpectPoints(Detect(titles + numbers), {{1, 2, 3}, {4, 5, 6}});
+    ExpectPoints(Detect("(x=1 y=2 z=3)\n(x=4 y=5 z=6)\n"), {{1, 2, 3}, {4, 5, 6}});
+    ExpectPoints(Detect("(x 1 y 2 z 3)\n(x 4 y 5 z 6)\n"), {{1, 2, 3}, {4, 5, 6}});
+}
+
 TEST_F(Ascii, ACommaIsADecimalMarkWhereSomethingElsePartsTheColumns) {
     ExpectPoints(Detect("x;y;z\r\n1,5;-2,25;3\r\n4;5;6,125\r\n"), {{1.5, -2.25, 3}, {4, 5, 6.125}});
     ExpectPoints(Detect("1,5 2,25 3,0 7\n", 0, "XYZ"), {{1.5, 2.25, 3}});
