@@ -781,11 +781,18 @@ void RepairWithin(double tolerance, Mesh& mesh, Defects& defects) {
     Part(mesh, defects);
 }
 
+// Where nothing else is twisted. Healing does this too, and would pass for better even if it folded other triangles.
+void PartPinchedVertices(Mesh& mesh, Defects& defects) {
+    const auto part = [](Mesh& parted, ProgressLine&) { MakeManifold(parted); };
+    if (defects.Pinched > 0 && defects.CountTwisted() == defects.Pinched) Try("Parting", part, mesh, defects);
+}
+
 // Files round to six or seven digits. To allow for six makes most faults vanish, but gives others to some meshes with
 // more.
 void Repair(Mesh& mesh, Defects& defects) {
     constexpr std::uint32_t MostTriangles = 12'000;  // else it takes too long
     constexpr std::size_t MostFaults = 20;           // more would mostly stay
+    PartPinchedVertices(mesh, defects);
     auto [other, left] = std::pair(mesh, defects);
     RepairWithin(3e-6, mesh, defects);
     const std::size_t faults = defects.CountTwisted() + CountTangledEdges(mesh);
