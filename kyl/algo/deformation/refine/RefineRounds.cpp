@@ -36,6 +36,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation::Refinement {
@@ -412,6 +413,7 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine) {
+    const StepsInMemory inMemory;
     // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
@@ -455,6 +457,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         isGivenUp =
             own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
         if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
+        inMemory.ThrowIfOneFailed();                 // while the mesh can still be given back
     };
     const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting);
     const bool hadOctree = slivers && mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);

@@ -15,6 +15,7 @@
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -444,6 +445,22 @@ TEST(RefineWithoutHarm, AMeshThatCanOnlyGetWorseIsLeftAlone) {
     };
     EXPECT_FALSE(RefineWithoutHarm(mesh, cloud, settings, spoilOnePiece));
     EXPECT_EQ(VerticesOf(mesh), VerticesOf(Mesh(std::move(pieces))));
+}
+
+TEST(RefineWithoutHarm, AMeshIsAsItCameWhenAStepLackedMemory) {
+    const PointCloud cloud = Ball(1000);
+    const Deformation::Refinement::Settings settings(
+        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01});
+    for (const Mesh& solid : {Mesh(Shapes::Sphere(1, 0.9)), Mesh(TwoFans(100))}) {
+        Mesh mesh = solid.Clone();
+        const auto refine = [&](const PointCloud&, const auto&, const std::vector<bool>&) {
+            const Data::Surface::MeshEdit edit(mesh.Convert());
+            mesh.GetVertex(0).Position.z += 0.01;
+            kyl::Details::NoteMemoryFailure();
+        };
+        EXPECT_THROW(RefineWithoutHarm(mesh, cloud, settings, refine), Exception::E_NotEnoughMemory);
+        EXPECT_EQ(CornersOf(mesh), CornersOf(solid));
+    }
 }
 
 // What grows crosses a triangle that is much larger, so that the same three vertices stay each time.
