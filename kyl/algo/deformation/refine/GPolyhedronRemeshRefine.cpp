@@ -11,11 +11,11 @@
 #include <cassert>
 #include <optional>
 
+#include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/deformation/SubdivideMesh.h"
 #include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -85,14 +85,10 @@ std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const st
             v.SetAttribSelect(0);
     };
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(moves), findMove, progress);
-    std::vector<GPointDouble> formerPlaces;
-    formerPlaces.reserve(moves.size());
-    for (MeshVertex* const v : mesh.Vertices) {
-        formerPlaces.push_back(v->Position);
-        v->Position += moves[v->TableIndex];
-    }
-    Thermometer onlyForStop(0.0, progress);
-    Algo::MeshHealing::Details::TakeBackCrossings(mesh, formerPlaces, &onlyForStop);
+    const auto move = [&] {
+        for (MeshVertex* const v : mesh.Vertices) v->Position += moves[v->TableIndex];
+    };
+    Algo::Deformation::Refinement::MoveWithoutCrossings(mesh, move, progress);
     mesh.SetType(GPolyhedron::NoValue);
     return isNearPoints;
 }
