@@ -206,7 +206,8 @@ TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
     const struct {
         double degrees, width, depth;  // of the gaps
         bool isGround;                 // what lies between them
-    } cases[] = {{20, 3, 1.4, true}, {30, 2, 1.5, true}, {45, 6, 3.5, false}};
+        double water = 0.0;            // the width in their middle that gives no points
+    } cases[] = {{20, 3, 1.4, true}, {30, 2, 1.5, true}, {30, 10, 2, true, 6}, {45, 6, 3.5, false}};
     for (const auto& c : cases) {
         Random random;
         PointCloud cloud;
@@ -214,6 +215,8 @@ TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
         for (int n = 0; n < 20000; ++n) {
             const double x = random.Number(0, 126), y = random.Number(0, 126);
             const bool isGap = std::fmod(x, 40) < c.width || std::fmod(y, 40) < c.width;
+            const auto isWater = [&](double t) { return std::abs(std::fmod(t, 40) - c.width / 2) < c.water / 2; };
+            if (isWater(x) || isWater(y)) continue;
             cloud.AddPoint({x, y, random.Gaussian(0.02) + (isGap ? 0.0 : c.depth)});
             groundCount += c.isGround || isGap;
         }

@@ -35,7 +35,7 @@ constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is
 constexpr double LeastWall = 2.0;         // the height of one, in the same
 constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
 constexpr double LeastHeight = 0.08;      // of walls, in steepest rises to the middle of the roof: kerbs are lower
-constexpr int WidestDitch = 5;            // in cells
+constexpr int WidestDitch = 5;            // in scanned cells: water gives no points
 constexpr double MostDitches = 0.5;       // the share of the walls that are banks of ditches
 constexpr double DeepestDitch = 0.29;     // in its width, and a cell: a lane between two halls is deeper
 constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
@@ -191,9 +191,9 @@ private:
     void LookAcross(std::size_t bank, std::size_t bottom, int di, int dj, Piece& piece) const {
         const double top = m_Scanned.Heights[bank];
         double low = m_Scanned.Heights[bottom];
+        const std::size_t rows = std::size_t(m_Scanned.RowCount);
         std::size_t cell = bottom;
-        for (int width = 1; width <= WidestDitch; ++width) {
-            const std::size_t rows = std::size_t(m_Scanned.RowCount);
+        for (int scanned = 1; scanned <= WidestDitch; ++scanned) {
             const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
             if (!next) {
                 ++piece.Unclear;
@@ -207,7 +207,9 @@ private:
             }
             if (std::abs(top - height) > m_LeastWall / 2.0) return;
             ++piece.Ditches;
-            piece.Canals += top - low > DeepestDitch * m_Step * (width + 1);
+            const std::size_t cellsAcross = (std::max(cell, bank) - std::min(cell, bank)) / (di ? rows : 1);
+            // Limited, or a wide lane between halls that is sparsely scanned would pass for a shallow ditch.
+            piece.Canals += top - low > DeepestDitch * m_Step * std::min(double(cellsAcross), WidestDitch + 1.0);
             return;
         }
     }
