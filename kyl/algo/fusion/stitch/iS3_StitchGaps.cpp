@@ -307,13 +307,14 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(std::vector<std::uint32_t> f
     return left;
 }
 
-std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(std::vector<std::uint32_t> faults, Mesh& remade) const {
+std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(const std::vector<std::uint32_t>& given, Mesh& remade) const {
     // The first round takes as little as it can, since a hole that joins the outline stays open. Each further one opens
     // the mesh one ring farther where the last one left a fault.
     constexpr int MostRounds = 4;
     GPolyhedron& mesh = remade.Convert();
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
+    std::vector<std::uint32_t> faults = given;
     for (int round = 0; !faults.empty(); ++round) {
         const std::vector<std::uint32_t> lasting = round == MostRounds ? faults : FindLargeFans(faults, mesh);
         if (!lasting.empty()) return PlacesOf(lasting, mesh);
@@ -322,8 +323,9 @@ std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(std::vector<std::uint32_
         const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
         faults.insert(faults.end(), twisted.begin(), twisted.end());
     }
-    const bool isMoreLost = m_Judge->FindLostArea(mesh) > m_Judge->FindLostArea(m_BaseMesh.Convert());
-    return isMoreLost ? m_Judge->FindLostPlaces(mesh) : std::vector<GPointDouble>();
+    if (m_Judge->FindLostArea(mesh) <= m_Judge->FindLostArea(m_BaseMesh.Convert())) return {};
+    const std::vector<GPointDouble> lost = m_Judge->FindLostPlaces(mesh);
+    return lost.empty() ? PlacesOf(given, m_BaseMesh.Convert()) : lost;  // a narrow strip shows only in the area
 }
 
 void iS3_Stitch::Adopt(GPolyhedron&& remade) {

@@ -51,7 +51,7 @@ private:
     // Where a fault would stay all is left as it was: gives the corners there, by their former indices.
     std::vector<std::uint32_t> RemakeAround(std::vector<std::uint32_t> faults);
     // In a copy of the base. Gives where faults last.
-    std::vector<GPointDouble> TryToRemakeAround(std::vector<std::uint32_t> faults, Mesh& remade) const;
+    std::vector<GPointDouble> TryToRemakeAround(const std::vector<std::uint32_t>& given, Mesh& remade) const;
     void Adopt(GPolyhedron&& remade);
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
     std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
