@@ -10,7 +10,7 @@
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
+#include "kyl/algo/extraction/contour/ViewOutline_internal.h"
 #include "kyl/algo/extraction/GridHeights_internal.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainedDelaunay2D.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
@@ -84,10 +84,24 @@ Multiline Flattened(const Multiline& line) {
     return flat;
 }
 
-// What the part has behind the plane of the face. Corners that almost lie in the plane come to lie there.
-void CutOffFront(Mesh& part, const Thermometer* onlyForStop) {
+double AccuracyIn(const Mesh& part) {
     const GBBox box = part.ComputeBoundingBox();
-    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
+    return Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
+}
+
+bool MeetsPlane(const Mesh& part, double accuracy, Thermometer* progress) {
+    const auto isParted = [accuracy](const Triangle* t) {
+        const auto [low, high] = std::minmax({t->Corner(0).z, t->Corner(1).z, t->Corner(2).z});
+        return low < -accuracy && high > accuracy;
+    };
+    if (std::ranges::any_of(part.GetTriangles(), isParted)) return true;
+    const auto [section, code] = MeshPlaneSection::Compute(
+        {.Mesh = part, .Normal = Front, .PointOnTheFirstPlane = {}, .NumberOfParallelPlanes = 1, .Thermo = progress});
+    return code == MeshPlaneSection::ExitCode::Success && !section.Multilines.empty();
+}
+
+// What the part has behind the plane of the face. Corners that almost lie in the plane come to lie there.
+void CutOffFront(Mesh& part, double accuracy, const Thermometer* onlyForStop) {
     GPolyhedron& mesh = part.Convert();
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
@@ -105,16 +119,14 @@ void CutOffFront(Mesh& part, const Thermometer* onlyForStop) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
 }
 
+// The outlines come without points that add nothing within the accuracy: each would cost several triangles.
 ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
+    constexpr double Upright = 1e-9;  // the normals of upright walls are level but for rounding
     ProgressStages progress(gauge, {1, 3});
-    const auto [section, code] = MeshPlaneSection::Compute({.Mesh = part,
-                                                            .Normal = Front,
-                                                            .PointOnTheFirstPlane = {},
-                                                            .NumberOfParallelPlanes = 1,
-                                                            .Thermo = progress.Next()});
-    if (code != MeshPlaneSection::ExitCode::Success || section.Multilines.empty()) return ExitCode::NoSection;
+    const double accuracy = AccuracyIn(part);
+    if (!MeetsPlane(part, accuracy, progress.Next())) return ExitCode::NoSection;
 
-    CutOffFront(part, gauge);
+    CutOffFront(part, accuracy, gauge);
     ThrowIfStopped(gauge);
     if (part.IsEmpty()) return ExitCode::EmptyResult;
     const auto [pieces, pieceCode] = MeshExplode::Compute({part});
@@ -123,8 +135,8 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
     Thermometer* const outlining = progress.Next();
     for (const Mesh& piece : pieces.Meshes) {
         Thermometer own(1.0 / double(pieces.Meshes.size()), outlining);
-        const auto [outline, outlineCode] =
-            ExtractMeshContourFromView::Compute({.Mesh = piece, .ViewDirection = Front, .ProgressBar = &own});
+        const auto [outline, outlineCode] = Extraction::Details::ExtractReducedOutline(
+            {.Mesh = piece, .ViewDirection = Front, .Angle = Upright, .ProgressBar = &own}, accuracy);
         if (outlineCode != ExtractMeshContourFromView::ExitCode::Success) return ExitCode::EmptyResult;
         imprint.pieces.push_back(piece);
         if (!outline.Contours.empty()) imprint.outlines.push_back(Flattened(outline.Contours[0]));

@@ -55,6 +55,18 @@ TEST(SoftJaw, TheImprintKeepsTheShapeOfLongTriangles) {
     EXPECT_NEAR(depthOf(1), expected, 0.002 * expected);
 }
 
+TEST(SoftJaw, TheRimHasNoMorePointsThanItsShapeTakes) {
+    constexpr unsigned sides = 4000;
+    const Mesh rod(Shapes::Cylinder(0.5, 4.0, int(sides), 1));
+    const auto [output, code] = SoftJaw::Compute({rod, Z, X, {0, 0, 2}, 3.0, 3.0, 3.0, 0.25});
+    ASSERT_EQ(code, ExitCode::Success);
+    EXPECT_LT(output.JawMesh.GetTriangleCount(), sides);
+    for (const MeshVertex* v : output.JawMesh.GetVertices()) {
+        const double r = std::hypot(v->Position.x, v->Position.y);
+        EXPECT_FALSE(std::abs(r - 0.5) > 1e-6 && std::abs(r - 0.5) < 0.01) << r;
+    }
+}
+
 TEST(SoftJaw, Refusals) {
     const Mesh ball(Shapes::Sphere(1));
     const auto codeOf = [&](const GVector3& normal, const GVector3& main, double z, double depth, double step) {

@@ -5,8 +5,10 @@
 #include <cmath>
 #include <map>
 
+#include "kyl/algo/deformation/reduction/ReduceMultiline.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
+#include "kyl/algo/extraction/contour/ViewOutline_internal.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -159,24 +161,32 @@ std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& directio
     return std::move(lines);
 }
 
-Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GVector3& direction) {
-    const std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle), iParam.ProgressBar);
+void Reduce(Multiline& line, double deviation) {
+    Deformation::ReduceMultiline::InOut reduced{line};
+    if (deviation > 0.0) Deformation::ReduceMultiline::Compute({.Deviation = deviation}, reduced);
+}
+
+Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GVector3& direction, double deviation) {
+    std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle), iParam.ProgressBar);
     ThrowIfStopped(iParam.ProgressBar);
+    const bool isAlone = lines.size() == 1;  // of several, those that run along each other would part
+    if (isAlone) Reduce(lines[0], deviation);
     auto [outlines, code] = ExtractMultilineContour::Compute({.Multilines = lines,
                                                               .Type = ExtractMultilineContour::ContourType(iParam.Type),
                                                               .Direction = direction,
                                                               .ProgressBar = iParam.ProgressBar});
     if (code == ExtractMultilineContour::ExitCode::ExceptionRaised) return {{}, ExitCode::ExceptionRaised};
     if (outlines.Contours.empty()) return {{}, ExitCode::Success};
+    if (!isAlone) Reduce(outlines.Contours.front(), deviation);
     return {{{outlines.Contours.front()}}, ExitCode::Success};
 }
 
-Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam) {
+Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam, double deviation) {
     const GVector3 direction = iParam.ViewDirection.Normalized();
     // Files may have triangles turned over, around which there would be lines.
     const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
     ThrowIfStopped(iParam.ProgressBar);
-    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction);
+    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction, deviation);
     std::vector<Multiline> lines =
         Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle))).Chain();
 
@@ -188,16 +198,16 @@ Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam) {
 }
 
 // Polylines only know the absolute accuracy. That is much in a small mesh, so an enlarged copy takes its place.
-Result<Output, ExitCode> Run(const Input& iParam) {
+Result<Output, ExitCode> Run(const Input& iParam, double deviation) {
     DebugTool::Dump().Mesh("ExtractContourFromViewMesh", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
 
     const double enlargement = Data::Surface::Details::EnlargementOf(iParam.Mesh.Convert());
-    if (enlargement == 1.0) return RunOn(iParam.Mesh, iParam);
+    if (enlargement == 1.0) return RunOn(iParam.Mesh, iParam, deviation);
     Mesh enlarged = iParam.Mesh.Clone();
     enlarged.Transform(Math::Utility::EnlargedBy(enlargement));
-    auto result = RunOn(enlarged, iParam);
+    auto result = RunOn(enlarged, iParam, enlargement * deviation);
     for (Multiline& line : result.Output.Contours) line.Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
     return result;
 }
@@ -206,7 +216,11 @@ Result<Output, ExitCode> Run(const Input& iParam) {
 
 Result<Output, ExitCode> ExtractMeshContourFromView::Compute(const Input& iParam) {
     KYL_TRACE(iParam.Mesh);
-    return RunAlgorithm(ExitCode::ExceptionRaised, Run, iParam);
+    return RunAlgorithm(ExitCode::ExceptionRaised, Run, iParam, /*deviation=*/0.0);
+}
+
+Result<Output, ExitCode> Details::ExtractReducedOutline(const Input& iParam, double deviation) {
+    return RunAlgorithm(ExitCode::ExceptionRaised, Run, iParam, deviation);
 }
 
 }  // namespace kyl::Algo::Extraction
