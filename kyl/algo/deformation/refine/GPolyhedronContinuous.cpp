@@ -417,7 +417,8 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
     for (int round = 0;; ++round) {
         ThrowIfStopped(onlyForStop);
         std::vector<Triangle*> misfits;
-        for (const std::uint32_t i : findMisfits(patch.CopyInPlace())) misfits.push_back(patch.Copy.Triangles[i]);
+        for (const std::uint32_t i : findMisfits(patch.CopyInPlace(), MostMisfits + 1))
+            misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
         if (misfits.size() > MostMisfits || round == MostRounds) return false;
         if (RemoveInnerCorners(patch, misfits)) continue;
@@ -452,7 +453,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     GPolyhedron level = isCurved && findMisfits ? GPolyhedron(patch.Copy, /*withOptimStruct=*/false) : GPolyhedron();
     if (isCurved) Curve(patch.Copy, samples, tension, edge, steps, &onlyForStop);
 
-    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace()).empty())) {
+    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace(), 1).empty())) {
         if (isCurved) GPolyhedron::Swap(patch.Copy, level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }

@@ -135,7 +135,7 @@ TEST(ReplaceContinuous, HasNoVerticesWhereTheyDontFit) {
             return p.z > Cut + Bulge || (p.z > 0.0 && std::hypot(p.x, p.y) < OffAxis);
         });
     };
-    const auto findMisfits = [&](const GPolyhedron& made) {
+    const auto findMisfits = [&](const GPolyhedron& made, std::size_t) {
         std::vector<std::uint32_t> misfits;
         for (const Triangle* const t : made.Triangles)
             if (isMisfit(t)) misfits.push_back(t->TableIndex);

@@ -61,7 +61,7 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
         Details::PatchCheck check(mesh, patch);
         Data::Surface::GPolyhedron2::ReplaceContinuous(
             polyhedron, patch, tension, nullptr, nullptr, nullptr,
-            [&](const MeshCore& curved) { return check.FindMisfits(curved); });
+            [&](const MeshCore& curved, std::size_t enough) { return check.FindMisfits(curved, enough); });
     }
 }
 

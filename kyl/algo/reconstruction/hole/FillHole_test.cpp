@@ -401,7 +401,7 @@ TEST(PatchCheck, KnowsAPatchThatLiesOnItself) {
                  {{4, 4, 0}, Covering::Refused, {}}};
     for (const auto& c : cases) {
         const GPolyhedron patch = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, c.Last}, {{0, 1, 2}, {2, 1, 3}});
-        EXPECT_EQ(Details::PatchCheck(elsewhere, {}, c.Rule).FindMisfits(patch), c.Misfits);
+        EXPECT_EQ(Details::PatchCheck(elsewhere, {}, c.Rule).FindMisfits(patch, 2), c.Misfits);
     }
 }
 
@@ -410,8 +410,10 @@ TEST(PatchCheck, LooksAgainAtWhatHasChanged) {
     Mesh ground(Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}}, {{0, 1, 2}}));
     Details::PatchCheck check(ground, {});
     const auto misfitsWith = [&](double low, double high) {
-        return check.FindMisfits(Shapes::FromArrays(
-            {{1, 1, 1}, {3, 1, 1}, {1, 3, 1}, {2, 1, low}, {2, 2, high}, {1, 2, high}}, {{0, 1, 2}, {3, 4, 5}}));
+        return check.FindMisfits(
+            Shapes::FromArrays({{1, 1, 1}, {3, 1, 1}, {1, 3, 1}, {2, 1, low}, {2, 2, high}, {1, 2, high}},
+                               {{0, 1, 2}, {3, 4, 5}}),
+            2);
     };
     const std::vector<std::uint32_t> none, second{1};
     EXPECT_EQ(misfitsWith(2, 3), none);

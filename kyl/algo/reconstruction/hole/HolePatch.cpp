@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <deque>
 #include <map>
 #include <unordered_set>
 #include <utility>
@@ -17,6 +18,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
@@ -261,14 +263,37 @@ const NearTriangles& PatchCheck::GetSurroundingsOf(const GPolyhedron& patch) {
     m_Box = box;
     std::vector<Triangle*> around = GetTrianglesAround(m_Mesh, box, patch.Triangles.size());
     std::erase_if(around, [&](const Triangle* t) { return m_Replaced.contains(t); });
+    m_Corners.clear();
+    for (const Triangle* const t : around)
+        for (MeshVertex* const v : t->Vertex) m_Corners.emplace(Math::Algebra::PlaceHash(v->Position), v);
     return m_Around.emplace(around, m_Covering, EnlargementOf(m_Mesh));
 }
 
-std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch) {
+MeshVertex* PatchCheck::VertexAt(MeshVertex* v) const {
+    const auto found = m_Corners.find(Math::Algebra::PlaceHash(v->Position));
+    const auto isThere = [v](const GPointDouble& p) {
+        return p.x == v->Position.x && p.y == v->Position.y && p.z == v->Position.z;
+    };
+    return found != m_Corners.end() && isThere(found->second->Position) ? found->second : v;
+}
+
+std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std::size_t enough) {
     const NearTriangles& around = GetSurroundingsOf(patch);
+    std::vector<MeshVertex*> vertices;
+    for (MeshVertex* const v : patch.Vertices) vertices.push_back(VertexAt(v));
+    std::deque<LooseTriangle> triangles;
     std::vector<Triangle*> known, others;
-    for (Triangle* const t : patch.Triangles)
-        (std::ranges::binary_search(m_Fitting, PlacesOf(*t)) ? known : others).push_back(t);
+    std::vector<std::uint32_t> indices;  // of the others
+    for (const Triangle* const t : patch.Triangles) {
+        const auto corner = [&](int k) { return vertices[t->Vertex[k]->TableIndex]; };
+        Triangle* const own = &triangles.emplace_back(corner(0), corner(1), corner(2));
+        if (std::ranges::binary_search(m_Fitting, PlacesOf(*t))) {
+            known.push_back(own);
+        } else {
+            others.push_back(own);
+            indices.push_back(t->TableIndex);
+        }
+    }
     // Mostly it doesn't cut itself, which is soon known. Then only the others are left to be looked at, and most
     // triangles of the patch are far from them. But what is folded flat onto its neighbour cuts nothing, and covers it.
     const bool mayHinderItself =
@@ -279,12 +304,11 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch) {
         own.emplace(known, m_Covering, EnlargementOf(m_Mesh));
         places = own->Reserve(others);
     }
-    constexpr std::size_t Many = 100;
     std::vector<std::uint32_t> misfits;
-    for (std::size_t i = 0; i < others.size() && misfits.size() < Many; ++i) {
+    for (std::size_t i = 0; i < others.size() && misfits.size() < enough; ++i) {
         const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i]));
         if (own) own->Add(others[i], places[i]);
-        fits ? m_Fitting.push_back(PlacesOf(*others[i])) : misfits.push_back(others[i]->TableIndex);
+        fits ? m_Fitting.push_back(PlacesOf(*others[i])) : misfits.push_back(indices[i]);
     }
     std::ranges::sort(m_Fitting);
     return misfits;
@@ -293,7 +317,7 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch) {
 GPolyhedron2::PatchTest HolePatch::MakeCheck() {
     if (!m_Near) return nullptr;
     const auto check = std::make_shared<PatchCheck>(m_Mesh, m_Triangles, m_Near->GetCovering());
-    return [check](const GPolyhedron& patch) { return check->FindMisfits(patch); };
+    return [check](const GPolyhedron& patch, std::size_t enough) { return check->FindMisfits(patch, enough); };
 }
 
 bool HolePatch::Refine(double share, Thermometer* progress) {

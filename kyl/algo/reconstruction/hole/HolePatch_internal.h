@@ -43,17 +43,20 @@ class PatchCheck {
 public:
     PatchCheck(Data::Surface::Mesh& mesh, const std::vector<Data::Primitive::Triangle*>& replaced,
                NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
-    // The triangles that don't fit, by their indices; of many, some.
-    std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch);
+    // The triangles that don't fit, by their indices; of more than enough, some.
+    std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch, std::size_t enough);
 
 private:
     const NearTriangles& GetSurroundingsOf(const Data::Surface::GPolyhedron& patch);
+    Data::Primitive::MeshVertex* VertexAt(Data::Primitive::MeshVertex* v) const;  // that of the mesh, or v itself
 
     Data::Surface::Mesh& m_Mesh;
     std::unordered_set<const Data::Primitive::Triangle*> m_Replaced;
     NearTriangles::Covering m_Covering;
     Data::Primitive::GBBox m_Box;
-    std::optional<NearTriangles> m_Around;         // the triangles of the mesh in that box
+    std::optional<NearTriangles> m_Around;  // the triangles of the mesh in that box
+    // Their vertices, by the hashes of their places: to tell what only has a corner in common with them.
+    std::unordered_map<std::uint64_t, Data::Primitive::MeshVertex*> m_Corners;
     std::vector<std::array<double, 9>> m_Fitting;  // the corners of those that fitted, sorted
 };
 
