@@ -18,6 +18,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <unordered_map>
 
 #include "kyl/algo/meshrepair/RetriangulateByIntersections.h"
@@ -36,6 +37,7 @@
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -72,12 +74,16 @@ public:
                 least = distance, nearest = Location::FirstCorner + k;
         if (IsCorner(nearest)) return nearest;
 
-        bool isInside = true;
-        for (int k = 0; k < 3; ++k) isInside &= Side(EdgeOf(t, k), p) > 0.0;
+        const double sides[] = {Side(EdgeOf(t, 0), p), Side(EdgeOf(t, 1), p), Side(EdgeOf(t, 2), p)};
+        const bool isInside = sides[0] > 0.0 && sides[1] > 0.0 && sides[2] > 0.0;
         least = isInside ? m_Tol : reach;
-        for (int k = 0; k < 3; ++k)
-            if (const double distance = Distance(EdgeOf(t, k), p); distance < least)
+        for (int k = 0; k < 3; ++k) {
+            constexpr double Safety = 1.01;
+            const SimpleSegment edge = EdgeOf(t, k);
+            if (sides[k] * sides[k] > Safety * reach * reach * edge.GetDirection().SquareLength()) continue;
+            if (const double distance = Distance(edge, p); distance < least)
                 least = distance, nearest = Location::FirstEdge + k;
+        }
         return IsEdge(nearest) || !isInside ? nearest : Location::Inside;
     }
 
@@ -138,11 +144,46 @@ private:
 
 // ---- The mesh
 
+// Values by vertices, of which there are mostly a few: to look through these is quicker than to hash them.
+template <class Value>
+class ByVertex {
+public:
+    Value* Find(const MeshVertex* v) {
+        if (m_Entries.size() <= Few) {
+            const auto found = std::ranges::find(m_Entries, v, &Entry::Of);
+            return found == m_Entries.end() ? nullptr : &found->Held;
+        }
+        const auto found = m_Numbers.find(v);
+        return found == m_Numbers.end() ? nullptr : &m_Entries[found->second].Held;
+    }
+    const Value* Find(const MeshVertex* v) const { return const_cast<ByVertex*>(this)->Find(v); }
+
+    // Nothing if the vertex has a value already. Others may move.
+    bool Add(const MeshVertex* v, const Value& value) {
+        if (Find(v)) return false;
+        m_Entries.push_back({v, value});
+        if (m_Entries.size() > Few)
+            for (std::size_t i = m_Numbers.size(); i < m_Entries.size(); ++i)
+                m_Numbers.emplace(m_Entries[i].Of, std::uint32_t(i));
+        return true;
+    }
+    void Reserve(std::size_t count) { m_Entries.reserve(count); }
+
+private:
+    static constexpr std::size_t Few = 16;
+    struct Entry {
+        const MeshVertex* Of;
+        Value Held;
+    };
+    std::vector<Entry> m_Entries;
+    std::unordered_map<const MeshVertex*, std::uint32_t> m_Numbers;  // of the entries, if there are more than a few
+};
+
 // Finds the vertex for a point, and makes it if there is none.
 class VertexIndex {
 public:
     VertexIndex(GPolyhedron& mesh, double tolerance)
-        : m_Mesh(mesh), m_Tol(tolerance), m_Cells(0, tolerance, CellsPerReach) {
+        : m_Mesh(mesh), m_Tol(tolerance), m_Side(SideOfCells(mesh, tolerance)), m_Cells(0, tolerance, m_Side) {
         Refill();
     }
 
@@ -164,16 +205,21 @@ public:
     }
 
 private:
-    static constexpr double CellsPerReach = 4.0;  // small cells, since the tolerance may be as long as an edge
+    // In tolerances. Large cells are quicker, but the tolerance may be as long as an edge.
+    static double SideOfCells(const GPolyhedron& mesh, double tolerance) {
+        constexpr double Small = 4.0, Large = 64.0, LeastSpacing = 1000.0;
+        const double spacing = mesh.GetMaxDimension() / std::sqrt(double(mesh.Vertices.size()));  // if spread evenly
+        return spacing > LeastSpacing * Large * tolerance ? Large : Small;
+    }
 
     void Refill() {
         m_Capacity = 2 * std::size_t{m_Mesh.Vertices.size()};
-        m_Cells = Partition::PointCells(m_Capacity, m_Tol, CellsPerReach);
+        m_Cells = Partition::PointCells(m_Capacity, m_Tol, m_Side);
         for (const MeshVertex* const v : m_Mesh.Vertices) m_Cells.Add(v->TableIndex, v->Position);
     }
 
     GPolyhedron& m_Mesh;
-    double m_Tol;
+    double m_Tol, m_Side;
     std::size_t m_Capacity = 0;
     Partition::PointCells m_Cells;
 };
@@ -187,8 +233,13 @@ class Sketch {
 public:
     // The vertices on each edge come in any order. Without an area above the square of the tolerance, the plane is that
     // of another triangle.
-    Sketch(const Corners& corners, const std::array<std::vector<MeshVertex*>, 3>& onEdges, double tolerance)
+    Sketch(const Corners& corners, const std::array<std::span<MeshVertex* const>, 3>& onEdges, std::size_t innerCount,
+           double tolerance)
         : m_Tol(tolerance) {
+        const std::size_t count = 3 + onEdges[0].size() + onEdges[1].size() + onEdges[2].size() + innerCount;
+        m_Vertices.reserve(count);
+        m_Places.reserve(count);
+        m_Numbers.Reserve(count);
         const GPointDouble& origin = corners[0]->Position;
         const GVector3 side = corners[1]->Position - origin, other = corners[2]->Position - origin;
         const GVector3 normal = Cross(side, other).Normalized();
@@ -209,7 +260,7 @@ public:
     }
 
     void AddInner(MeshVertex* v) {
-        if (!m_Numbers.contains(v)) Add(v, Flatten(v->Position));
+        if (!m_Numbers.Find(v)) Add(v, Flatten(v->Position));
     }
 
     using Edge = std::pair<std::uint32_t, std::uint32_t>;  // of numbers in the sketch, the lower one first
@@ -219,15 +270,15 @@ public:
 
     // Leaves out what lies along the outline.
     void AddCut(const MeshVertex* a, const MeshVertex* b) {
-        const auto i = m_Numbers.find(a), j = m_Numbers.find(b);
-        if (i != m_Numbers.end() && j != m_Numbers.end()) AddCut(std::minmax(i->second, j->second));
+        const std::uint32_t *const i = m_Numbers.Find(a), *const j = m_Numbers.Find(b);
+        if (i && j) AddCut(std::minmax(*i, *j));
     }
 
     // Adds a cut between two vertices, but not across another one. Whether there is a new one now.
     bool Join(const MeshVertex* a, const MeshVertex* b) {
-        const auto i = m_Numbers.find(a), j = m_Numbers.find(b);
-        if (i == m_Numbers.end() || j == m_Numbers.end()) return false;
-        const Edge edge = std::minmax(i->second, j->second);
+        const std::uint32_t *const i = m_Numbers.Find(a), *const j = m_Numbers.Find(b);
+        if (!i || !j) return false;
+        const Edge edge = std::minmax(*i, *j);
         const auto isInItsWay = [&](const Edge& cut) { return cut == edge || FindCrossing(edge, cut).has_value(); };
         if (std::ranges::any_of(m_Cuts, isInItsWay)) return false;
         const std::size_t count = m_Cuts.size();
@@ -305,7 +356,7 @@ private:
     // With the part of the edge before each. All triangles at the edge get the same order, and no two vertices one
     // place: a triangulation would leave out the second.
     static std::vector<std::pair<double, MeshVertex*>> SortAlong(const MeshVertex& start, const MeshVertex& end,
-                                                                 const std::vector<MeshVertex*>& onEdge) {
+                                                                 std::span<MeshVertex* const> onEdge) {
         constexpr double LeastGap = 1e-9;  // of the edge's length
         const bool isForward = start.TableIndex < end.TableIndex;
         const MeshVertex &from = isForward ? start : end, &to = isForward ? end : start;
@@ -330,11 +381,11 @@ private:
 
     void Add(MeshVertex* v, const Point2D& place) {
         const std::uint32_t number = std::uint32_t(m_Vertices.size());
-        const auto [first, isNew] = m_Numbers.emplace(v, number);
-        const auto isBeside = [&](const Edge& seam) {
-            return first->second <= seam.first || first->second >= seam.second;
-        };
-        if (!isNew && std::ranges::all_of(m_Seams, isBeside)) m_Seams.emplace_back(first->second, number);
+        if (!m_Numbers.Add(v, number)) {
+            const std::uint32_t first = *m_Numbers.Find(v);
+            const auto isBeside = [&](const Edge& seam) { return first <= seam.first || first >= seam.second; };
+            if (std::ranges::all_of(m_Seams, isBeside)) m_Seams.emplace_back(first, number);
+        }
         m_Vertices.push_back(v);
         m_Places.push_back(place);
     }
@@ -380,7 +431,7 @@ private:
     GVector3 m_X, m_Y;
     std::vector<MeshVertex*> m_Vertices;  // those of the outline first, anticlockwise from corner 0
     std::vector<Point2D> m_Places;
-    std::unordered_map<const MeshVertex*, std::uint32_t> m_Numbers;
+    ByVertex<std::uint32_t> m_Numbers;
     std::uint32_t m_OutlineSize = 0;
     std::array<std::uint32_t, 3> m_EdgeStart = {};  // the numbers of the corners
     std::vector<Edge> m_Cuts;
@@ -395,13 +446,15 @@ private:
 struct Face {
     Triangle* triangle = nullptr;
     Plane plane;
-    GBBox box = {};  // widened by the tolerance
-    std::vector<Face*> partners = {};
-    std::optional<Data::Surface::Details::SliverTree> partnerTree = {};  // of their indices, where there are many
-    std::vector<const Face*> overlapping = {};                           // those of the partners that lie on it
+    bool isTiny = false;                   // and takes no cuts
+    GBBox box = {};                        // widened by the tolerance
+    std::span<Face* const> partners = {};  // those that meet it in several segments come as often, in a row
+    std::unique_ptr<Data::Surface::Details::SliverTree> partnerTree =
+        {};  // of their places there, where there are many
     // Each vertex that was offered, and the one that stands for it here: itself, a corner, or null for none. Nothing
     // while it waits for its place.
-    std::unordered_map<const MeshVertex*, std::optional<MeshVertex*>> places = {};
+    ByVertex<std::optional<MeshVertex*>> places = {};
+    std::array<const std::vector<MeshVertex*>*, 3> onEdges = {};  // null where there is none
     std::vector<MeshVertex*> inner = {};
     std::vector<std::pair<MeshVertex*, MeshVertex*>> cuts = {};
     bool isSettled = false;
@@ -414,7 +467,9 @@ public:
           m_Tol(tolerance),
           m_OnlyForStop(onlyForStop),
           m_Vertices(mesh, tolerance),
-          m_FaceOf(mesh.Triangles.size()) {}
+          m_FaceOf(mesh.Triangles.size()),
+          m_IsCorner(mesh.Vertices.size()),
+          m_EndsCutEdge(mesh.Vertices.size()) {}
     ~SplitContext() {
         for (const auto& [t, corner, own] : m_Shared) t->Vertex[corner] = own;  // after a stop
         m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
@@ -424,18 +479,24 @@ public:
     void PrepareCuts(const std::vector<TriangleIntersection>& intersections) {
         for (const TriangleIntersection& pair : intersections) {
             ThrowIfStopped(m_OnlyForStop);
-            Face &a = FaceOf(pair.Triangles.first->TableIndex), &b = FaceOf(pair.Triangles.second->TableIndex);
-            for (const auto& [own, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-                if (own->partners.empty() || own->partners.back() != other)
-                    own->partners.push_back(other);
-                else if (own->overlapping.empty() || own->overlapping.back() != other)
-                    own->overlapping.push_back(other);  // they meet in more than one segment
-            }
+            for (const Triangle* const t : {pair.Triangles.first, pair.Triangles.second}) MakeFace(t->TableIndex);
         }
-        for (Triangle* const t : m_Mesh.Triangles)
-            for (const MeshVertex* const v : t->Vertex)
-                if (const auto around = m_Around.find(v); around != m_Around.end()) around->second.push_back(t);
+        m_Partners = Lists<Face*>(m_FaceOf.size(), [&](const auto& add) {
+            for (const auto& [triangles, segments] : intersections) {
+                const std::uint32_t a = triangles.first->TableIndex, b = triangles.second->TableIndex;
+                add(a, m_FaceOf[b]);
+                add(b, m_FaceOf[a]);
+            }
+        });
+        m_OnEdges.reserve(m_Faces.size());
+        for (Face& face : m_Faces) face.partners = m_Partners[face.triangle->TableIndex];
+        m_Around = Lists<Triangle*>(m_IsCorner.size(), [&](const auto& add) {
+            for (Triangle* const t : m_Mesh.Triangles)
+                for (const MeshVertex* const v : t->Vertex)
+                    if (m_IsCorner[v->TableIndex]) add(v->TableIndex, t);
+        });
         ShareCorners();
+        for (Face& face : m_Faces) face.isTiny = face.triangle->GetArea() < m_Tol * m_Tol;
 
         for (const TriangleIntersection& pair : intersections) {
             ThrowIfStopped(m_OnlyForStop);
@@ -501,31 +562,37 @@ public:
 private:
     using EdgeKey = std::pair<std::uint32_t, std::uint32_t>;
     static EdgeKey KeyOf(const MeshVertex* a, const MeshVertex* b) { return std::minmax(a->TableIndex, b->TableIndex); }
+    struct HashOfEdge {
+        std::size_t operator()(const EdgeKey& edge) const { return std::size_t{edge.first} << 32 | edge.second; }
+    };
+    template <class Value>
+    using Lists = Collection::PackedLists<Value, std::uint32_t>;
 
-    Face& FaceOf(std::uint32_t index) {
-        Face*& face = m_FaceOf[index];
-        if (face) return *face;
+    void MakeFace(std::uint32_t index) {
+        if (m_FaceOf[index]) return;
         Triangle* const t = m_Mesh.Triangles[index];
-        face = &m_Faces.emplace_back(Face{.triangle = t, .plane = Plane(*t, m_Tol)});
+        Face& face = m_Faces.emplace_back(Face{.triangle = t, .plane = Plane(*t, m_Tol)});
+        m_FaceOf[index] = &face;
         const GVector3 margin = Plane::SnapSlack * GVector3(m_Tol, m_Tol, m_Tol);
         for (const MeshVertex* const v : t->Vertex) {
-            face->box.Update(GBBox(v->Position - margin, v->Position + margin));
-            m_Around[v];
+            face.box.Update(GBBox(v->Position - margin, v->Position + margin));
+            m_IsCorner[v->TableIndex] = true;
         }
-        return *face;
+    }
+
+    std::span<Triangle* const> TrianglesAt(const MeshVertex* v) const {
+        const auto joined = m_Joined.find(v->TableIndex);
+        return joined == m_Joined.end() ? m_Around[v->TableIndex] : std::span<Triangle* const>(joined->second);
     }
 
     // Sheets that touch in a corner often have a vertex each there, which rounding has set apart.
     void ShareCorners() {
-        std::vector<MeshVertex*> corners;
-        for (const auto& [v, around] : m_Around) corners.push_back(m_Mesh.Vertices[v->TableIndex]);
-        std::ranges::sort(corners, {}, &MeshVertex::TableIndex);
-        for (MeshVertex* const v : corners) {
+        for (std::uint32_t i = 0; i < m_IsCorner.size(); ++i) {
+            if (!m_IsCorner[i]) continue;
             ThrowIfStopped(m_OnlyForStop);
-            MeshVertex* const first = m_Vertices.Find(v->Position);
-            const auto kept = m_Around.find(first);
-            if (first == v || kept == m_Around.end()) continue;
-            std::vector<Triangle*>& around = m_Around[v];
+            MeshVertex *const v = m_Mesh.Vertices[i], *const first = m_Vertices.Find(v->Position);
+            if (first == v || !m_IsCorner[first->TableIndex]) continue;
+            const std::span<Triangle*const> around = TrianglesAt(v), kept = TrianglesAt(first);
             if (std::ranges::any_of(around, [&](const Triangle* t) { return t->FindVertexIndex(first) >= 0; }))
                 continue;
             for (Triangle* const t : around) {
@@ -534,8 +601,10 @@ private:
                 m_Shared.push_back({t, k, v});
                 t->Vertex[k] = first;
             }
-            kept->second.insert(kept->second.end(), around.begin(), around.end());
-            around.clear();
+            std::vector<Triangle*> joined(kept.begin(), kept.end());
+            joined.insert(joined.end(), around.begin(), around.end());
+            m_Joined[first->TableIndex] = std::move(joined);
+            m_Joined[i].clear();
         }
         assert(std::ranges::none_of(
             m_Shared, [](const SharedCorner& shared) { return Data::Surface::HasRepeatedCorner(*shared.Of); }));
@@ -543,7 +612,7 @@ private:
 
     // As much of it as lies in the triangle.
     void AddCut(Face& face, const SimpleSegment& segment) {
-        if (face.triangle->GetArea() < m_Tol * m_Tol) return;
+        if (face.isTiny) return;
         const std::optional<SimpleSegment> clipped = face.plane.ClipSegmentToTriangle(segment, *face.triangle);
         if (!clipped) return;
         MeshVertex* const a = m_Vertices.FindOrAdd(clipped->Origin(), *face.triangle);
@@ -556,7 +625,7 @@ private:
 
     // Once: of a thousand triangles that lie on each other, each offers it to all others.
     void Offer(Face& face, MeshVertex* v) {
-        if (face.places.try_emplace(v).second) m_Offers.emplace_back(&face, v);
+        if (face.places.Add(v, std::nullopt)) m_Offers.emplace_back(&face, v);
     }
 
     void OfferToPartners(Face& face, MeshVertex* v) {
@@ -568,7 +637,7 @@ private:
                    partner.plane.LocatePoint(*partner.triangle, p, Plane::SnapSlack) == Location::Nowhere;
         };
         const auto offerTo = [&](Face* partner) {
-            if (partner->box.Contains(place) && !partner->places.contains(v) && !isBeside(*partner)) Offer(*partner, v);
+            if (partner->box.Contains(place) && !partner->places.Find(v) && !isBeside(*partner)) Offer(*partner, v);
         };
         constexpr std::size_t Many = 100;  // as where a town stands on one large triangle
         if (face.partners.size() < Many) {
@@ -582,7 +651,8 @@ private:
                 const Triangle& t = *face.partners[i]->triangle;
                 return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
             };
-            face.partnerTree.emplace(indices, cornersOf, 2.0 * Plane::SnapSlack * m_Tol);
+            face.partnerTree = std::make_unique<Data::Surface::Details::SliverTree>(indices, cornersOf,
+                                                                                    2.0 * Plane::SnapSlack * m_Tol);
         }
         std::vector<std::uint32_t> near;
         face.partnerTree->ForEach(Data::Surface::Details::SliverTree::Wanted::Near, {p, p, p},
@@ -595,20 +665,21 @@ private:
         for (; !m_Offers.empty(); m_Offers.pop_front()) {
             ThrowIfStopped(m_OnlyForStop);
             const auto [face, v] = m_Offers.front();
-            std::optional<MeshVertex*>& place = face->places[v];
+            std::optional<MeshVertex*>& place = *face->places.Find(v);
             if (place) continue;  // it was found on an edge meanwhile
             place = nullptr;
-            if (face->triangle->GetArea() < m_Tol * m_Tol) continue;
+            if (face->isTiny) continue;
             const Triangle& t = *face->triangle;
             const int corner = t.FindVertexIndex(v);
             const int location = corner >= 0 ? Location::FirstCorner + corner
                                              : face->plane.LocatePoint(t, v->Position, Plane::SnapSlack);
             if (location == Location::Nowhere) continue;
             face->isSettled = false;
-            place = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
+            MeshVertex* const found = IsCorner(location) ? t.Vertex[location - Location::FirstCorner] : v;
+            place = found;
             if (location == Location::Inside) face->inner.push_back(v);
             if (IsEdge(location)) AddToEdge(t.Vertex[location], t.Vertex[NextCorner(location)], v);
-            OfferToPartners(*face, *place);
+            OfferToPartners(*face, found);
         }
     }
 
@@ -616,29 +687,38 @@ private:
         std::vector<MeshVertex*>& onEdge = m_OnEdges[KeyOf(a, b)];
         if (std::ranges::find(onEdge, v) != onEdge.end()) return;
         onEdge.push_back(v);
-        for (const Triangle* const t : m_Around[m_Around[a].size() < m_Around[b].size() ? a : b]) {
+        for (const MeshVertex* const end : {a, b}) m_EndsCutEdge[end->TableIndex] = true;
+        const std::span<Triangle*const> aroundA = TrianglesAt(a), aroundB = TrianglesAt(b);
+        for (const Triangle* const t : aroundA.size() < aroundB.size() ? aroundA : aroundB) {
             Face* const face = t->GetEdge(a, b) < 0 ? nullptr : m_FaceOf[t->TableIndex];
             if (!face) continue;
-            face->places[v] = v;
+            face->onEdges[std::size_t(t->GetEdge(a, b))] = &onEdge;
+            if (!face->places.Add(v, v)) *face->places.Find(v) = v;
             face->isSettled = false;
             OfferToPartners(*face, v);
         }
     }
 
+    const std::vector<MeshVertex*>* FindOnEdge(const Triangle& t, int edge) const {  // null where there is none
+        const MeshVertex *const a = t.Vertex[edge], *const b = t.Vertex[NextCorner(edge)];
+        if (!m_EndsCutEdge[a->TableIndex] || !m_EndsCutEdge[b->TableIndex]) return nullptr;
+        const auto found = m_OnEdges.find(KeyOf(a, b));
+        return found == m_OnEdges.end() ? nullptr : &found->second;
+    }
+
     // ---- Triangles get their pieces
 
     Sketch MakeSketch(const Triangle& t, const Face* face) const {
-        std::array<std::vector<MeshVertex*>, 3> onEdges;
-        for (int k = 0; k < 3; ++k)
-            if (const auto found = m_OnEdges.find(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]));
-                found != m_OnEdges.end())
-                onEdges[std::size_t(k)] = found->second;
-        Sketch sketch({t.Vertex[0], t.Vertex[1], t.Vertex[2]}, onEdges, m_Tol);
+        std::array<std::span<MeshVertex* const>, 3> onEdges;
+        for (std::size_t k = 0; k < 3; ++k)
+            if (const std::vector<MeshVertex*>* const own = face ? face->onEdges[k] : FindOnEdge(t, int(k)))
+                onEdges[k] = *own;
+        Sketch sketch({t.Vertex[0], t.Vertex[1], t.Vertex[2]}, onEdges, face ? face->inner.size() : 0, m_Tol);
         if (!face) return sketch;
         for (MeshVertex* const v : face->inner) sketch.AddInner(v);
         const auto placeOf = [face](MeshVertex* v) {
-            const auto found = face->places.find(v);
-            return found == face->places.end() ? v : found->second.value_or(nullptr);  // a corner may be unknown
+            const std::optional<MeshVertex*>* const found = face->places.Find(v);
+            return found ? found->value_or(nullptr) : v;  // a corner may be unknown
         };
         for (const auto& [a, b] : face->cuts) sketch.AddCut(placeOf(a), placeOf(b));
         return sketch;
@@ -677,9 +757,7 @@ private:
     bool HasVerticesBesideCorners(const Triangle& t) const {
         const Face* const face = m_FaceOf[t.TableIndex];
         if (face && !face->inner.empty()) return true;
-        for (int k = 0; k < 3; ++k)
-            if (m_OnEdges.contains(KeyOf(t.Vertex[k], t.Vertex[NextCorner(k)]))) return true;
-        return false;
+        return FindOnEdge(t, 0) || FindOnEdge(t, 1) || FindOnEdge(t, 2);
     }
 
     struct Plan {
@@ -687,15 +765,27 @@ private:
         std::optional<std::vector<Corners>> Pieces = {};
     };
 
+    // Those that meet it in more than one segment.
+    static std::vector<const Face*> OverlappingOf(const Face& face) {
+        std::vector<const Face*> overlapping;
+        for (std::size_t i = 1; i < face.partners.size(); ++i)
+            if (face.partners[i] == face.partners[i - 1] &&
+                (overlapping.empty() || overlapping.back() != face.partners[i]))
+                overlapping.push_back(face.partners[i]);
+        return overlapping;
+    }
+
     // Triangles that lie on each other get the same pieces there. A triangulation could choose otherwise where four
     // vertices lie on a circle, as those of a rectangle do: so the edges of the first one become cuts of the others.
     void AlignPieces(std::vector<Plan>& plans) const {
         std::unordered_map<const Face*, std::vector<EdgeKey>> settled;
         for (Plan& plan : plans) {
             const Face* const face = m_FaceOf[plan.Whole->TableIndex];
-            if (!face || face->overlapping.empty() || !plan.Pieces) continue;
+            if (!face || !plan.Pieces) continue;
+            const std::vector<const Face*> overlapping = OverlappingOf(*face);
+            if (overlapping.empty()) continue;
             std::vector<EdgeKey> edges = EdgesOf(*plan.Pieces), missing;
-            for (const Face* const other : face->overlapping)
+            for (const Face* const other : overlapping)
                 if (const auto found = settled.find(other); found != settled.end())
                     AddMissing(found->second, edges, missing);
             if (!missing.empty()) {
@@ -765,9 +855,13 @@ private:
     const Thermometer* const m_OnlyForStop;
     VertexIndex m_Vertices;
     std::deque<Face> m_Faces;
-    std::vector<Face*> m_FaceOf;                                             // by table index; null without one
-    std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_Around;  // the triangles at each corner of a face
-    std::map<EdgeKey, std::vector<MeshVertex*>> m_OnEdges;
+    std::vector<Face*> m_FaceOf;      // by table index; null without one
+    std::vector<bool> m_IsCorner;     // of a face; by vertex
+    std::vector<bool> m_EndsCutEdge;  // likewise
+    Lists<Face*> m_Partners;          // by triangle
+    Lists<Triangle*> m_Around;        // at each corner of a face, but where corners are shared:
+    std::unordered_map<std::uint32_t, std::vector<Triangle*>> m_Joined;
+    std::unordered_map<EdgeKey, std::vector<MeshVertex*>, HashOfEdge> m_OnEdges;
     std::deque<std::pair<Face*, MeshVertex*>> m_Offers;
     std::vector<SharedCorner> m_Shared;  // until the triangles are cut
 };

@@ -89,12 +89,7 @@ bool GradientRadial::CrossingInTriangle(const Triangle* triangle, GPointDouble& 
 
 bool GradientRadial::IsSingularAt(const GPointDouble& p) const {
     const GPointDouble local = m_ToAxisFrame * p;
-    return local.x * local.x + local.y * local.y < m_Accuracy * m_Accuracy;
-}
-
-std::optional<std::pair<GPointDouble, GVector3>> GradientRadial::PlaneOf(double value) const {
-    const Matrix3x4 fromAxisFrame = m_ToAxisFrame.Inverse();
-    return std::pair(fromAxisFrame * GPointDouble(), fromAxisFrame * GVector3(-std::sin(value), std::cos(value), 0.0));
+    return std::hypot(local.x, local.y) < m_Accuracy;
 }
 
 Result<MeshRadialSection::Output, ExitCode> MeshRadialSection::Compute(const Input& iParam) {

@@ -251,7 +251,11 @@ struct Places {
         const std::less<Point2D> isBefore;
         std::vector<std::uint32_t> order(points.size());
         std::iota(order.begin(), order.end(), 0u);
-        std::ranges::stable_sort(order, isBefore, [&](std::uint32_t i) { return points[i]; });
+        std::ranges::sort(order, [&](std::uint32_t i, std::uint32_t j) {
+            return isBefore(points[i], points[j]) || (i < j && !isBefore(points[j], points[i]));
+        });
+        Sorted.reserve(points.size());
+        FirstPoint.reserve(points.size());
         for (const std::uint32_t i : order) {
             if (Sorted.empty() || isBefore(Sorted.back(), points[i])) {
                 Sorted.push_back(points[i]);

@@ -77,7 +77,8 @@ private:
     // The slot of these ends, or the unused one where they would be.
     Slot& Find(const MeshVertex* from, const MeshVertex* to) {
         const std::size_t last = m_Slots.size() - 1;
-        std::size_t i = PairHash()(std::pair(from, to)) * 0x9e3779b97f4a7c15u >> 32 & last;
+        const auto ends = std::minmax(from, to, std::less());  // an edge and its partner stand side by side
+        std::size_t i = PairHash()(std::pair(ends.first, ends.second)) * 0x9e3779b97f4a7c15u >> 32 & last;
         while (!m_Slots[i].IsUnused() && (m_Slots[i].From != from || m_Slots[i].To != to)) i = (i + 1) & last;
         return m_Slots[i];
     }
