@@ -18,5 +18,8 @@ Vector Max(Vector a, Vector b) {
 }
 inline Float4 Abs(Float4 a) { return Float4(Int4(a) & 0x7FFFFFFF); }
 inline Float4 ToFloat(Int4 a) { return __builtin_convertvector(a, Float4); }
+inline Double2 FirstHalf(Float4 a) { return Double2{a[0], a[1]}; }
+inline Double2 LastHalf(Float4 a) { return Double2{a[2], a[3]}; }
+inline Float4 Join(Double2 a, Double2 b) { return Float4{float(a[0]), float(a[1]), float(b[0]), float(b[1])}; }
 
 }  // namespace kyl::Partition::Simd

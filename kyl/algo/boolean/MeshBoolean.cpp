@@ -74,11 +74,18 @@ void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>&
     const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
     if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
     const double mostVolume = MostMoved * a.GetMaxDimension() * a.GetSurface();
+    const Mesh largest = *std::ranges::max_element(meshes, {}, &Mesh::ComputeSurface);
+    const double least = MostMoved * largest.ComputeMaxDimension();
     for (Mesh& mesh : meshes) {
         Mesh mended = mesh;
-        if (!MendFolds(mended, progress, Mending::Strict)) continue;
+        if (!MendFolds(mended, progress, Mending::Strict, &largest.Convert())) continue;
         if (!isFolded(mended) || std::abs(mended.ComputeVolume() - mesh.ComputeVolume()) <= mostVolume) mesh = mended;
     }
+    // What stays folded, and has next to no thickness, is nothing but a trace: as a cavity between walls that meet.
+    const auto isTrace = [&](const Mesh& mesh) {
+        return std::abs(mesh.ComputeVolume()) <= least * mesh.ComputeSurface() && isFolded(mesh);
+    };
+    if (!std::ranges::all_of(meshes, isTrace)) std::erase_if(meshes, isTrace);
 }
 
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {

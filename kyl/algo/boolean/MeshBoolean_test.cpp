@@ -333,6 +333,17 @@ TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
     for (const Mesh& mesh : output.Meshes) EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(mesh.Convert()).empty());
 }
 
+TEST(MeshBoolean, NoCavityWithoutThicknessStays) {
+    const Mesh dented(Shapes::Mapped(Shapes::GriddedCube(4), [](const GPointDouble& p) {
+        return p == GPointDouble(0.5, 0.5, 1.0) ? p - GVector3(0.0, 0.0, 2e-6) : p;
+    }));
+    const Mesh lid(Shapes::Cube(1.0, {0.03, 0.02, 1.0 - 1.8e-6}));
+    const auto [output, code] = MeshUnion::Compute({dented, lid});
+    ASSERT_EQ(code, ExitCode::Success);
+    ASSERT_EQ(output.Meshes.size(), 1u);
+    EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(output.Meshes[0].Convert()).empty());
+}
+
 // There floats are coarse against the parts, and a film would stay over each hole.
 TEST(MeshBoolean, HolesAsDeepAsAPlateThatLiesFarFromTheOrigin) {
     const Matrix3x4 motion = Random(7).Motion(500.0);

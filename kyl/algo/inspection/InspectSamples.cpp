@@ -18,8 +18,7 @@
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/PlaceHash_internal.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/partition/KnownPlaces_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Inspection {
@@ -43,43 +42,6 @@ struct Sample {
     int Corner = -1;        // of the source, if it is one
     bool IsRepeat = false;  // a corner gets another try, in case its vertex has no value by then
     std::optional<PointOnMesh> Foot = {};
-};
-
-// All places so far. Nearly each one is new, and a single look at the table tells so: a slot holds one more than a
-// place's number, and half of its hash.
-class KnownPlaces {
-public:
-    bool Add(const GPointDouble& p) {  // false when it was there
-        if (2 * m_Places.size() >= m_Slots.size()) Grow();
-        const std::size_t hash = PlaceHash(p);
-        std::size_t i = hash & m_Mask;
-        for (; m_Slots[i] != 0; i = (i + 1) & m_Mask)
-            if ((m_Slots[i] ^ hash) >> 32 == 0 && AreEqual(m_Places[std::uint32_t(m_Slots[i]) - 1], p)) return false;
-        AppendLarge(m_Places, p);
-        m_Slots[i] = Entry(hash, m_Places.size());
-        return true;
-    }
-
-private:
-    static bool AreEqual(const GPointDouble& a, const GPointDouble& b) {
-        return a.x == b.x && a.y == b.y && a.z == b.z;
-    }
-    static std::uint64_t Entry(std::size_t hash, std::size_t number) { return hash >> 32 << 32 | number; }
-
-    void Grow() {
-        m_Slots = MakeLarge<std::uint64_t>(std::max<std::size_t>(1024, 4 * m_Slots.size()));
-        m_Mask = m_Slots.size() - 1;
-        for (std::size_t number = 1; number <= m_Places.size(); ++number) {
-            const std::size_t hash = PlaceHash(m_Places[number - 1]);
-            std::size_t i = hash & m_Mask;
-            while (m_Slots[i] != 0) i = (i + 1) & m_Mask;
-            m_Slots[i] = Entry(hash, number);
-        }
-    }
-
-    std::vector<GPointDouble> m_Places;
-    std::vector<std::uint64_t> m_Slots;
-    std::size_t m_Mask = 0;
 };
 
 void Append(GCloud* cloud, const GPointDouble& place, float value) {
@@ -148,8 +110,13 @@ private:
         if (m_Scratch.GetPointCount() > BatchSize) m_Scratch = {};
         const std::size_t first = m_Scratch.GetPointCount();
         TriangleUtils::Sample(t, m_Step, m_StepWithin, m_Scratch, isSmooth ? TriangleUtils::OnSmoothPatch : 0, 0.0);
-        for (const GPointDouble& p :
-             Data::Cloud::CloudRange(m_Scratch, first, m_Scratch.GetPointCount(), Data::Cloud::Component::Coordinate()))
+        m_Within.clear();
+        for (const GPointDouble& p : Data::Cloud::CloudRange(m_Scratch, first, m_Scratch.GetPointCount(),
+                                                             Data::Cloud::Component::Coordinate())) {
+            m_Places.Expect(p);
+            m_Within.push_back(p);
+        }
+        for (const GPointDouble& p : m_Within)
             if (IsNew(p)) m_Batch.push_back({p, &t});
     }
 
@@ -216,8 +183,9 @@ private:
     const bool m_IsOnCompared, m_HasAngleLimit;
     GCloud *const m_Feet, *const m_Shifted;
     std::vector<bool> m_IsVertexSampled;
-    KnownPlaces m_Places;  // of all samples so far
+    Partition::KnownPlaces m_Places{0.0};  // of all samples so far
     Data::Cloud::PointCloud m_Scratch;
+    std::vector<GPointDouble> m_Within;  // the samples of one triangle
     std::vector<Sample> m_Batch;
     ValueRange m_Range;
 };

@@ -147,15 +147,15 @@ enum class Edits {
 
 class Mender {
 public:
-    Mender(GPolyhedron& mesh, Edits allowed, Mending mending, double mostMoved)
+    Mender(GPolyhedron& mesh, const GPolyhedron& whole, Edits allowed, Mending mending, double mostMoved)
         : m_Mesh(mesh),
           m_Allowed(allowed),
           m_Mending(mending),
-          m_Depth(Rounding * mesh.GetMaxDimension()),
-          m_MostHeight(mostMoved * mesh.GetMaxDimension()),
-          m_MostInEdit(LargestCrumb * mesh.GetSurface()),
-          m_MostBared(LargestGap * mesh.GetSurface()),
-          m_AreaLeft(MostOfArea * mesh.GetSurface()) {}
+          m_Depth(Rounding * whole.GetMaxDimension()),
+          m_MostHeight(mostMoved * whole.GetMaxDimension()),
+          m_MostInEdit(LargestCrumb * whole.GetSurface()),
+          m_MostBared(LargestGap * whole.GetSurface()),
+          m_AreaLeft(MostOfArea * whole.GetSurface()) {}
 
     // Whether no fold is left.
     bool MendAll(Thermometer* progress) {
@@ -541,9 +541,10 @@ private:
 };
 
 // Whether no fold is left.
-bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Mending mending, Thermometer* progress) {
+bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, const GPolyhedron& whole, Mending mending,
+            Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    const bool isDone = Mender(mesh, allowed, mending, mostMoved).MendAll(progress);
+    const bool isDone = Mender(mesh, whole, allowed, mending, mostMoved).MendAll(progress);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return isDone;
@@ -551,7 +552,7 @@ bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, Mending mending,
 
 }  // namespace
 
-bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending) {
+bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhedron* whole) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
@@ -560,7 +561,7 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending) {
     constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     Mesh mended = mesh.Clone();
     const auto mendBy = [&](Edits allowed, double mostMoved) {
-        return MendBy(allowed, mostMoved, mended.Convert(), mending, progress);
+        return MendBy(allowed, mostMoved, mended.Convert(), whole ? *whole : mesh.Convert(), mending, progress);
     };
     if (!mendBy(Edits::Final, MostMoved)) {
         // A wing that was modelled without thickness mustn't be nibbled at.

@@ -64,11 +64,9 @@ public:
     bool HasAnyNear(const Triangle& t, const MeshVertex* v, const GPointDouble& p, double squareDistance) {
         const Fan& fan = FanOf(t, v);
         bool isFound = false;
-        fan.Tree.ForEachNear(p, fan.Room, std::sqrt(squareDistance), [&](std::span<const std::uint32_t> few) {
-            isFound = isFound || std::ranges::any_of(few, [&](std::uint32_t i) {
-                          return IsNear(*fan.Triangles[i], p, squareDistance);
-                      });
-            return isFound ? 0.0 : std::sqrt(squareDistance);
+        fan.Tree.ForEachNear(p, fan.Room, squareDistance, [&](std::uint32_t i) {
+            isFound = isFound || IsNear(*fan.Triangles[i], p, squareDistance);
+            return isFound ? 0.0 : squareDistance;
         });
         return isFound;
     }

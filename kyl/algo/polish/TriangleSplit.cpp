@@ -11,10 +11,12 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/VDoublet.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/FindRegion_internal.h"
@@ -23,9 +25,6 @@
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
-#include "kyl/partition/Cells.h"
-#include "kyl/partition/segment/VoxBaseSegment3D.h"
-#include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/Exception.h"
 
 namespace kyl::Algo::Polish {
@@ -34,7 +33,6 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::Details::FlatHeight;
 using Data::Surface::Details::RelativeHeight;
-using Partition::Segment::Segment3D;
 
 namespace {
 
@@ -52,24 +50,6 @@ constexpr double MostHeight = 0.2;
 constexpr std::uint32_t PatientPasses = 48;
 
 bool IsInner(const Triangle& t, int edge) { return t.Neighbor[edge] && t.Neighbor[edge]->IsSelected(); }
-
-bool HasSegmentNearer(const Partition::Octree3D::VoxOctree3D* node, const Partition::Cell<3>& cell,
-                      const GPointDouble& p, double distance) {
-    if (!node) return false;
-    GVector3 beyond = p - cell.Centre;  // the cell's sides
-    for (int axis = 0; axis < 3; ++axis) beyond[axis] = std::max(0.0, std::abs(beyond[axis]) - 2.0 * cell.Quarter);
-    if (beyond.SquareLength() > distance * distance) return false;
-    if (node->IsInternal()) {
-        for (int i = 0; i < 8; ++i)
-            if (HasSegmentNearer(node->children[i], cell.Child(i), p, distance)) return true;
-        return false;
-    }
-    for (std::uint32_t i = 0; i < node->tables[0].size(); ++i) {
-        const auto& segment = *static_cast<const Segment3D*>(node->tables[0][i]);
-        if (Math::Distance::SquareDistPtLine3D(p, segment.P0, segment.P1) < distance * distance) return true;
-    }
-    return false;
-}
 
 Matrix3x3 FrameAt(const Triangle& t, int edge) {
     Matrix3x3 frame;
@@ -223,6 +203,33 @@ private:
 
 }  // namespace
 
+// Segments that new vertices keep away from.
+class TriangleSplit::Borders {
+public:
+    using Segment = std::pair<GPointDouble, GPointDouble>;
+
+    explicit Borders(std::vector<Segment> segments) : m_Segments(std::move(segments)), m_Boxes({}, {}) {
+        std::vector<std::uint32_t> all(m_Segments.size());
+        std::iota(all.begin(), all.end(), 0u);
+        m_Boxes = Data::Surface::Details::BoxTree(all, [this](std::uint32_t i) {
+            GBBox box;
+            box.Update(m_Segments[i].first);
+            box.Update(m_Segments[i].second);
+            return box;
+        });
+    }
+    bool AreNearer(const GPointDouble& p, double distance) const {
+        return m_Boxes.MeetsAny(Data::Surface::Details::Widened({p, p}, distance), [&](std::uint32_t i) {
+            const auto& [a, b] = m_Segments[i];
+            return Math::Distance::SquareDistPtLine3D(p, a, b) < distance * distance;
+        });
+    }
+
+private:
+    std::vector<Segment> m_Segments;
+    Data::Surface::Details::BoxTree m_Boxes;
+};
+
 TriangleSplit::TriangleSplit(double maximumLength, double cosineLimit, bool splitFree)
     : m_SquareMaximum(maximumLength * maximumLength),
       m_CosineLimit(std::max(cosineLimit, RightAngle)),
@@ -238,19 +245,17 @@ void TriangleSplit::SetTargetSurface(const Mesh& mesh) {
 }
 
 bool TriangleSplit::SetupBordersConstraints(const Mesh& mesh, const std::vector<Data::Line::Multiline>& lines) try {
-    std::vector<Segment3D> segments;
+    std::vector<Borders::Segment> segments;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3 && !m_SplitFree && t->IsSelected(); ++k)
             if (!IsInner(*t, k)) segments.emplace_back(t->Corner(k), t->Corner(NextCorner(k)));
     for (const Data::Line::Multiline& line : lines)
         for (unsigned i = 1; i < line.GetPointCount(); ++i) segments.emplace_back(line[i - 1], line[i]);
 
-    std::vector<Segment3D*> pointers;
-    for (Segment3D& segment : segments) {
-        if (!std::isfinite((segment.P1 - segment.P0).SquareLength())) return false;
-        pointers.push_back(&segment);
-    }
-    if (!pointers.empty()) m_Borders = std::make_unique<Partition::Segment::VoxBaseSegment3D>(pointers);
+    if (!std::ranges::all_of(segments,
+                             [](const auto& s) { return std::isfinite((s.second - s.first).SquareLength()); }))
+        return false;
+    if (!segments.empty()) m_Borders = std::make_unique<Borders>(std::move(segments));
     return true;
 } catch (const std::bad_alloc&) {
     HandleException();
@@ -286,9 +291,7 @@ GPointDouble TriangleSplit::GetNewVertexCoordinates(const Triangle& t, int edge)
 }
 
 bool TriangleSplit::IsNewVertexAccepted(const GPointDouble& p) const {
-    if (!p.IsValid()) return false;
-    return !m_Borders || !HasSegmentNearer(m_Borders->Root, {m_Borders->Centre, m_Borders->Side / 4}, p,
-                                           0.5 * std::sqrt(m_SquareMaximum));
+    return p.IsValid() && !(m_Borders && m_Borders->AreNearer(p, 0.5 * std::sqrt(m_SquareMaximum)));
 }
 
 bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {

@@ -12,10 +12,6 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Partition::Segment {
-class VoxBaseSegment3D;
-}
-
 namespace kyl::Algo::Polish {
 
 class TriangleSplit {
@@ -44,6 +40,8 @@ public:
     bool SplitTriangleEdge(Triangle* t, short edge);
 
 private:
+    class Borders;
+
     Math::Algebra::GPointDouble GetNewVertexCoordinates(const Triangle& t, int edge) const;
     bool IsNewVertexAccepted(const Math::Algebra::GPointDouble& p) const;
 
@@ -52,8 +50,8 @@ private:
     double m_SquareMaximum;
     double m_CosineLimit;
     bool m_SplitFree;
-    Mesh m_Target;                                                    // may be empty
-    std::unique_ptr<Partition::Segment::VoxBaseSegment3D> m_Borders;  // may be null
+    Mesh m_Target;                       // may be empty
+    std::unique_ptr<Borders> m_Borders;  // may be null
 };
 
 }  // namespace kyl::Algo::Polish

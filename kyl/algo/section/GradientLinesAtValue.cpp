@@ -1,6 +1,6 @@
 // Marching triangles. Each triangle is cut by itself, into a segment or none, whose ends are known by the edge or the
-// vertex that they lie on. Lines then follow the links of the mesh from segment to segment: no distance decides what
-// is joined.
+// vertex that they lie on. Lines follow the links of the mesh from segment to segment: no distance decides what is
+// joined. A triangle is cut when a line comes to it, so that nothing is kept of it, and its places are found once.
 //
 // Only at vertices on the iso value can more than two segments meet. Those that part lower values from the others form
 // the boundary of a region, so they alone always make rings on a closed mesh. They are followed first. The rest are
@@ -39,10 +39,10 @@ double WithinHalfOf(double period, double height) {
 
 // An end of a segment: at the vertex A, on the edge from A to B, or with neither at a singular point of the field.
 struct Crossing {
-    GPointDouble Point;
     const MeshVertex* A = nullptr;
     const MeshVertex* B = nullptr;
     const Triangle* Across = nullptr;  // the edge
+    double HeightOfA = 0.0, HeightOfB = 0.0;
 
     bool IsAtVertex() const { return A && !B; }
     bool Meets(const Crossing& other) const {
@@ -53,39 +53,57 @@ struct Crossing {
 struct Segment {
     enum class Kind : std::uint8_t { Boundary, Rim, Ridge, None };  // in the order in which they are followed
 
-    const Triangle* In = nullptr;
+    std::size_t Place = 0;  // of its triangle
     Crossing Ends[2];
-    Kind Is = Kind::None;  // also once a line has taken it
+    Kind Is = Kind::None;
 };
 
 class Tracer {
 public:
     Tracer(const InterfaceForGradLines& field, const double* values, double isoValue, double accuracy, double period,
-           const std::vector<const Triangle*>& triangles, const ClosedPieces& solids)
+           std::vector<const Triangle*>&& triangles, const ClosedPieces& solids)
         : m_Field(field),
           m_Values(values),
           m_IsoValue(isoValue),
           m_Accuracy(accuracy),
           m_Period(period),
-          m_Solids(solids) {
-        m_Indices.reserve(triangles.size());
-        for (const Triangle* t : triangles) m_Indices.push_back(t->TableIndex);
+          m_Solids(solids),
+          m_Triangles(std::move(triangles)),
+          m_IsTaken(m_Triangles.size()) {
+        m_Indices.reserve(m_Triangles.size());
+        for (const Triangle* t : m_Triangles) m_Indices.push_back(t->TableIndex);
         assert(std::ranges::is_sorted(m_Indices));
-        m_Segments.reserve(triangles.size());
-        for (const Triangle* t : triangles) m_Segments.push_back(Cut(*t));
     }
 
     std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
         std::vector<std::unique_ptr<GMultiLine>> lines;
-        for (const Segment::Kind kind : {Segment::Kind::Boundary, Segment::Kind::Rim, Segment::Kind::Ridge})
-            for (Segment& segment : m_Segments)
-                if (segment.Is == kind)
-                    if (auto line = Trace(segment)) lines.push_back(std::move(line));
+        const auto trace = [&](const Segment& segment) {
+            if (auto line = Trace(segment)) lines.push_back(std::move(line));
+        };
+        std::vector<std::size_t> rims, ridges;
+        for (std::size_t i = 0; i < m_Triangles.size(); ++i) {
+            if (m_IsTaken[i]) continue;
+            const Segment segment = Cut(i);
+            if (segment.Is == Segment::Kind::Boundary) trace(segment);
+            if (segment.Is == Segment::Kind::Rim) rims.push_back(i);
+            if (segment.Is == Segment::Kind::Ridge) ridges.push_back(i);
+        }
+        for (const std::vector<std::size_t>* places : {&rims, &ridges})
+            for (const std::size_t i : *places)
+                if (!m_IsTaken[i]) trace(Cut(i));
         return lines;
     }
     const std::vector<Triangle*>& GetEndTriangles() const { return m_EndTriangles; }
 
 private:
+    static constexpr std::size_t Nowhere = ~std::size_t(0);
+
+    // One step of a line: the triangle that it enters, and where it leaves that.
+    struct Step {
+        std::size_t Place = 0;
+        Crossing End;
+    };
+
     // The value of a vertex less the iso value: exactly 0 on the line.
     double HeightOf(const MeshVertex& v) const {
         double height = m_Values[v.TableIndex] - m_IsoValue;
@@ -94,8 +112,8 @@ private:
     }
 
     // Neighbours mostly stand near each other: so the search starts at the last place, in steps that double.
-    std::optional<std::size_t> PlaceOf(const Triangle* t) const {
-        if (!t) return std::nullopt;
+    std::size_t PlaceOf(const Triangle* t) const {
+        if (!t) return Nowhere;
         const std::uint32_t index = t->TableIndex;
         const std::size_t size = m_Indices.size();
         std::size_t low = 0, high = m_LastPlace, step = 1;
@@ -109,28 +127,16 @@ private:
         }
         const auto first = m_Indices.begin();
         const auto found = std::lower_bound(first + std::ptrdiff_t(low), first + std::ptrdiff_t(high), index);
-        if (found == m_Indices.end() || *found != index) return std::nullopt;
+        if (found == m_Indices.end() || *found != index) return Nowhere;
         return m_LastPlace = std::size_t(found - first);
-    }
-
-    // The point on an edge of a triangle, if the one across has been cut there before. In a field of distances it takes
-    // long to find.
-    const Crossing* FindKnown(const Triangle& t, int edge) const {
-        const Triangle* const across = t.Neighbor[edge];
-        if (!across || across->TableIndex >= t.TableIndex) return nullptr;
-        const auto place = PlaceOf(across);
-        if (!place || m_Segments[*place].In != across) return nullptr;
-        const Crossing here{{}, t.Vertex[edge], t.Vertex[NextCorner(edge)]};
-        for (const Crossing& end : m_Segments[*place].Ends)
-            if (end.Meets(here)) return &end;
-        return nullptr;
     }
 
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
     Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) const {
         double otherHeight = 0.0;
         const Triangle* const other = t.Neighbor[edge];
-        const int otherEdge = PlaceOf(other) ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
+        const int otherEdge =
+            PlaceOf(other) != Nowhere ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
         if (otherEdge >= 0) otherHeight = HeightOf(*other->Vertex[PreviousCorner(otherEdge)]);
 
         if (otherHeight != 0.0 && (ownHeight < 0.0) == (otherHeight < 0.0))
@@ -139,31 +145,62 @@ private:
         return otherHeight < 0.0 ? Segment::Kind::None : Segment::Kind::Rim;
     }
 
-    Segment Cut(const Triangle& t) const {
+    // A step of half a period or more passes the value opposite to the iso value, or the singular point.
+    bool IsJump(double heightA, double heightB) const {
+        return m_Period != 0.0 && std::abs(heightA - heightB) >= m_Period / 2 - m_Tolerance;
+    }
+
+    // To the same bit in whichever order the ends are given.
+    GPointDouble FindPointOfPlane(const Crossing& end) const {
+        const auto heightOf = [&](const MeshVertex& v, double height) {
+            return m_Period == 0.0 ? height : Dot(v.Position - m_Plane->first, m_Plane->second);
+        };
+        const double atA = heightOf(*end.A, end.HeightOfA), atB = heightOf(*end.B, end.HeightOfB);
+        const GPointDouble &a = end.A->Position, &b = end.B->Position;
+        const auto between = [](const GPointDouble& from, double low, const GPointDouble& to, double high) {
+            return from + (low == high ? 0.5 : std::clamp(low / (low - high), 0.0, 1.0)) * (to - from);
+        };
+        return std::less<GPointDouble>()(b, a) ? between(b, atB, a, atA) : between(a, atA, b, atB);
+    }
+
+    // False when a field with a period doesn't have the value on the edge, though it changes sides.
+    bool FindPoint(const Crossing& end, GPointDouble& p) const {
+        if (m_Plane) return p = FindPointOfPlane(end), true;
+        return Gradient2Vrtx(m_Field, m_IsoValue, *end.A, m_IsoValue + end.HeightOfA, *end.B,
+                             m_IsoValue + end.HeightOfB, MaxRefinements, m_Accuracy, m_Period, p);
+    }
+    GPointDouble PointOf(const Step& at) const {
+        if (at.End.IsAtVertex()) return at.End.A->Position;
+        GPointDouble p;
+        if (at.End.A)
+            FindPoint(at.End, p);
+        else
+            m_Field.CrossingInTriangle(m_Triangles[at.Place], p);
+        return p;
+    }
+
+    Segment Cut(std::size_t place) const {
+        const Triangle& t = *m_Triangles[place];
         const std::array heights = {HeightOf(*t.Vertex[0]), HeightOf(*t.Vertex[1]), HeightOf(*t.Vertex[2])};
         Segment segment;
-        segment.In = &t;
-        if (std::ranges::count(heights, 0.0) == 3) return segment;
+        segment.Place = place;
+        if (heights[0] == 0.0 && heights[1] == 0.0 && heights[2] == 0.0) return segment;
 
         int count = 0;
         Segment::Kind kind = Segment::Kind::Boundary;
         for (int k = 0; k < 3 && count < 2; ++k) {
             const MeshVertex &a = *t.Vertex[k], &b = *t.Vertex[NextCorner(k)];
             const double atA = heights[k], atB = heights[NextCorner(k)];
-            // A step of half a period or more passes the value opposite to the iso value, or the singular point.
-            const bool isJump = m_Period != 0.0 && std::abs(atA - atB) >= m_Period / 2 - m_Tolerance;
-            GPointDouble p;
             if (atA == 0.0) {
                 if (atB == 0.0) kind = KindOfEdge(t, k, heights[PreviousCorner(k)]);
-                segment.Ends[count++] = {a.Position, &a};
-            } else if (!(atA * atB < 0.0) || isJump) {
+                segment.Ends[count++] = {.A = &a};
                 continue;
-            } else if (const Crossing* const known = FindKnown(t, k)) {
-                segment.Ends[count++] = {known->Point, &a, &b, t.Neighbor[k]};
-            } else if (Gradient2Vrtx(m_Field, m_IsoValue, a, m_IsoValue + atA, b, m_IsoValue + atB, MaxRefinements,
-                                     m_Accuracy, m_Period, p)) {
-                segment.Ends[count++] = {p, &a, &b, t.Neighbor[k]};
             }
+            if (!(atA * atB < 0.0)) continue;
+            const Crossing crossing{&a, &b, t.Neighbor[k], atA, atB};
+            GPointDouble p;
+            if (IsJump(atA, atB) || (m_Period != 0.0 && !FindPoint(crossing, p))) continue;
+            segment.Ends[count++] = crossing;
         }
         if (count == 2) segment.Is = kind;
         if (count == 1 && m_Period != 0.0) EndAtSingularPoint(segment, heights);
@@ -171,9 +208,10 @@ private:
     }
 
     void EndAtSingularPoint(Segment& segment, const std::array<double, 3>& heights) const {
-        const Triangle& t = *segment.In;
-        if (!m_Field.CrossingInTriangle(&t, segment.Ends[1].Point)) return;
-        if (segment.Ends[1].Point.IsEqual(segment.Ends[0].Point, m_Accuracy)) return;
+        const Triangle& t = *m_Triangles[segment.Place];
+        GPointDouble singular;
+        if (!m_Field.CrossingInTriangle(&t, singular)) return;
+        if (singular.IsEqual(PointOf({segment.Place, segment.Ends[0]}), m_Accuracy)) return;
         segment.Is = Segment::Kind::Boundary;
 
         // The way there may be half of an edge, from a corner on the iso value towards one opposite to it.
@@ -184,63 +222,104 @@ private:
         }
     }
 
-    // The segment that goes on from the end of one in the given triangle; null when there is none.
-    Segment* FindNext(const Triangle& from, const Crossing& end) {
-        const auto segmentIn = [&](const Triangle* t) -> Segment* {
-            const auto place = PlaceOf(t);
-            if (!place || m_Segments[*place].Is == Segment::Kind::None) return nullptr;
-            Segment& segment = m_Segments[*place];
-            return end.Meets(segment.Ends[0]) || end.Meets(segment.Ends[1]) ? &segment : nullptr;
-        };
-        if (!end.IsAtVertex()) return segmentIn(end.Across);
+    // Moves on to the next triangle of a line, and to the end where the line leaves that. When there is none, it is
+    // false and the place stays.
+    bool Advance(Step& at) const {
+        if (at.End.IsAtVertex() || (m_Period != 0.0 && !m_Plane)) return AdvanceBySegments(at);
+        const std::size_t place = PlaceOf(at.End.Across);
+        if (place == Nowhere || m_IsTaken[place]) return false;
+        if (!PassThrough(place, at.End)) return false;
+        at.Place = place;
+        return true;
+    }
 
-        Segment* next = nullptr;
-        Data::Primitive::WalkFan(&from, end.A, [&](const Triangle& t, int) {
-            Segment* const segment = segmentIn(&t);
-            if (segment && (!next || segment->Is <= next->Is)) next = segment;
-            return next && next->Is == Segment::Kind::Boundary;
-        });
-        return next;
+    // From the edge across which a line enters a triangle to where it leaves: as Cut says, but most lines do nothing
+    // else, and only one corner is new.
+    bool PassThrough(std::size_t place, Crossing& end) const {
+        const Triangle& t = *m_Triangles[place];
+        int k = 0;
+        while (k < 3 && (t.Vertex[k] == end.A || t.Vertex[k] == end.B)) ++k;
+        if (k == 3) return false;
+        const MeshVertex *const next = t.Vertex[NextCorner(k)], *const previous = t.Vertex[PreviousCorner(k)];
+        if (!(next == end.A && previous == end.B) && !(next == end.B && previous == end.A)) return false;
+
+        const double height = HeightOf(*t.Vertex[k]);
+        if (height == 0.0) {
+            end = {.A = t.Vertex[k]};
+            return true;
+        }
+        const bool staysAtA = height * end.HeightOfA < 0.0;
+        if (!staysAtA && !(height * end.HeightOfB < 0.0)) return false;
+        if (IsJump(height, staysAtA ? end.HeightOfA : end.HeightOfB)) return PassBySegment(place, end);
+        const MeshVertex* const kept = staysAtA ? end.A : end.B;
+        (staysAtA ? end.B : end.A) = t.Vertex[k];
+        (staysAtA ? end.HeightOfB : end.HeightOfA) = height;
+        end.Across = t.Neighbor[kept == next ? k : PreviousCorner(k)];
+        return true;
+    }
+
+    bool PassBySegment(std::size_t place, Crossing& end) const {
+        const Segment segment = Cut(place);
+        const int entry = end.Meets(segment.Ends[0]) ? 0 : 1;
+        if (segment.Is == Segment::Kind::None || !end.Meets(segment.Ends[entry])) return false;
+        end = segment.Ends[1 - entry];
+        return true;
+    }
+
+    bool AdvanceBySegments(Step& at) const {
+        Segment next;
+        const auto consider = [&](const Triangle& t) {
+            const std::size_t place = PlaceOf(&t);
+            if (place == Nowhere || m_IsTaken[place]) return false;
+            const Segment found = Cut(place);
+            if (found.Is == Segment::Kind::None || found.Is > next.Is) return false;
+            if (at.End.Meets(found.Ends[0]) || at.End.Meets(found.Ends[1])) next = found;
+            return next.Is == Segment::Kind::Boundary;
+        };
+        if (at.End.IsAtVertex())
+            Data::Primitive::WalkFan(m_Triangles[at.Place], at.End.A,
+                                     [&](const Triangle& t, int) { return consider(t); });
+        else if (at.End.Across)
+            consider(*at.End.Across);
+        if (next.Is == Segment::Kind::None) return false;
+        at = {next.Place, next.Ends[at.End.Meets(next.Ends[0]) ? 1 : 0]};
+        return true;
     }
 
     // Null for an open line that is no section of its solid.
-    std::unique_ptr<GMultiLine> Trace(Segment& start) {
-        const bool isBoundary = start.Is == Segment::Kind::Boundary;
+    std::unique_ptr<GMultiLine> Trace(const Segment& start) {
         // The field is asked about the first segment that is long enough to have a direction.
         std::optional<bool> isWellOriented;
-        const auto take = [&](Segment& segment, const GPointDouble& from, const GPointDouble& to) {
-            segment.Is = Segment::Kind::None;
+        const auto take = [&](std::size_t place, const GPointDouble& from, const GPointDouble& to) {
+            m_IsTaken[place] = true;
             if (!isWellOriented && !from.IsEqual(to, m_Accuracy))
-                isWellOriented = m_Field.IsWellOriented(from, to, segment.In);
+                isWellOriented = m_Field.IsWellOriented(from, to, m_Triangles[place]);
         };
-        take(start, start.Ends[0].Point, start.Ends[1].Point);
+        const GPointDouble ends[2] = {PointOf({start.Place, start.Ends[0]}), PointOf({start.Place, start.Ends[1]})};
+        take(start.Place, ends[0], ends[1]);
 
         std::vector<GPointDouble> points;
         std::vector<Triangle*> endTriangles;
         bool isRing = false;
-        for (const bool isForward : {true, false}) {
-            const Segment* at = &start;
-            const Crossing* end = &start.Ends[isForward ? 1 : 0];
-            points.push_back(end->Point);
-            while (!isRing) {
-                Segment* const next = FindNext(*at->In, *end);
-                if (!next) break;
-                const Crossing* const farEnd = &next->Ends[end->Meets(next->Ends[0]) ? 1 : 0];
-                take(*next, (isForward ? end : farEnd)->Point, (isForward ? farEnd : end)->Point);
-                at = next, end = farEnd;
-                points.push_back(end->Point);
-                isRing = isForward && end->Meets(start.Ends[0]);
+        for (const int end : {1, 0}) {
+            Step at{start.Place, start.Ends[end]};
+            for (GPointDouble from, to = ends[end];;) {
+                points.push_back(to);
+                if (isRing || !Advance(at)) break;
+                from = to, to = PointOf(at);
+                take(at.Place, end == 1 ? from : to, end == 1 ? to : from);
+                isRing = end == 1 && at.End.Meets(start.Ends[0]);
             }
-            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(at->In));
-            if (isForward) std::ranges::reverse(points);  // so that the way back is appended
+            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(m_Triangles[at.Place]));
+            if (end == 1) std::ranges::reverse(points);  // so that the way back is appended
         }
-        if (!isBoundary && !isRing && m_Period == 0.0 && m_Solids.Contain(*start.In)) return nullptr;
+        if (start.Is != Segment::Kind::Boundary && !isRing && m_Period == 0.0 &&
+            m_Solids.Contain(*m_Triangles[start.Place]))
+            return nullptr;
         m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
         if (isWellOriented.value_or(true)) std::ranges::reverse(points);
 
-        auto line = std::make_unique<GMultiLine>();
-        for (const GPointDouble& p : points) line->InsertLast(p, m_Accuracy);
-        return line;
+        return std::make_unique<GMultiLine>(points, m_Accuracy);
     }
 
     const InterfaceForGradLines& m_Field;
@@ -248,9 +327,11 @@ private:
     double m_IsoValue, m_Accuracy, m_Period;
     const ClosedPieces& m_Solids;
     double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
+    std::optional<std::pair<GPointDouble, GVector3>> m_Plane = m_Field.PlaneOf(m_IsoValue);
+    std::vector<const Triangle*> m_Triangles;
     std::vector<std::uint32_t> m_Indices;  // of the triangles, ascending
     mutable std::size_t m_LastPlace = 0;   // that was found
-    std::vector<Segment> m_Segments;       // one for each
+    std::vector<std::uint8_t> m_IsTaken;   // by a line
     std::vector<Triangle*> m_EndTriangles;
 };
 
@@ -264,8 +345,7 @@ double SnappingTolerance(double accuracy, double period) {
 int GradientLinesAtValue(const InterfaceForGradLines& field, const double* values, double isoValue, int minClosed,
                          int minOpen, ChainingMode mode, double offset, std::vector<const Triangle*>& triangles,
                          std::vector<GMultiLine*>& output, double accuracy, double period, const ClosedPieces& solids) {
-    Tracer tracer(field, values, isoValue, accuracy, period, triangles, solids);
-    triangles = std::vector<const Triangle*>();
+    Tracer tracer(field, values, isoValue, accuracy, period, std::exchange(triangles, {}), solids);
     std::vector<std::unique_ptr<GMultiLine>> lines = tracer.TraceAll();
     std::erase_if(lines, [&](const auto& line) {
         return std::int64_t(line->GetPointCount()) < std::max(2, line->IsClosed() ? minClosed : minOpen);

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/Fwd.h"
@@ -39,6 +41,9 @@ public:
     virtual const GVector3* GetDirection() const { return nullptr; }
     // Whether a periodic field is singular at a point, so that its value there means nothing.
     virtual bool IsSingularAt(const GPointDouble&) const { return false; }
+    // A point and the normal of the plane that holds all lines of a value, for fields that have one: they spare the
+    // search for the places where lines cross edges. Such a field without a period is linear.
+    virtual std::optional<std::pair<GPointDouble, GVector3>> PlaneOf(double /*value*/) const { return std::nullopt; }
     // The value from which a family of iso values is counted.
     virtual double ReferenceValue(const MeshVertex& reference) const { return Value(reference, nullptr); }
 };

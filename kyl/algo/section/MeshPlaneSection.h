@@ -82,6 +82,9 @@ public:
     }
     bool IsWellOriented(const GPointDouble& from, const GPointDouble& to, const Triangle* triangle) const override;
     const GVector3* GetDirection() const override { return &m_Normal; }
+    std::optional<std::pair<GPointDouble, GVector3>> PlaneOf(double value) const override {
+        return std::pair(GPointDouble(value * m_Normal), m_Normal);
+    }
 
 private:
     GVector3 m_Normal;

@@ -89,7 +89,12 @@ bool GradientRadial::CrossingInTriangle(const Triangle* triangle, GPointDouble& 
 
 bool GradientRadial::IsSingularAt(const GPointDouble& p) const {
     const GPointDouble local = m_ToAxisFrame * p;
-    return std::hypot(local.x, local.y) < m_Accuracy;
+    return local.x * local.x + local.y * local.y < m_Accuracy * m_Accuracy;
+}
+
+std::optional<std::pair<GPointDouble, GVector3>> GradientRadial::PlaneOf(double value) const {
+    const Matrix3x4 fromAxisFrame = m_ToAxisFrame.Inverse();
+    return std::pair(fromAxisFrame * GPointDouble(), fromAxisFrame * GVector3(-std::sin(value), std::cos(value), 0.0));
 }
 
 Result<MeshRadialSection::Output, ExitCode> MeshRadialSection::Compute(const Input& iParam) {

@@ -65,6 +65,7 @@ public:
     double AdjustToReference(double value, double reference) const override;
     bool CrossingInTriangle(const Triangle* triangle, GPointDouble& crossing) const override;  // with the axis
     bool IsSingularAt(const GPointDouble& p) const override;
+    std::optional<std::pair<GPointDouble, GVector3>> PlaneOf(double value) const override;
     double ReferenceValue(const MeshVertex&) const override { return 0.0; }
 
 private:

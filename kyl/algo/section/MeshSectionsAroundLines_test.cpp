@@ -57,7 +57,7 @@ TEST(MeshRadialSection, CutsATorusIntoLoopsAtTheAnglesAskedFor) {
         for (std::size_t k = 0; k < output.Multilines.size(); ++k)
             for (const GPointDouble& p : output.Multilines[k])
                 ASSERT_NEAR(std::remainder(std::atan2(p.y - shift.y, p.x - shift.x) - c.first - k * c.step, 2 * pi), 0,
-                            2e-5);
+                            1e-12);
     }
     EXPECT_EQ(MeshRadialSection::Compute({torus, Above, Above}).ExitCode, MeshRadialSection::ExitCode::NoSection);
 }

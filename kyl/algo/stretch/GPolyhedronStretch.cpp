@@ -430,9 +430,11 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
     int result = StretchPatchResult::Done;
     try {
         Thermometer part(0.9, progress);
-        GPolyhedron before = findMisfits ? own : GPolyhedron();
-        OpenFolds(own, keepNewVertices, PatchFold, Region::Everywhere, &part);
-        if (findMisfits && !findMisfits(own).empty()) GPolyhedron::Swap(own, before);
+        if (CountFolds(own, PatchFold) > 0) {
+            GPolyhedron before = findMisfits ? own : GPolyhedron();
+            OpenFolds(own, keepNewVertices, PatchFold, Region::Everywhere, &part);
+            if (findMisfits && !findMisfits(own, 1).empty()) GPolyhedron::Swap(own, before);
+        }
     } catch (...) {  // the mesh gets its patch back all the same
         HandleException();
         result = StretchPatchResult::Failed;

@@ -132,9 +132,9 @@ TEST(Stretch, OpensTheFoldsOfAPatchOnly) {
 
     GPolyhedron kept = folded;
     patch.assign(kept.Triangles.begin(), kept.Triangles.begin() + 200);
-    EXPECT_EQ(
-        GPolyhedron2::StretchPatch(kept, patch, true, nullptr, nullptr, nullptr, [](auto&) { return std::vector{0u}; }),
-        0);
+    EXPECT_EQ(GPolyhedron2::StretchPatch(kept, patch, true, nullptr, nullptr, nullptr,
+                                         [](auto&, std::size_t) { return std::vector{0u}; }),
+              0);
     EXPECT_EQ(kept.GetBrokenInvariant(), "");
     EXPECT_EQ(CountFolds(kept), CountFolds(folded));
     EXPECT_NEAR(kept.GetSurface(), folded.GetSurface(), 1e-9);

@@ -12,9 +12,8 @@ std::unique_ptr<GVector3> CopyOf(const std::unique_ptr<GVector3>& vector) {
 
 }  // namespace
 
-GMultiLine::GMultiLine(const std::vector<GPointDouble>& points) : GMultiLine() {
-    m_Vertices.Reserve(std::uint32_t(points.size()));
-    for (const GPointDouble& p : points) InsertLast(p, 0.0);
+GMultiLine::GMultiLine(const std::vector<GPointDouble>& points, double tolerance) : GMultiLine() {
+    InsertAllLast(points, tolerance);
 }
 
 GMultiLine::GMultiLine(std::initializer_list<GPointDouble> points) : GMultiLine() {

@@ -79,7 +79,7 @@ public:
     // ---- Life of a polyline (GMultiLine.cpp)
     GMultiLine() : GComp(GCompType::Curve) {}
     // Points and vertices that match their predecessor are left out.
-    explicit GMultiLine(const std::vector<GPointDouble>& points);
+    explicit GMultiLine(const std::vector<GPointDouble>& points, double tolerance = 0.0);
     GMultiLine(std::initializer_list<GPointDouble> points);
     GMultiLine(std::initializer_list<LineVertex> vertices);
     GMultiLine(const GMultiLine& source);      // the vertices' vectors only if its type isn't 0
@@ -316,6 +316,7 @@ public:
 private:
     enum class End { First, Last };
     int InsertVertex(End end, LineVertex* vertex, double tolerance);
+    void InsertAllLast(const std::vector<GPointDouble>& points, double tolerance);
     int InsertNew(End end, std::unique_ptr<LineVertex> vertex, double tolerance);
     int InsertSegment(std::unique_ptr<LineVertex> a, std::unique_ptr<LineVertex> b, double tolerance);
     void UpdateClosure(double tolerance);

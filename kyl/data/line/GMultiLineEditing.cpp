@@ -14,6 +14,19 @@ namespace {
 
 constexpr double RefuseNothing = -1.0;
 
+// As GPointDouble::IsEqual, but without a call: sections have hundreds of thousands of points.
+inline bool Match(const GPointDouble& a, const GPointDouble& b, double tolerance) {
+    return (a - b).SquareLength() <=
+           (tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance);
+}
+
+// Closes a polyline whose ends meet.
+inline bool CloseAt(GPointDouble& first, GPointDouble& last, double tolerance) {
+    const bool meet = tolerance >= 0.0 ? Match(first, last, tolerance) : first == last && Match(first, last, 0.0);
+    if (meet) first = last = (first + last) * 0.5;
+    return meet;
+}
+
 void LeadInto(GPointDouble*& point, LineVertex& vertex) {
     Free(point);
     point = &vertex.Position;
@@ -67,6 +80,18 @@ int GMultiLine::InsertLast(GPointDouble*& point, double tolerance) {
     const int result = InsertLast(*point, tolerance);
     if (result != 0) LeadInto(point, GetVertex(GetPointCount() - 1));
     return result;
+}
+
+void GMultiLine::InsertAllLast(const std::vector<GPointDouble>& points, double tolerance) {
+    m_Vertices.Reserve(GetPointCount() + std::uint32_t(points.size()));
+    for (const GPointDouble& p : points) {
+        const std::uint32_t count = GetPointCount();
+        if (count > 0 && tolerance >= 0.0 && Match(p, GetPoint(count - 1), tolerance)) continue;
+        auto* const vertex = new LineVertex(p);
+        m_Vertices.Add(vertex);
+        m_IsClosed = count >= 2 && CloseAt(GetPoint(0), vertex->Position, tolerance);
+    }
+    InvalidateCache();
 }
 
 int GMultiLine::InsertSegment(std::unique_ptr<LineVertex> a, std::unique_ptr<LineVertex> b, double tolerance) {
@@ -132,11 +157,8 @@ GMultiLine& GMultiLine::operator+=(const GMultiLine& other) {
 }
 
 void GMultiLine::UpdateClosure(double tolerance) {
-    m_IsClosed = false;
-    if (GetPointCount() < 3) return;
-    GPointDouble &first = GetPoint(0), &last = GetPoint(GetPointCount() - 1);
-    m_IsClosed = tolerance >= 0.0 ? first.IsEqual(last, tolerance) : first == last && first.IsEqual(last);
-    if (m_IsClosed) first = last = (first + last) * 0.5;
+    const std::uint32_t count = GetPointCount();
+    m_IsClosed = count >= 3 && CloseAt(GetPoint(0), GetPoint(count - 1), tolerance);
 }
 
 void GMultiLine::RemoveFirst() {

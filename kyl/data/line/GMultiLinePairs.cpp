@@ -3,17 +3,16 @@
 #include <limits>
 #include <optional>
 
-#include "kyl/data/line/ExtractMultilineClosestVertex.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/geometry/Projection.h"
+#include "kyl/partition/PlainBox.h"
 
 namespace kyl::Data::Line {
 
-using Algo::Extraction::ExtractMultilineClosestVertex;
 using Algo::Projection::ProjectPointOnMultiline;
 using Math::Utility::s_AbsoluteAccuracy;
 using Primitive::LineVertex;
@@ -24,6 +23,35 @@ GVector3 TangentAt(const GMultiLine& line, std::size_t i) {
     const std::size_t from = i + 1 < line.GetPointCount() ? i : i - 1;
     return line.GetPoint(from + 1) - line.GetPoint(from);
 }
+
+// Finds the vertex nearest to each of several points. Boxes around stretches of the polyline leave most of it aside.
+class NearestVertex {
+public:
+    explicit NearestVertex(const GMultiLine& line) : m_Vertices(line.GetVertices()) {
+        m_Boxes.resize((m_Vertices.size() + Stretch - 1) / Stretch);
+        for (std::size_t i = 0; i < m_Vertices.size(); ++i) m_Boxes[i / Stretch].Add(m_Vertices[i]->Position);
+    }
+    std::optional<std::size_t> Find(const GPointDouble& p) const {  // the first one, if several are as near
+        const auto distanceTo = [&](std::size_t i) { return (m_Vertices[i]->Position - p).SquareLength(); };
+        double limit = std::numeric_limits<double>::max();
+        for (std::size_t i = 0; i < m_Vertices.size(); i += Stretch) limit = std::min(limit, distanceTo(i));
+
+        std::optional<std::size_t> nearest;
+        double least = std::numeric_limits<double>::max();
+        for (std::size_t b = 0; b < m_Boxes.size(); ++b) {
+            if (m_Boxes[b].SquareDistanceTo(p) > std::min(limit, least)) continue;
+            for (std::size_t i = b * Stretch; i < std::min((b + 1) * Stretch, m_Vertices.size()); ++i)
+                if (const double distance = distanceTo(i); distance < least) least = distance, nearest = i;
+        }
+        return nearest;
+    }
+
+private:
+    static constexpr std::size_t Stretch = 64;
+
+    std::span<const LineVertex* const> m_Vertices;
+    std::vector<Partition::PlainBox> m_Boxes;
+};
 
 // Takes off the vertices that lie within a distance along the line from its first one, but never the last vertex.
 void ShortenFront(GMultiLine& line, double distance) {
@@ -91,13 +119,12 @@ void GMultiLine::AlignWithReference(GMultiLine& line, const GMultiLine& referenc
 
     const bool isShorter = line.GetPointCount() <= reference.GetPointCount();
     const GMultiLine &sampled = isShorter ? line : reference, &other = isShorter ? reference : line;
-    const Multiline otherView = HandleOf(other);
+    const NearestVertex nearest(other);
     const std::uint32_t count = sampled.GetPointCount(), step = count / std::min(count, 10u) + 1;
     double agreement = 0.0;
     for (std::uint32_t i = 0; i < count; i += step) {
-        const auto [closest, code] = ExtractMultilineClosestVertex::Compute({otherView, sampled.GetPoint(i)});
-        if (code != ExtractMultilineClosestVertex::ExitCode::Success) continue;
-        agreement += Dot(TangentAt(sampled, i), TangentAt(other, closest.VertexIndex));
+        const std::optional<std::size_t> closest = nearest.Find(sampled.GetPoint(i));
+        if (closest) agreement += Dot(TangentAt(sampled, i), TangentAt(other, *closest));
     }
     if (agreement < 0.0) line.Reverse();
 }

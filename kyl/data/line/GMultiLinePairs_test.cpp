@@ -52,6 +52,21 @@ TEST(GMultiLinePairs, Alignment) {
     }
 }
 
+// Neighbouring rows run against each other: who looks at the wrong one turns the line the wrong way.
+TEST(GMultiLinePairs, AlignmentOfLongLinesWithManyBends) {
+    GMultiLine rows;
+    for (int row = 0; row < 25; ++row)
+        for (int i = 0; i < 61; ++i) rows.InsertLast(GPointDouble(row % 2 ? 60 - i : i, 3 * row, 0), 0.0);
+    GMultiLine beside(rows), against(rows);
+    beside += GVector3(0.2, 0.7, 0.1);
+    against += GVector3(0.2, 0.7, 0.1);
+    against.Reverse();
+    for (GMultiLine* line : {&beside, &against}) {
+        GMultiLine::AlignWithReference(*line, rows);
+        EXPECT_EQ(line->GetPoint(0), GPointDouble(0.2, 0.7, 0.1));
+    }
+}
+
 TEST(GMultiLinePairs, Arcs) {
     const GMultiLine square = Ring({{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}}), open{{0, 0, 0}, {2, 0, 0}};
     const GPointDouble below(1, -0.3, 0), above(1, 0.3, 0), beside(3, -0.3, 0), left(-0.3, 1, 0);

@@ -102,8 +102,8 @@ std::unique_ptr<GPolyhedron::MeshTable> ReadExplodedPolyAndReduce(
     const int* step, const double* sharpEdgeDeviation, const double* sharpEdgeAngle);
 
 // Asked before a reworked patch goes into its mesh, with a copy of it in its place. Gives the triangles that don't fit,
-// by their indices; of many, some will do. As long as there are any, the patch stays as it was.
-using PatchTest = std::function<std::vector<std::uint32_t>(const GPolyhedron& patch)>;
+// by their indices; so many will do. As long as there are any, the patch stays as it was.
+using PatchTest = std::function<std::vector<std::uint32_t>(const GPolyhedron& patch, std::size_t enough)>;
 
 // ---- Stretching (GPolyhedronStretch.cpp)
 

@@ -1,10 +1,13 @@
+// Built from the triangles upwards: a box is made around the boxes in it, which is little more than around what they
+// hold, and sooner found.
 #include "kyl/partition/triangle/SliverTree_internal.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <tuple>
+#include <utility>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
@@ -15,25 +18,87 @@ namespace kyl::Partition::Octree3D {
 using Math::Utility::ZERO_DBLE;
 
 namespace {
-constexpr double Rounding = 2e-6;  // of floats and of the octree, in half sides
+constexpr double Rounding = 2e-6;  // of the octree, in half sides
 }
 
-SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell) : m_Order(triangles.size()) {
-    std::vector<Piece> pieces;
-    std::vector<Place> places;
-    pieces.reserve(triangles.size());
-    places.reserve(triangles.size());
-    for (const Triangle* const t : triangles) {
-        const Piece& piece = pieces.emplace_back(PieceOf(*t, cell));
-        const auto at = [&piece](int axis) {
-            return float(piece.Corners[std::size_t(axis)][0][0] + piece.Corners[std::size_t(axis)][1][1]);
-        };
-        places.push_back({{at(0), at(1), at(2)}, std::uint32_t(places.size())});
+class SliverTree::Builder {
+public:
+    explicit Builder(SliverTree& tree) : m_Tree(tree) {}
+
+    Link Build(std::span<Triangle* const> triangles, const Cell<3>& cell) {
+        std::vector<Place> places;
+        m_Pieces.reserve(triangles.size());
+        places.reserve(triangles.size());
+        for (const Triangle* const t : triangles) {
+            const auto& corners = m_Pieces.emplace_back(PieceOf(*t, cell)).Corners;
+            const auto at = [&](std::size_t axis) { return float(corners[axis][0][0] + corners[axis][1][1]); };
+            places.push_back({{at(0), at(1), at(2)}, std::uint32_t(places.size())});
+        }
+        m_Tree.m_Leaves.reserve(LeavesFor(places.size()));
+        m_Tree.m_Nodes.reserve(LeavesFor(places.size()) / 2);
+        return Build(places).Below;
     }
-    const std::size_t leaves = std::bit_ceil((pieces.size() + Run::LeafSize - 1) / Run::LeafSize);
-    m_Boxes.resize(2 * leaves - 1);
-    Build(Root(), places, pieces);
-}
+
+private:
+    using Double2 = Simd::Double2;
+
+    // A sliver in the cell, or a box around some: two places at one end, and two at the other.
+    struct Piece {
+        std::array<std::array<Double2, 2>, 3> Corners;  // along x, y and z
+        GVector3 Along, Normal;
+        GVector3 Half;  // of the thickness
+    };
+    struct Place {  // of a piece: the sum of two opposite corners
+        float At[3];
+        std::uint32_t Number;
+    };
+    using Frame = std::array<GVector3, 3>;  // the axes of a box
+    struct Framed {                         // a piece along them
+        std::array<Double2, 2> At[3];
+        double Half[3];
+    };
+    struct Range {
+        double Low, High;
+    };
+    struct Side {
+        double Start, Slope;
+    };
+    struct Extent {  // one of those in Extents
+        Range Height, Along;
+        Side Low, High;
+    };
+    struct Part {  // of the tree, and the box around it
+        Link Below;
+        Frame Axes;
+        Extent Box;
+        Piece Around;
+    };
+
+    static std::size_t LeavesFor(std::size_t triangles) { return (triangles + Lanes - 1) / Lanes; }
+
+    static auto CornersOf(const GVector3& p, const GVector3& q, const GVector3& r, const GVector3& s) {
+        return std::array{std::array{Double2{p.x, q.x}, Double2{r.x, s.x}},
+                          std::array{Double2{p.y, q.y}, Double2{r.y, s.y}},
+                          std::array{Double2{p.z, q.z}, Double2{r.z, s.z}}};
+    }
+    static Piece PieceOf(const Triangle& t, const Cell<3>& cell);
+    static Framed InFrame(const Piece& piece, const Frame& frame);
+    template <class PlacesOf>
+    static Range RangeOf(std::span<const Framed> pieces, const PlacesOf& placesOf);
+    static Extent ExtentOf(std::span<const Framed> pieces);
+    static void Set(Extents& boxes, std::size_t lane, const Extent& extent);
+
+    static std::size_t SplitInHalf(std::span<Place> places);
+    static Part Close(Link link, std::span<const Piece* const> pieces, std::span<Framed> framed);
+    Part Build(std::span<Place> places);
+    Part BuildLeaf(std::span<const Place> places);
+
+    SliverTree& m_Tree;
+    std::vector<Piece> m_Pieces;
+};
+
+SliverTree::SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell)
+    : m_Root(Builder(*this).Build(triangles, cell)) {}
 
 const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
     constexpr std::uint32_t WorthSearches = 4;
@@ -49,9 +114,31 @@ const SliverTree* SliverTree::OfCrowd(const VoxOctree3D& leaf, const Cell<3>& ce
     return isCrowd ? Of(leaf, cell) : nullptr;
 }
 
+SliverTree::Box SliverTree::BoxAt(const Node& node, std::size_t lane) {
+    const auto axis = [&](std::size_t k) {
+        return std::array{node.Axes[k][0][lane], node.Axes[k][1][lane], node.Axes[k][2][lane]};
+    };
+    const Extents& all = node.Boxes;
+    const float from = all.From[lane], to = all.To[lane];
+    const float low = all.LowStart[lane] + std::min(all.LowSlope[lane] * from, all.LowSlope[lane] * to);
+    const float high = all.HighStart[lane] + std::max(all.HighSlope[lane] * from, all.HighSlope[lane] * to);
+    return {{{axis(0), all.Floor[lane], all.Ceiling[lane]}, {axis(1), low, high}, {axis(2), from, to}}};
+}
+
+double SliverTree::SquareHeight(const Approach& approach) const {
+    if (m_Root & LeafBit) return 0.0;
+    const Node& root = m_Nodes[m_Root];
+    double least = std::numeric_limits<double>::max();
+    for (const auto half : {Simd::FirstHalf, Simd::LastHalf}) {
+        const Simd::Double2 heights = SquareHeights(approach, root.Axes[0], root.Boxes, half);
+        least = std::min({least, heights[0], heights[1]});
+    }
+    return least;
+}
+
 // A triangle is cut off where its middle line, from the sharp corner to the opposite side, leaves the cell. That line
 // may be outside while a part beside it isn't, by no more than half that side.
-SliverTree::Piece SliverTree::PieceOf(const Triangle& t, const Cell<3>& cell) {
+SliverTree::Builder::Piece SliverTree::Builder::PieceOf(const Triangle& t, const Cell<3>& cell) {
     using Data::Primitive::NextCorner;
     using Data::Primitive::PreviousCorner;
     double squares[3];
@@ -69,99 +156,100 @@ SliverTree::Piece SliverTree::PieceOf(const Triangle& t, const Cell<3>& cell) {
     return {CornersOf(p, q, r, s), along * (to - from), Cross(a, b), {}};
 }
 
-// The four places of a box's flat side, halfway up.
-SliverTree::Piece SliverTree::PieceOf(const Box& box, const GVector3& along, const GVector3& normal) {
-    const auto axisOf = [&](int k) {
-        const auto& [x, y, z] = box.Ranges[k].Axis;
-        return GVector3(x, y, z);
-    };
-    const GVector3 up = axisOf(0), across = axisOf(1), ahead = axisOf(2);
-    const auto& [axis, floor, ceiling] = box.Ranges[0];
-    const auto placeAt = [&](double place, const Box::Side& side) {
-        return up * (0.5 * (double(floor) + ceiling)) + across * (side.Start + side.Slope * place) + ahead * place;
-    };
-    const double from = box.Ranges[2].Low, to = box.Ranges[2].High;
-    const GVector3 p = placeAt(from, box.Low), q = placeAt(from, box.High), r = placeAt(to, box.Low),
-                   s = placeAt(to, box.High);
-    return {CornersOf(p, q, r, s), along, normal, up * (0.5 * (double(ceiling) - floor))};
-}
-
-SliverTree::Box SliverTree::BoxAround(std::span<const Piece* const> pieces, const GVector3& course, GVector3 normal) {
-    if (normal.Normalize() < ZERO_DBLE) normal = GVector3::FindOrthogonal(course);
-    GVector3 across = Cross(normal, course);
-    if (across.Normalize() < ZERO_DBLE) across = GVector3::FindOrthogonal(normal);
-
-    Box box;
-    const GVector3 axes[3] = {normal, across, Cross(across, normal)};
-    for (int k = 0; k < 3; ++k) {
-        auto& [axis, low, high] = box.Ranges[k];
-        axis = {float(axes[k].x), float(axes[k].y), float(axes[k].z)};
-        const auto [least, most] = RangeOf(pieces, GVector3(axis[0], axis[1], axis[2]));
-        low = float(least), high = float(most);
+SliverTree::Builder::Framed SliverTree::Builder::InFrame(const Piece& piece, const Frame& frame) {
+    Framed framed;
+    for (std::size_t k = 0; k < 3; ++k) {
+        const GVector3& axis = frame[k];
+        for (const std::size_t end : {0, 1})
+            framed.At[k][end] =
+                piece.Corners[0][end] * axis.x + piece.Corners[1][end] * axis.y + piece.Corners[2][end] * axis.z;
+        framed.Half[k] = Dot(piece.Half, axis);
     }
-    LeanSides(box, pieces);
-    return box;
+    return framed;
 }
 
-std::pair<double, double> SliverTree::RangeOf(std::span<const Piece* const> pieces, const GVector3& axis) {
+// Of the places that placesOf(piece, end) gives, which reach farther by the third number.
+template <class PlacesOf>
+SliverTree::Builder::Range SliverTree::Builder::RangeOf(std::span<const Framed> pieces, const PlacesOf& placesOf) {
     constexpr double farthest = std::numeric_limits<double>::max();
-    Simd::Double2 lowest{farthest, farthest}, highest = -lowest;
-    for (const Piece* const piece : pieces) {
-        const double reach = std::abs(Dot(piece->Half, axis));
-        for (const int pair : {0, 1}) {
-            const Simd::Double2 at = piece->PlacesOn(axis, pair);
-            lowest = Simd::Min(at - reach, lowest), highest = Simd::Max(at + reach, highest);
-        }
+    Double2 lowest{farthest, farthest}, highest = -lowest;
+    for (const Framed& piece : pieces) {
+        const auto [first, second, half] = placesOf(piece);
+        lowest = Simd::Min(Simd::Min(first, second) - std::abs(half), lowest);
+        highest = Simd::Max(Simd::Max(first, second) + std::abs(half), highest);
     }
     const double least = std::min(lowest[0], lowest[1]), most = std::max(highest[0], highest[1]);
-    return {least - Rounding * (1 + std::abs(least)), most + Rounding * (1 + std::abs(most))};
+    constexpr double OfFloats = 2e-7;
+    return {least - OfFloats * (1 + std::abs(least)), most + OfFloats * (1 + std::abs(most))};
 }
 
 // Each side leans as much as an edge of one of the pieces: that which leaves less room in the middle.
-void SliverTree::LeanSides(Box& box, std::span<const Piece* const> pieces) {
+SliverTree::Builder::Extent SliverTree::Builder::ExtentOf(std::span<const Framed> pieces) {
     constexpr double MostSlope = 0.1;
-    const auto axisOf = [&](int k) {
-        const auto& [x, y, z] = box.Ranges[k].Axis;
-        return GVector3(x, y, z);
+    const auto along = [&](std::size_t k) {
+        return RangeOf(pieces, [k](const Framed& p) { return std::tuple(p.At[k][0], p.At[k][1], p.Half[k]); });
     };
-    const GVector3 across = axisOf(1), along = axisOf(2);
-    box.Low = {box.Ranges[1].Low, 0.0f};
-    box.High = {box.Ranges[1].High, 0.0f};
-    box.Share = 1.0f;
+    const auto [low, high] = along(1);
+    Extent extent{along(0), along(2), {low, 0.0}, {high, 0.0}};
     double least = MostSlope, most = -MostSlope;
-    for (const Piece* const piece : pieces) {
-        const Simd::Double2 slope = (piece->PlacesOn(across, 1) - piece->PlacesOn(across, 0)) /
-                                    (piece->PlacesOn(along, 1) - piece->PlacesOn(along, 0));
-        if (!(std::abs(slope[0]) < MostSlope && std::abs(slope[1]) < MostSlope)) return;
+    for (const Framed& piece : pieces) {
+        const Double2 slope = (piece.At[1][1] - piece.At[1][0]) / (piece.At[2][1] - piece.At[2][0]);
+        if (!(std::abs(slope[0]) < MostSlope && std::abs(slope[1]) < MostSlope)) return extent;
         least = std::min({least, slope[0], slope[1]});
         most = std::max({most, slope[0], slope[1]});
     }
-    const double middle = 0.5 * (double(box.Ranges[2].Low) + box.Ranges[2].High);
-    double lowest = box.Low.Start, highest = box.High.Start;
-    for (const float slope : {float(least), float(most)}) {
-        const auto [from, to] = RangeOf(pieces, across - double(slope) * along);
-        if (from + slope * middle > lowest) lowest = from + slope * middle, box.Low = {float(from), slope};
-        if (to + slope * middle < highest) highest = to + slope * middle, box.High = {float(to), slope};
+    const double middle = 0.5 * (extent.Along.Low + extent.Along.High);
+    double lowest = low, highest = high;
+    for (const double slope : {double(float(least)), double(float(most))}) {
+        const auto [from, to] = RangeOf(pieces, [slope](const Framed& p) {
+            return std::tuple(p.At[1][0] - slope * p.At[2][0], p.At[1][1] - slope * p.At[2][1],
+                              p.Half[1] - slope * p.Half[2]);
+        });
+        if (from + slope * middle > lowest) lowest = from + slope * middle, extent.Low = {from, slope};
+        if (to + slope * middle < highest) highest = to + slope * middle, extent.High = {to, slope};
     }
-    const double slope = std::max(std::abs(box.Low.Slope), std::abs(box.High.Slope));
-    box.Share = float(1 / (1 + slope * slope));
+    return extent;
 }
 
-// A node is made around the boxes of its halves, which is little more than around what they hold, and sooner found.
-SliverTree::Piece SliverTree::Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces) {
-    const auto close = [&](std::span<const Piece* const> parts) {
-        GVector3 along, normal;  // whichever way they point
-        for (const Piece* const part : parts) {
-            along += Dot(part->Along, along) < 0.0 ? -part->Along : part->Along;
-            normal += Dot(part->Normal, normal) < 0.0 ? -part->Normal : part->Normal;
-        }
-        return PieceOf(m_Boxes[run.Place] = BoxAround(parts, along, normal), along, normal);
-    };
-    if (run.IsLeaf()) {
-        std::array<const Piece*, Run::LeafSize> parts;
-        for (std::size_t i = 0; i < places.size(); ++i) parts[i] = &pieces[m_Order[run.First + i] = places[i].Number];
-        return close(std::span(parts).first(places.size()));
+void SliverTree::Builder::Set(Extents& boxes, std::size_t lane, const Extent& extent) {
+    boxes.Floor[lane] = float(extent.Height.Low), boxes.Ceiling[lane] = float(extent.Height.High);
+    boxes.From[lane] = float(extent.Along.Low), boxes.To[lane] = float(extent.Along.High);
+    boxes.LowStart[lane] = float(extent.Low.Start), boxes.LowSlope[lane] = float(extent.Low.Slope);
+    boxes.HighStart[lane] = float(extent.High.Start), boxes.HighSlope[lane] = float(extent.High.Slope);
+    boxes.Lane[lane] = int(lane);
+}
+
+// Gives the pieces along the axes of the box, too.
+SliverTree::Builder::Part SliverTree::Builder::Close(Link link, std::span<const Piece* const> pieces,
+                                                     std::span<Framed> framed) {
+    GVector3 course, normal;  // whichever way they point
+    for (const Piece* const piece : pieces) {
+        course += Dot(piece->Along, course) < 0.0 ? -piece->Along : piece->Along;
+        normal += Dot(piece->Normal, normal) < 0.0 ? -piece->Normal : piece->Normal;
     }
+    GVector3 up = normal;
+    if (up.Normalize() < ZERO_DBLE) up = GVector3::FindOrthogonal(course);
+    GVector3 across = Cross(up, course);
+    if (across.Normalize() < ZERO_DBLE) across = GVector3::FindOrthogonal(up);
+    Frame frame{up, across, Cross(across, up)};
+    for (GVector3& axis : frame) axis = {double(float(axis.x)), double(float(axis.y)), double(float(axis.z))};
+
+    for (std::size_t i = 0; i < pieces.size(); ++i) framed[i] = InFrame(*pieces[i], frame);
+    const Extent box = ExtentOf(framed.first(pieces.size()));
+
+    // The four places of the box's flat side, halfway up.
+    const auto placeAt = [&](double place, const Side& side) {
+        return frame[0] * (0.5 * (box.Height.Low + box.Height.High)) + frame[1] * (side.Start + side.Slope * place) +
+               frame[2] * place;
+    };
+    const Piece around{CornersOf(placeAt(box.Along.Low, box.Low), placeAt(box.Along.Low, box.High),
+                                 placeAt(box.Along.High, box.Low), placeAt(box.Along.High, box.High)),
+                       course, normal, frame[0] * (0.5 * (box.Height.High - box.Height.Low))};
+    return {link, frame, box, around};
+}
+
+// Along the axis on which they spread most. Only the last leaf isn't full.
+std::size_t SliverTree::Builder::SplitInHalf(std::span<Place> places) {
     float widest = -1.0f;
     int axis = 0;
     for (const int a : {0, 1, 2}) {
@@ -169,12 +257,48 @@ SliverTree::Piece SliverTree::Build(const Run& run, std::span<Place> places, std
         for (const Place& place : places) low = std::min(low, place.At[a]), high = std::max(high, place.At[a]);
         if (high - low > widest) widest = high - low, axis = a;
     }
-    const std::size_t half = run.Half(0).End - run.First;
+    const std::size_t half = (LeavesFor(places.size()) + 1) / 2 * Lanes;
     std::ranges::nth_element(places, places.begin() + std::ptrdiff_t(half), {},
                              [axis](const Place& place) { return place.At[axis]; });
-    const Piece halves[2] = {Build(run.Half(0), places.first(half), pieces),
-                             Build(run.Half(1), places.subspan(half), pieces)};
-    return close(std::array{&halves[0], &halves[1]});
+    return half;
+}
+
+SliverTree::Builder::Part SliverTree::Builder::Build(std::span<Place> places) {
+    if (places.size() <= Lanes) return BuildLeaf(places);
+    const Link link = Link(m_Tree.m_Nodes.size());
+    m_Tree.m_Nodes.emplace_back();
+    std::array<Part, Lanes> parts;
+    std::uint32_t count = 0;
+    const std::size_t half = SplitInHalf(places);
+    for (const std::span<Place> side : {places.first(half), places.subspan(half)}) {
+        const std::size_t quarter = side.size() > Lanes ? SplitInHalf(side) : side.size();
+        parts[count++] = Build(side.first(quarter));
+        if (quarter < side.size()) parts[count++] = Build(side.subspan(quarter));
+    }
+
+    Node& node = m_Tree.m_Nodes[link];
+    std::array<const Piece*, Lanes> pieces;
+    for (std::size_t i = 0; i < count; ++i) {
+        node.Below[i] = parts[i].Below;
+        for (std::size_t k = 0; k < 3; ++k)
+            for (std::size_t c = 0; c < 3; ++c) node.Axes[k][c][i] = float(parts[i].Axes[k][c]);
+        Set(node.Boxes, i, parts[i].Box);
+        pieces[i] = &parts[i].Around;
+    }
+    std::array<Framed, Lanes> framed;
+    return Close(link, std::span(pieces).first(count), framed);
+}
+
+SliverTree::Builder::Part SliverTree::Builder::BuildLeaf(std::span<const Place> places) {
+    Leaf& leaf = m_Tree.m_Leaves.emplace_back();
+    std::array<const Piece*, Lanes> pieces;
+    for (std::size_t i = 0; i < places.size(); ++i) pieces[i] = &m_Pieces[leaf.Numbers[i] = places[i].Number];
+    std::array<Framed, Lanes> framed;
+    const Part part = Close(Link(m_Tree.m_Leaves.size() - 1) | LeafBit, std::span(pieces).first(places.size()), framed);
+    for (std::size_t k = 0; k < 3; ++k)
+        leaf.Axes[k] = {float(part.Axes[k].x), float(part.Axes[k].y), float(part.Axes[k].z)};
+    for (std::size_t i = 0; i < places.size(); ++i) Set(leaf.Boxes, i, ExtentOf(std::span(&framed[i], 1)));
+    return part;
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -7,15 +7,17 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/partition/Cells.h"
-#include "kyl/partition/segment/SegmentRun.h"
 #include "kyl/partition/Simd_internal.h"
 
 namespace kyl::Partition::Octree3D {
@@ -37,12 +39,6 @@ public:
             std::array<float, 3> Axis;
             float Low, High;
         } Ranges[3];
-        // Slivers of a fan get wider along their way. So the second range is bounded by two lines, too, that lean as
-        // its sides do: at a place on the third axis it goes on from Start + Slope * place.
-        struct Side {
-            float Start, Slope;
-        } Low, High;
-        float Share;  // of the squared distance beside the nearest end that is sure in spite of the slopes
     };
 
     SliverTree(std::span<Triangle* const> triangles, const Cell<3>& cell);
@@ -52,19 +48,21 @@ public:
     // The same for any leaf: null for those that aren't worth it.
     static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell);
 
-    // Calls visit(few) with the numbers of a few triangles at a time, until it has had all that may lie within a reach
-    // of the point: the nearer ones first, as far as the boxes tell. It returns how far the reach still is.
+    // Calls visit(i) with the numbers of triangles, until it has had all that may lie within a reach of the point: the
+    // nearer ones first, as far as the boxes tell. It returns how far the reach still is, squared.
     template <class Visit>
-    void ForEachNear(const GPointDouble& p, const Cell<3>& cell, double reach, const Visit& visit) const {
+    void ForEachNear(const GPointDouble& p, const Cell<3>& cell, double squareReach, const Visit& visit) const {
         const double scale = 0.5 / cell.Quarter;
-        Approach approach{(p - cell.Centre) * scale, scale, reach * scale};
-        ComeNearer(Root(), visit, approach);
+        Approach approach((p - cell.Centre) * scale, scale * scale);
+        if (approach.IsFar) approach.SquareBase = SquareHeight(approach);
+        approach.SetReach(squareReach);
+        ComeNearer(m_Root, visit, approach);
     }
 
     // Whether test(i) holds for a triangle i, among those in boxes that may matter.
     template <class BoxTest, class Test>
     bool Any(const BoxTest& mayMatter, const Test& test) const {
-        return AnyOf(Root(), mayMatter, test);
+        return AnyOf(m_Root, mayMatter, test);
     }
 
     // Calls visit(i) for all of these.
@@ -83,82 +81,143 @@ public:
     }
 
 private:
-    using Run = Segment::SegmentRun;  // of m_Order
-    // A sliver in the cell, or a box around some: two places at one end, and two at the other.
-    struct Piece {
-        std::array<std::array<Simd::Double2, 2>, 3> Corners;  // along x, y and z
-        GVector3 Along, Normal;
-        GVector3 Half;  // of the thickness
+    static constexpr std::size_t Lanes = 4;
+    using Float4 = Simd::Float4;
+    using Link = std::uint32_t;  // to a leaf or a node, by its place
+    static constexpr Link LeafBit = 1u << 31;
 
-        Simd::Double2 PlacesOn(const GVector3& axis, std::size_t end) const {
-            return Corners[0][end] * axis.x + Corners[1][end] * axis.y + Corners[2][end] * axis.z;
-        }
+    // Four boxes, as ranges across the surface and along the slivers. Slivers of a fan get wider along their way. So
+    // the sides beside them are lines that lean as they do: at a place on the third axis the box goes from
+    // Start + Slope * place on the second one.
+    struct Extents {
+        static constexpr int NoBox = std::numeric_limits<int>::max();
+
+        Float4 Floor, Ceiling, From, To;
+        Float4 LowStart, LowSlope, HighStart, HighSlope;
+        Simd::Int4 Lane = {NoBox, NoBox, NoBox, NoBox};  // the number of each, where there is one
+
+        bool Has(std::size_t lane) const { return Lane[lane] != NoBox; }
     };
+    using Axis = std::array<Float4, 3>;  // one for each of four boxes
+    struct Node {
+        Axis Axes[3];
+        Extents Boxes;
+        std::array<Link, Lanes> Below;
+    };
+    struct Leaf {  // the boxes of single triangles, along the same axes
+        std::array<float, 3> Axes[3];
+        Extents Boxes;
+        std::array<std::uint32_t, Lanes> Numbers;
+    };
+
+    // Numbers that aren't negative have the order of their bits. So a key is a distance that ends in the box's number.
+    static constexpr int LaneBits = 3;
+
+    // From afar, slivers beside each other are nearly as far: their heights are measured as doubles then, and all
+    // squared distances from what is sure for the whole tree.
     struct Approach {
         GVector3 From;
-        double Scale, Reach;
+        double SquareScale;
+        bool IsFar;
+        float Rounding;
+        double SquareBase = 0.0;
+        int Farthest = 0;  // key
+
+        Approach(const GVector3& from, double squareScale)
+            : From(from),
+              SquareScale(squareScale),
+              IsFar(!(from.MaxAbs() <= 1.0)),
+              Rounding(float(5e-7 * (1 + std::abs(from.x) + std::abs(from.y) + std::abs(from.z)))) {}
+        void SetReach(double square) {
+            const double scaled = square * SquareScale;
+            Farthest = std::bit_cast<int>(float(std::max(0.0, (scaled - SquareBase) * (1 + 4e-6) + scaled * 1e-14))) |
+                       LaneBits;
+        }
     };
 
-    struct Place {  // of a piece: the sum of two opposite corners
-        float At[3];
-        std::uint32_t Number;
-    };
-
-    static auto CornersOf(const GVector3& p, const GVector3& q, const GVector3& r, const GVector3& s) {
-        using Simd::Double2;
-        return std::array{std::array{Double2{p.x, q.x}, Double2{r.x, s.x}},
-                          std::array{Double2{p.y, q.y}, Double2{r.y, s.y}},
-                          std::array{Double2{p.z, q.z}, Double2{r.z, s.z}}};
+    static Simd::Double2 SquareHeights(const Approach& approach, const Axis& axis, const Extents& boxes,
+                                       Simd::Double2 (*half)(Float4)) {
+        const Simd::Double2 x = half(axis[0]), y = half(axis[1]), z = half(axis[2]);
+        const Simd::Double2 place = approach.From.x * x + approach.From.y * y + approach.From.z * z;
+        const Simd::Double2 gap =
+            Simd::Max(Simd::Max(half(boxes.Floor) - place, place - half(boxes.Ceiling)), Simd::Double2{});
+        return gap * gap / (x * x + y * y + z * z);  // an axis of floats is hardly ever of length 1
     }
-    static Piece PieceOf(const Triangle& t, const Cell<3>& cell);
-    static Piece PieceOf(const Box& box, const GVector3& along, const GVector3& normal);
-    static std::pair<double, double> RangeOf(std::span<const Piece* const> pieces, const GVector3& axis);
-    static Box BoxAround(std::span<const Piece* const> pieces, const GVector3& course, GVector3 normal);
-    static void LeanSides(Box& box, std::span<const Piece* const> pieces);
-    Piece Build(const Run& run, std::span<Place> places, std::span<const Piece> pieces);
 
-    Run Root() const { return {0, 0, std::uint32_t(m_Order.size())}; }
-
-    static double SquareDistance(const GVector3& p, const Box& box) {
-        const auto placeOn = [&p](const Box::Range& range) {
-            return p.x * range.Axis[0] + p.y * range.Axis[1] + p.z * range.Axis[2];
+    // Not more than to the boxes.
+    [[gnu::always_inline]] static Float4 SquareDistances(const Approach& approach, const Axis& normals,
+                                                         const Axis& across, const Axis& along, const Extents& boxes) {
+        const auto placeOn = [x = float(approach.From.x), y = float(approach.From.y), z = float(approach.From.z)](
+                                 const Axis& axis) { return x * axis[0] + y * axis[1] + z * axis[2]; };
+        const auto squareGap = [&approach](Float4 at, Float4 low, Float4 high) __attribute__((always_inline)) {
+            const Float4 gap = Simd::Max(Simd::Max(low - at, at - high) - approach.Rounding, Float4{});
+            return gap * gap;
         };
-        const auto gapTo = [](double at, double low, double high) {
-            return std::max(std::max(low - at, at - high), 0.0);
-        };
-        const auto& [normal, across, along] = box.Ranges;
-        const double place = placeOn(along), nearest = std::min(std::max(place, double(along.Low)), double(along.High));
-        const double height = gapTo(placeOn(normal), normal.Low, normal.High), ahead = place - nearest,
-                     beside = gapTo(placeOn(across), box.Low.Start + box.Low.Slope * nearest,
-                                    box.High.Start + box.High.Slope * nearest);
-        return height * height + ahead * ahead + beside * beside * box.Share;
+        const Float4 place = placeOn(along), nearest = Simd::Min(Simd::Max(place, boxes.From), boxes.To);
+        const Float4 high =
+            approach.IsFar ? Simd::Join(SquareHeights(approach, normals, boxes, Simd::FirstHalf) - approach.SquareBase,
+                                        SquareHeights(approach, normals, boxes, Simd::LastHalf) - approach.SquareBase)
+                           : squareGap(placeOn(normals), boxes.Floor, boxes.Ceiling);
+        const Float4 aside = squareGap(placeOn(across), boxes.LowStart + boxes.LowSlope * nearest,
+                                       boxes.HighStart + boxes.HighSlope * nearest);
+        // Along a leaning side, the way to it is shorter.
+        const Float4 share = 1 - Simd::Max(boxes.LowSlope * boxes.LowSlope, boxes.HighSlope * boxes.HighSlope);
+        // At least 0 also where the place is too far for floats.
+        return Simd::Max(high + squareGap(place, nearest, nearest) + aside * share, Float4{});
     }
+
+    // Calls visit(lane) for the boxes within reach, the nearest first.
+    template <class Visit>
+    static void VisitInOrder(const Extents& boxes, Float4 squareDistances, const Approach& approach,
+                             const Visit& visit) {
+        const Simd::Int4 keys = (Simd::Int4(squareDistances) & ~LaneBits) | boxes.Lane;
+        const int a = std::min(keys[0], keys[1]), b = std::max(keys[0], keys[1]), c = std::min(keys[2], keys[3]),
+                  d = std::max(keys[2], keys[3]), e = std::max(a, c), f = std::min(b, d);
+        for (const int key : {std::min(a, c), std::min(e, f), std::max(e, f), std::max(b, d)}) {
+            if (key > approach.Farthest) return;
+            visit(std::size_t(key & LaneBits));
+        }
+    }
+
+    class Builder;
+
+    static Box BoxAt(const Node& node, std::size_t lane);
+    double SquareHeight(const Approach& approach) const;  // over the surface, at least
 
     template <class Visit>
-    void ComeNearer(const Run& run, const Visit& visit, Approach& approach) const {
-        if (run.IsLeaf()) {
-            approach.Reach = visit(std::span(m_Order).subspan(run.First, run.End - run.First)) * approach.Scale;
+    void ComeNearer(Link link, const Visit& visit, Approach& approach) const {
+        if (link & LeafBit) {
+            const Leaf& leaf = m_Leaves[link & ~LeafBit];
+            const auto axis = [&leaf](std::size_t k) {
+                const auto& [x, y, z] = leaf.Axes[k];
+                return Axis{Float4{x, x, x, x}, Float4{y, y, y, y}, Float4{z, z, z, z}};
+            };
+            VisitInOrder(leaf.Boxes, SquareDistances(approach, axis(0), axis(1), axis(2), leaf.Boxes), approach,
+                         [&](std::size_t lane) { approach.SetReach(visit(leaf.Numbers[lane])); });
             return;
         }
-        constexpr double Rounding = 1e-6;  // of the axes, which are floats
-        const Run halves[2] = {run.Half(0), run.Half(1)};
-        const double distances[2] = {SquareDistance(approach.From, m_Boxes[halves[0].Place]),
-                                     SquareDistance(approach.From, m_Boxes[halves[1].Place])};
-        const int nearer = distances[1] < distances[0];
-        for (const int i : {nearer, 1 - nearer})
-            if (!(distances[i] > approach.Reach * approach.Reach * (1 + Rounding)))
-                ComeNearer(halves[i], visit, approach);
+        const Node& node = m_Nodes[link];
+        VisitInOrder(node.Boxes, SquareDistances(approach, node.Axes[0], node.Axes[1], node.Axes[2], node.Boxes),
+                     approach, [&](std::size_t lane) { ComeNearer(node.Below[lane], visit, approach); });
     }
 
     template <class BoxTest, class Test>
-    bool AnyOf(const Run& run, const BoxTest& mayMatter, const Test& test) const {
-        if (!mayMatter(m_Boxes[run.Place])) return false;
-        if (!run.IsLeaf()) return AnyOf(run.Half(0), mayMatter, test) || AnyOf(run.Half(1), mayMatter, test);
-        return std::any_of(m_Order.begin() + run.First, m_Order.begin() + run.End, test);
+    bool AnyOf(Link link, const BoxTest& mayMatter, const Test& test) const {
+        if (link & LeafBit) {
+            const Leaf& leaf = m_Leaves[link & ~LeafBit];
+            for (std::size_t lane = 0; lane < Lanes && leaf.Boxes.Has(lane); ++lane)
+                if (test(leaf.Numbers[lane])) return true;
+            return false;
+        }
+        const Node& node = m_Nodes[link];
+        for (std::size_t lane = 0; lane < Lanes && node.Boxes.Has(lane); ++lane)
+            if (mayMatter(BoxAt(node, lane)) && AnyOf(node.Below[lane], mayMatter, test)) return true;
+        return false;
     }
 
-    std::vector<std::uint32_t> m_Order;
-    std::vector<Box> m_Boxes;  // by the places of the runs
+    std::vector<Node> m_Nodes;
+    std::vector<Leaf> m_Leaves;
+    Link m_Root;
 };
 
 }  // namespace kyl::Partition::Octree3D

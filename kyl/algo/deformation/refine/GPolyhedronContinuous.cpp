@@ -224,6 +224,10 @@ void SmoothBorderNormals(Patch& patch, const std::vector<MeshVertex*>& border) {
             patch.SetBorderNormal(*v, normal);
 }
 
+double FarthestSample(const Triangle& t, double tension) {  // from the flat triangle
+    return tension <= 1.0 ? MostBulge * t.LongestEdge() : NoLimit;
+}
+
 PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double step) {
     PointCloud samples;
     std::vector<bool> isSampled(mesh.Triangles.size());
@@ -232,7 +236,7 @@ PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double s
         const Primitive::KylTriangleSurf surface(t, -1.0, tension, 0);
         if (surface.GetStatus() != 0) continue;
         isSampled[i] = true;
-        const double farthest = tension <= 1.0 ? MostBulge * t.LongestEdge() : NoLimit;
+        const double farthest = FarthestSample(t, tension);
         PointCloud flat;
         Primitive::TriangleUtils::Sample(t, step, flat, 0, 0.0);
         for (const GPointDouble& p : std::as_const(flat)) {
@@ -251,24 +255,39 @@ PointCloud SampleCurvedSurface(const GPolyhedron& mesh, double tension, double s
     return samples;
 }
 
-// The step that gives about as many samples. A triangle gets area / step² of them, and a sliver length / step.
-double StepFor(double count, const GPolyhedron& mesh) {
-    double area = 0.0, length = 0.0;
+// Behind a border of short edges lie slivers. Each would have samples all along, together many times as many as the
+// patch needs. So they get them by their area, at places that spread evenly (Roberts' R2 sequence).
+PointCloud SampleSlivers(const GPolyhedron& mesh, double tension, double step) {
+    constexpr double StepU = 0.7548776662466927, StepV = 0.5698402909980532;
+    PointCloud samples;
+    double due = 0.0, u = 0.0, v = 0.0;
     for (const Triangle* const t : mesh.Triangles) {
-        area += t->GetArea();
-        length += (t->Corner(1) - t->Corner(0)).Length() + (t->Corner(2) - t->Corner(1)).Length() +
-                  (t->Corner(0) - t->Corner(2)).Length();
+        due += t->GetArea() / (step * step);
+        if (due < 1.0) continue;
+        const Primitive::KylTriangleSurf surface(*t, -1.0, tension, 0);
+        const double farthest = FarthestSample(*t, tension);
+        for (; due >= 1.0; due -= 1.0) {
+            u = std::fmod(u + StepU, 1.0), v = std::fmod(v + StepV, 1.0);
+            const double toB = u + v > 1.0 ? 1.0 - u : u, toC = u + v > 1.0 ? 1.0 - v : v;
+            const GPointDouble flat =
+                t->Corner(0) + (toB * (t->Corner(1) - t->Corner(0)) + toC * (t->Corner(2) - t->Corner(0)));
+            GPointDouble point;
+            if (surface.GetStatus() == 0 && surface.GetPointSurface(1.0 - toB - toC, toB, toC, point) == 0 &&
+                (point - flat).Length() < farthest)
+                samples.AddPoint(point);
+        }
     }
-    length /= 2.0;  // a sliver's longest edge
-    return (length + std::sqrt(length * length + 4.0 * area * count)) / (2.0 * count);
+    return samples;
 }
 
-PointCloud SampleEnough(const GPolyhedron& mesh, double tension, double borderEdge) {
-    constexpr double MostTaken = 4.0 * MostSamples;  // a border of very short edges would ask for millions
-    const double step = std::max(borderEdge / 3.0, StepFor(MostTaken, mesh));
-    PointCloud samples = SampleCurvedSurface(mesh, tension, step);
-    if (samples.GetPointCount() < FewSamples && mesh.Vertices.size() > 50)
-        samples = SampleCurvedSurface(mesh, tension, step / 1.7);
+// As many as the patch has use for, whose edges will be so long.
+PointCloud SampleEnough(const GPolyhedron& mesh, double tension, double edge, bool areSlivers) {
+    const auto sample = [&](double step) {
+        return areSlivers ? SampleSlivers(mesh, tension, step) : SampleCurvedSurface(mesh, tension, step);
+    };
+    const double step = edge / 3.0;
+    PointCloud samples = sample(step);
+    if (samples.GetPointCount() < FewSamples && mesh.Vertices.size() > 50) samples = sample(step / 1.7);
     if (samples.GetPointCount() > MostSamples) samples.Convert().Reduce(MostSamples, nullptr);
     return samples;
 }
@@ -398,7 +417,8 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
     for (int round = 0;; ++round) {
         ThrowIfStopped(onlyForStop);
         std::vector<Triangle*> misfits;
-        for (const std::uint32_t i : findMisfits(patch.CopyInPlace())) misfits.push_back(patch.Copy.Triangles[i]);
+        for (const std::uint32_t i : findMisfits(patch.CopyInPlace(), MostMisfits + 1))
+            misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
         if (misfits.size() > MostMisfits || round == MostRounds) return false;
         if (RemoveInnerCorners(patch, misfits)) continue;
@@ -421,19 +441,19 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     if (border.Vertices.size() > ShortBorder) SmoothBorderNormals(patch, border.Vertices);
     steps.Progress(1, ProgressMode::Increment);
 
-    const bool isCurved = tension != OnlyRefine && tension != double(float(OnlyRefine));
-    PointCloud samples = isCurved ? SampleEnough(patch.Copy, tension, borderEdge) : PointCloud();
-    steps.Progress(2, ProgressMode::Increment);
-
     GPointDouble low, high;
     patch.Copy.GetBoundingBox(low, high);
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
+    const bool isCurved = tension != OnlyRefine && tension != double(float(OnlyRefine));
+    PointCloud samples = isCurved ? SampleEnough(patch.Copy, tension, edge, edge > borderEdge) : PointCloud();
+    steps.Progress(2, ProgressMode::Increment);
+
     Refine(patch.Copy, diagonal, edge, &onlyForStop);
     steps.Progress(3, ProgressMode::Increment);
     GPolyhedron level = isCurved && findMisfits ? GPolyhedron(patch.Copy, /*withOptimStruct=*/false) : GPolyhedron();
     if (isCurved) Curve(patch.Copy, samples, tension, edge, steps, &onlyForStop);
 
-    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace()).empty())) {
+    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace(), 1).empty())) {
         if (isCurved) GPolyhedron::Swap(patch.Copy, level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }

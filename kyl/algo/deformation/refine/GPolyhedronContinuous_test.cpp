@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -101,6 +102,30 @@ TEST(ReplaceContinuous, BulgesAFilledHoleByTheTension) {
     }
 }
 
+// A ring on the sphere, with a tip below and slivers across.
+TEST(ReplaceContinuous, BulgesSliversBehindAFineBorder) {
+    constexpr unsigned Edges = 400;
+    std::vector<Math::Algebra::GPointDouble> points{{0, 0, -1}};
+    std::vector<Shapes::Corners> corners;
+    for (unsigned i = 1; i <= Edges; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Edges;
+        points.emplace_back(0.6 * std::cos(angle), 0.6 * std::sin(angle), Cut);
+        corners.push_back({0, i % Edges + 1, i});
+    }
+    for (unsigned low = 1, high = Edges; high - low > 1;) {  // to and fro
+        const bool isLow = (high - low) % 2 == 1;
+        corners.push_back({low, isLow ? low + 1 : high - 1, high});
+        isLow ? ++low : --high;
+    }
+    GPolyhedron mesh = Shapes::FromArrays(points, corners);
+    for (MeshVertex* const v : mesh.Vertices) v->SetCompressedNormal(GVector3(v->Position), 1);
+    std::vector<Triangle*> patch(mesh.Triangles.begin() + Edges, mesh.Triangles.end());
+    EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr), 0);
+    Testing::ExpectSolid(mesh);
+    EXPECT_GT(mesh.Vertices.size(), 2 * Edges);
+    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.02);
+}
+
 TEST(ReplaceContinuous, HasNoVerticesWhereTheyDontFit) {
     constexpr double OffAxis = 0.1, Bulge = 0.01;
     auto [mesh, patch] = DentedSphere();
@@ -110,7 +135,7 @@ TEST(ReplaceContinuous, HasNoVerticesWhereTheyDontFit) {
             return p.z > Cut + Bulge || (p.z > 0.0 && std::hypot(p.x, p.y) < OffAxis);
         });
     };
-    const auto findMisfits = [&](const GPolyhedron& made) {
+    const auto findMisfits = [&](const GPolyhedron& made, std::size_t) {
         std::vector<std::uint32_t> misfits;
         for (const Triangle* const t : made.Triangles)
             if (isMisfit(t)) misfits.push_back(t->TableIndex);

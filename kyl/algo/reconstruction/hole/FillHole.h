@@ -7,8 +7,8 @@
 //
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
 // of the first; the triangles of the second stay, and the hole is what is still open. They go, too, where they would
-// leave an edge with a triangle too many, as beside another part that touches. To find that out, the mesh gets a search
-// octree.
+// leave an edge with a triangle too many, as beside another part that touches. To find that out, the mesh may get a
+// search octree.
 //
 // With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
@@ -35,7 +35,7 @@ public:
     struct Input {
         std::optional<double> MaxTriLength = {};  // of the sides of new triangles
         // No triangle that cuts the mesh, or folds back onto the one beside it, and no second edge between two
-        // vertices. The mesh gets a search octree.
+        // vertices. The mesh may get a search octree.
         bool StopIfIntersection = false;
         double Tension = 0.0;  // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;

@@ -57,10 +57,11 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
     for (std::vector<Triangle*>& patch : patches) {
         ThrowIfStopped(gauge);
         if (carriesData) Data::Surface::ContinueIntoPatch(polyhedron, patch);
-        if (tension != 0.0)
-            Data::Surface::GPolyhedron2::ReplaceContinuous(
-                polyhedron, patch, tension, nullptr, nullptr, nullptr,
-                [&](const MeshCore& curved) { return Details::FindMisfits(curved, mesh, patch); });
+        if (tension == 0.0) continue;
+        Details::PatchCheck check(mesh, patch);
+        Data::Surface::GPolyhedron2::ReplaceContinuous(
+            polyhedron, patch, tension, nullptr, nullptr, nullptr,
+            [&](const MeshCore& curved, std::size_t enough) { return check.FindMisfits(curved, enough); });
     }
 }
 

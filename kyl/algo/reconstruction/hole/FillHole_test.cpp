@@ -389,7 +389,7 @@ TEST(NearTriangles, MayRefuseWhatCoversATriangleInItsPlane) {
     }
 }
 
-TEST(FindMisfits, KnowsAPatchThatLiesOnItself) {
+TEST(PatchCheck, KnowsAPatchThatLiesOnItself) {
     using Covering = Details::NearTriangles::Covering;
     Mesh elsewhere(Shapes::Cube(1.0, {20, 20, 20}));
     const struct {
@@ -401,8 +401,25 @@ TEST(FindMisfits, KnowsAPatchThatLiesOnItself) {
                  {{4, 4, 0}, Covering::Refused, {}}};
     for (const auto& c : cases) {
         const GPolyhedron patch = Shapes::FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, c.Last}, {{0, 1, 2}, {2, 1, 3}});
-        EXPECT_EQ(Details::FindMisfits(patch, elsewhere, {}, c.Rule), c.Misfits);
+        EXPECT_EQ(Details::PatchCheck(elsewhere, {}, c.Rule).FindMisfits(patch, 2), c.Misfits);
     }
+}
+
+// Of three triangles over each other, one moves. What stays was found to fit before.
+TEST(PatchCheck, LooksAgainAtWhatHasChanged) {
+    Mesh ground(Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}}, {{0, 1, 2}}));
+    Details::PatchCheck check(ground, {});
+    const auto misfitsWith = [&](double low, double high) {
+        return check.FindMisfits(
+            Shapes::FromArrays({{1, 1, 1}, {3, 1, 1}, {1, 3, 1}, {2, 1, low}, {2, 2, high}, {1, 2, high}},
+                               {{0, 1, 2}, {3, 4, 5}}),
+            2);
+    };
+    const std::vector<std::uint32_t> none, second{1};
+    EXPECT_EQ(misfitsWith(2, 3), none);
+    EXPECT_EQ(misfitsWith(0.5, 3), second);     // cuts the first one
+    EXPECT_EQ(misfitsWith(-0.5, 0.5), second);  // the mesh
+    EXPECT_EQ(misfitsWith(2, 3), none);
 }
 
 // A pole stands in a level hole. The planar attempt gets some way, and leaves nothing behind.

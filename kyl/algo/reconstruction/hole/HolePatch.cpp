@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <deque>
 #include <map>
 #include <unordered_set>
 #include <utility>
@@ -17,7 +18,9 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/math/PlaceHash_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -28,23 +31,48 @@ using ExitCode = FillHole::ExitCode;
 
 namespace {
 
-// Without the margin, the box of a level hole would have no thickness and select nothing.
-std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box) {
+// Long ears cross many cells of the mesh's octree. Where they are a good part of the mesh, it is cheaper to build it
+// anew than to keep it in step.
+constexpr std::size_t KeptInStepFrom = 16;  // triangles of the mesh for each edge of the hole
+// Without an octree, to look at all triangles is cheaper than to build one, unless it serves many small holes.
+constexpr std::size_t SearchedFrom = 200;
+
+// Without the margin, the box of a level hole would have no thickness and select nothing. The count is that of the
+// triangles to be compared with them.
+std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box, std::size_t count) {
     using Selection::SelectTrianglesWithBox;
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const double margin =
         TriangleCreation2D::LiftOfNewVertex * box.GetDiagonalLength() + Math::Utility::s_AbsoluteAccuracy;
     const GBBox wider(box.GetLowerPt() - GVector3(margin, margin, margin),
                       box.GetUpperPt() + GVector3(margin, margin, margin));
+    if (mesh.GetTriangleCount() < SearchedFrom * count && !mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) {
+        std::vector<Triangle*> around;
+        std::ranges::copy_if(mesh.Convert().Triangles, std::back_inserter(around), [&](const Triangle* t) {
+            if (!Partition::Octree3D::TriangleTree::IsUsable(t)) return false;
+            GBBox own;
+            for (const MeshVertex* const v : t->Vertex) own.Update(v->Position);
+            return own.Intersects(wider, false);
+        });
+        return around;
+    }
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const auto inBox = SelectTrianglesWithBox::Compute({mesh, wider, SelectTrianglesWithBox::Type::Inside});
     return Selection::IndicesToTriangles(mesh, inBox.Output.SelectedTriangles);
 }
 
-// By the extent of its octree, which is there at once.
+// By the extent of its octree, if it has one: that is there at once.
 double EnlargementOf(Mesh& mesh) {
+    using Math::Utility::AccuracyWithin, Math::Utility::EnlargementFor;
     const TriangleSearchOctree* const octree = Data::Surface::MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    if (!octree) return 1.0;
-    return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(octree->GetSize(), octree->GetCenter()));
+    if (octree) return EnlargementFor(AccuracyWithin(octree->GetSize(), octree->GetCenter()));
+    GPointDouble low, high;
+    mesh.Convert().GetBoundingBox(low, high);
+    return EnlargementFor(AccuracyWithin(mesh.Convert().GetMaxDimension(), low));
+}
+
+std::array<double, 9> PlacesOf(const Triangle& t) {
+    const GPointDouble &a = t.Corner(0), &b = t.Corner(1), &c = t.Corner(2);
+    return {a.x, a.y, a.z, b.x, b.y, b.z, c.x, c.y, c.z};
 }
 
 }  // namespace
@@ -76,7 +104,7 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
     GBBox box;
     const KylContTriExtCell* cell = border.First;
     for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) box.Update(cell->BorderVertex->Position);
-    return GetTrianglesAround(mesh, box);
+    return GetTrianglesAround(mesh, box, border.Count);
 }
 
 // As many triangles should run along an edge one way as the other, unless it has only one. Places count, for a file has
@@ -97,7 +125,7 @@ bool AreTangled(Mesh& mesh, std::uint32_t first) {
         for (const int k : {0, 1, 2}) edges[endsOf(t, k)], box.Update(t.Corner(k));
     }
     if (edges.empty()) return false;
-    for (const Triangle* const t : GetTrianglesAround(mesh, box)) {
+    for (const Triangle* const t : GetTrianglesAround(mesh, box, mesh.GetTriangleCount() - first)) {
         for (const int k : {0, 1, 2}) {
             const auto found = edges.find(endsOf(*t, k));
             if (found == edges.end()) continue;
@@ -120,6 +148,8 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
                      NearTriangles::Covering covering)
     : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
     if (options.IsSimulation) return;
+    if (!search && mesh.GetTriangleCount() < KeptInStepFrom * border.Count)
+        m_WithoutOctree.emplace(mesh.Convert()).SkipCheck();  // a patch that is given up ends anywhere
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
     if (options.StopIfIntersection) {
         const std::vector<Triangle*> around = GetTrianglesInHoleBox(mesh, border);
@@ -223,33 +253,76 @@ bool HolePatch::Faces(const GVector3& front) const {
     return backs < 0.001 * fronts;  // by projected area: slivers along a noisy border may lean backwards
 }
 
-std::vector<std::uint32_t> FindMisfits(const GPolyhedron& patch, Mesh& mesh, const std::vector<Triangle*>& replaced,
-                                       NearTriangles::Covering covering) {
+PatchCheck::PatchCheck(Mesh& mesh, const std::vector<Triangle*>& replaced, NearTriangles::Covering covering)
+    : m_Mesh(mesh), m_Replaced(replaced.begin(), replaced.end()), m_Covering(covering) {}
+
+const NearTriangles& PatchCheck::GetSurroundingsOf(const GPolyhedron& patch) {
     GBBox box;
     for (const MeshVertex* const v : patch.Vertices) box.Update(v->Position);
-    std::vector<Triangle*> around = GetTrianglesAround(mesh, box);
-    const std::unordered_set<const Triangle*> isReplaced(replaced.begin(), replaced.end());
-    std::erase_if(around, [&](const Triangle* t) { return isReplaced.contains(t); });
-    NearTriangles near(around, covering, EnlargementOf(mesh));
-    const std::vector<Triangle*> triangles(patch.Triangles.begin(), patch.Triangles.end());
-    const std::vector<std::size_t> places = near.Reserve(triangles);
+    if (m_Around && m_Box.Contains(box)) return *m_Around;
+    m_Box = box;
+    std::vector<Triangle*> around = GetTrianglesAround(m_Mesh, box, patch.Triangles.size());
+    std::erase_if(around, [&](const Triangle* t) { return m_Replaced.contains(t); });
+    m_Corners.clear();
+    for (const Triangle* const t : around)
+        for (MeshVertex* const v : t->Vertex) m_Corners.emplace(Math::Algebra::PlaceHash(v->Position), v);
+    return m_Around.emplace(around, m_Covering, EnlargementOf(m_Mesh));
+}
+
+MeshVertex* PatchCheck::VertexAt(MeshVertex* v) const {
+    const auto found = m_Corners.find(Math::Algebra::PlaceHash(v->Position));
+    const auto isThere = [v](const GPointDouble& p) {
+        return p.x == v->Position.x && p.y == v->Position.y && p.z == v->Position.z;
+    };
+    return found != m_Corners.end() && isThere(found->second->Position) ? found->second : v;
+}
+
+std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std::size_t enough) {
+    const NearTriangles& around = GetSurroundingsOf(patch);
+    std::vector<MeshVertex*> vertices;
+    for (MeshVertex* const v : patch.Vertices) vertices.push_back(VertexAt(v));
+    std::deque<LooseTriangle> triangles;
+    std::vector<Triangle*> known, others;
+    std::vector<std::uint32_t> indices;  // of the others
+    for (const Triangle* const t : patch.Triangles) {
+        const auto corner = [&](int k) { return vertices[t->Vertex[k]->TableIndex]; };
+        Triangle* const own = &triangles.emplace_back(corner(0), corner(1), corner(2));
+        if (std::ranges::binary_search(m_Fitting, PlacesOf(*t))) {
+            known.push_back(own);
+        } else {
+            others.push_back(own);
+            indices.push_back(t->TableIndex);
+        }
+    }
     // Mostly it doesn't cut itself, which is soon known. Then only the others are left to be looked at, and most
     // triangles of the patch are far from them. But what is folded flat onto its neighbour cuts nothing, and covers it.
     const bool mayHinderItself =
-        covering == NearTriangles::Covering::Refused || !Data::Surface::Details::IsSurelyClear(patch, nullptr);
-    constexpr std::size_t Many = 100;
-    std::vector<std::uint32_t> misfits;
-    for (std::size_t i = 0; i < triangles.size() && misfits.size() < Many; ++i) {
-        if (!near.Admits(*triangles[i])) misfits.push_back(std::uint32_t(i));
-        if (mayHinderItself) near.Add(triangles[i], places[i]);
+        m_Covering == NearTriangles::Covering::Refused || !Data::Surface::Details::IsSurelyClear(patch, nullptr);
+    std::optional<NearTriangles> own;
+    std::vector<std::size_t> places;
+    if (mayHinderItself) {
+        own.emplace(known, m_Covering, EnlargementOf(m_Mesh));
+        places = own->Reserve(others);
     }
+    std::vector<std::uint32_t> misfits;
+    for (std::size_t i = 0; i < others.size() && misfits.size() < enough; ++i) {
+        const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i]));
+        if (own) own->Add(others[i], places[i]);
+        fits ? m_Fitting.push_back(PlacesOf(*others[i])) : misfits.push_back(indices[i]);
+    }
+    std::ranges::sort(m_Fitting);
     return misfits;
+}
+
+GPolyhedron2::PatchTest HolePatch::MakeCheck() {
+    if (!m_Near) return nullptr;
+    const auto check = std::make_shared<PatchCheck>(m_Mesh, m_Triangles, m_Near->GetCovering());
+    return [check](const GPolyhedron& patch, std::size_t enough) { return check->FindMisfits(patch, enough); };
 }
 
 bool HolePatch::Refine(double share, Thermometer* progress) {
     Thermometer part(share, progress);
-    return GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part,
-                                      [this](const GPolyhedron& patch) { return FindMisfits(patch); }) ==
+    return GPolyhedron2::StretchPatch(m_Mesh.Convert(), m_Triangles, false, m_Search, nullptr, &part, MakeCheck()) ==
            GPolyhedron2::StretchPatchResult::Done;
 }
 
@@ -265,7 +338,7 @@ void HolePatch::Smooth(double share, Thermometer* progress) {
         if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
     Thermometer part(share, progress);
     GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr, &part,
-                                    [this](const GPolyhedron& patch) { return FindMisfits(patch); });
+                                    MakeCheck());
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -2,15 +2,19 @@
 // refuses those that would cut the mesh, and smooths the whole in the end.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "kyl/algo/reconstruction/cloud/NearTriangles_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/TriangleCreation2D.h"
+#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -26,18 +30,35 @@ struct BorderNormal {
 };
 std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border);
 
-// Those that meet the box around the border, with a margin. Builds the search octree of the mesh.
+// Those that meet the box around the border, with a margin. May build the search octree of the mesh.
 std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
                                                               const KylContTriExtList& border);
-// Whether the triangles from an index on leave an edge with one too many. Builds the octree, too, unless there are
-// none.
+// Whether the triangles from an index on leave an edge with one too many. May build the octree, too.
 bool AreTangled(Data::Surface::Mesh& mesh, std::uint32_t first);
 
-// The triangles of a patch, by their indices, that would cut the mesh or the patch itself, if it were in place of some
-// triangles of the mesh. Those are only compared, and may be gone. Of many misfits, some are given.
-std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch, Data::Surface::Mesh& mesh,
-                                       const std::vector<Data::Primitive::Triangle*>& replaced,
-                                       NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
+// Tells whether a patch would cut the mesh or itself, if it were in place of some triangles of the mesh. Those are only
+// compared, and may be gone. Knows what fitted before: of a patch that was mended here and there, it looks at these
+// places only.
+class PatchCheck {
+public:
+    PatchCheck(Data::Surface::Mesh& mesh, const std::vector<Data::Primitive::Triangle*>& replaced,
+               NearTriangles::Covering covering = NearTriangles::Covering::Allowed);
+    // The triangles that don't fit, by their indices; of more than enough, some.
+    std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch, std::size_t enough);
+
+private:
+    const NearTriangles& GetSurroundingsOf(const Data::Surface::GPolyhedron& patch);
+    Data::Primitive::MeshVertex* VertexAt(Data::Primitive::MeshVertex* v) const;  // that of the mesh, or v itself
+
+    Data::Surface::Mesh& m_Mesh;
+    std::unordered_set<const Data::Primitive::Triangle*> m_Replaced;
+    NearTriangles::Covering m_Covering;
+    Data::Primitive::GBBox m_Box;
+    std::optional<NearTriangles> m_Around;  // the triangles of the mesh in that box
+    // Their vertices, by the hashes of their places: to tell what only has a corner in common with them.
+    std::unordered_map<std::uint64_t, Data::Primitive::MeshVertex*> m_Corners;
+    std::vector<std::array<double, 9>> m_Fitting;  // the corners of those that fitted, sorted
+};
 
 class HolePatch {
 public:
@@ -72,16 +93,14 @@ private:
     void Smooth(double share, General::Thermometer* progress);
     bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
     bool IsFoldedOntoBorder(const KylContTriExtCell& ear) const;
-    std::vector<std::uint32_t> FindMisfits(const Data::Surface::GPolyhedron& patch) {  // in place of this one
-        if (!m_Near) return {};
-        return Details::FindMisfits(patch, m_Mesh, m_Triangles, m_Near->GetCovering());
-    }
+    Data::Surface::GPolyhedron2::PatchTest MakeCheck();  // for what comes in place of this one
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     // In the place of a corner that it cuts off. There is no triangle in a simulation.
     void Keep(Triangle* t, const MeshVertex* corner);
     void NoteEdges(const Triangle& t);
 
     Data::Surface::MeshExt m_Mesh;
+    std::optional<Data::Surface::MeshEdit> m_WithoutOctree;  // for a hole that is large against the mesh
     KylContTriExtList& m_Border;
     Data::Primitive::TriangleSearch* m_Search;
     Options m_Options;

@@ -1,5 +1,4 @@
-// Vertices and samples pass through one welder, but go into two clouds: only the samples are thinned out, to the room
-// that the vertices leave.
+// Vertices and samples go into two clouds: only the samples are thinned out, to the room that the vertices leave.
 #include "kyl/algo/toolbox/mesh/SampleMesh.h"
 
 #include <algorithm>
@@ -29,7 +28,6 @@ public:
     }
 
     void Add(const GPointDouble& p, const GVector3& normal, PointCloud& cloud) {
-        if (!m_Welder.IsNew(p)) return;
         if (m_WithNormals) {
             m_LacksNormal |= normal.SquareLength() == 0.0;
             m_Normal.VectorSet(normal);
@@ -40,7 +38,6 @@ public:
     bool LacksNormal() const { return m_LacksNormal; }
 
 private:
-    Data::Surface::PlaceWelder m_Welder;
     const bool m_WithNormals;
     bool m_LacksNormal = false;
     CloudNormalExtraData::Value m_Normal;
@@ -69,11 +66,12 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     if (!options && !mesh.Triangles.empty()) return {{}, ExitCode::InvalidSamplingMode};
 
     Collector collector(iParam.ComputeNormals);
+    Partition::KnownPlaces known(Math::Utility::s_AbsoluteAccuracy);
     PointCloud vertices, samples;
     if (iParam.IncludeVertices) {
         for (const MeshVertex* const v : mesh.Vertices) {
             ThrowIfStopped(iParam.ProgressBar);
-            collector.Add(v->Position, v->GetCompressedNormal(), vertices);
+            if (known.Add(v->Position)) collector.Add(v->Position, v->GetCompressedNormal(), vertices);
         }
     }
     if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
@@ -84,7 +82,7 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     const unsigned room = most - unsigned(vertices.GetPointCount());
     if (room == 0 || mesh.Triangles.empty()) return {vertices, ExitCode::Success};
 
-    ForEachSample(mesh, iParam.SamplingStep, *options, iParam.MaxPointCount ? room : 0, iParam.ProgressBar,
+    ForEachSample(mesh, iParam.SamplingStep, *options, iParam.MaxPointCount ? room : 0, iParam.ProgressBar, known,
                   [&](const GPointDouble& p, const GVector3& normal) { collector.Add(p, normal, samples); });
     if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
     ThrowIfStopped(iParam.ProgressBar);

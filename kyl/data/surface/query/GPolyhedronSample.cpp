@@ -1,6 +1,9 @@
 // Triangles are sampled one by one, and points at the same place are welded. Under a limit, the step grows with the
 // surface, so that no more than some ten times the wanted number are ever made.
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <span>
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
@@ -11,7 +14,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/SurfaceSamples_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -21,10 +23,10 @@ using Primitive::TriangleUtils;
 
 namespace {
 
-// Adds each place once. While it lives, the cloud is moved so that the centre is its origin: there floats are finest.
-class WeldedOutput {
+// While it lives, the cloud is moved so that the centre is its origin: there floats are finest.
+class CentredOutput {
 public:
-    WeldedOutput(Cloud::GCloud& cloud, const GPointDouble& centre, bool withNormals)
+    CentredOutput(Cloud::GCloud& cloud, const GPointDouble& centre, bool withNormals)
         : m_Cloud(cloud), m_Centre(centre), m_MoveBack([this] { m_Cloud += m_Centre; }) {
         m_Cloud += -m_Centre;
         if (withNormals) m_Record.AddExtraData<ExtraData::CloudScanDirExtraData>(m_Normal);
@@ -32,7 +34,6 @@ public:
 
     void Add(const GPointDouble& p, const GVector3& normal) {
         const GPointDouble place = p - m_Centre;
-        if (!m_Welder.IsNew(place)) return;
         m_Record.Point = &place;
         m_Normal = normal;
         m_Cloud.AddPoint(m_Record, true);
@@ -42,7 +43,6 @@ private:
     Cloud::GCloud& m_Cloud;
     GVector3 m_Centre;
     ScopeBase m_MoveBack;
-    PlaceWelder m_Welder;
     GVector3 m_Normal;
     Cloud::GCloudPointData m_Record;
 };
@@ -55,29 +55,8 @@ short PatchOption(const Triangle& t, int options) {
 
 }  // namespace
 
-Partition::PointCells PlaceWelder::CellsFor(std::size_t count) {
-    constexpr double Width = 16.0;  // of a cell, in accuracies
-    return {count, Math::Utility::s_AbsoluteAccuracy, Width};
-}
-
-bool PlaceWelder::IsNew(const GPointDouble& p) {
-    bool isKnown = false;
-    m_Cells.ForEachNear(p, [&](std::uint32_t i) {
-        const double square = (m_Places[i] - p).SquareLength();
-        return isKnown = square < Math::Utility::s_AbsoluteAccuracySquare || square == 0.0;
-    });
-    if (isKnown) return false;
-    if (m_Places.size() == m_Room) {
-        m_Room *= 4;
-        m_Cells = CellsFor(m_Room);
-        for (std::uint32_t i = 0; i < m_Places.size(); ++i) m_Cells.Add(i, m_Places[i]);
-    }
-    m_Cells.Add(std::uint32_t(m_Places.size()), p);
-    AppendLarge(m_Places, p);
-    return true;
-}
-
 void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned maximumCount, Thermometer* gauge,
+                   Partition::KnownPlaces& known,
                    const std::function<void(const GPointDouble& point, const GVector3& normal)>& take) {
     struct Source {
         const Triangle* Of;
@@ -96,12 +75,21 @@ void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned m
         progress.Progress(1, ProgressMode::Increment);
     }
 
-    auto sample = samples.cbegin();
+    std::array<GPointDouble, 32> next;  // they are looked up together
     std::size_t i = 0;
-    for (const auto& [triangle, end] : sources) {
+    auto source = sources.begin();
+    const Triangle* of = nullptr;
+    GVector3 normal;
+    for (auto sample = samples.cbegin(); i < samples.GetPointCount();) {
         ThrowIfStopped(gauge);
-        const GVector3 normal = triangle->GetNormal(1);
-        for (; i < end; ++i, ++sample) take(*sample, normal);
+        const std::span places(next.data(), std::min(next.size(), samples.GetPointCount() - i));
+        for (GPointDouble& p : places) p = *sample, ++sample, known.Expect(p);
+        for (const GPointDouble& p : places) {
+            if (i++ == source->End) ++source;
+            if (!known.Add(p)) continue;
+            if (of != source->Of) of = source->Of, normal = of->GetNormal(1);
+            take(p, normal);
+        }
     }
 }
 
@@ -111,12 +99,14 @@ void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigne
     if (options & SampleWithNormals) UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
     if (isLimited && withVertices && maximumCount < Vertices.size()) return cloud.Empty();
 
-    WeldedOutput output(cloud, GetCentroid(), options & SampleWithNormals);
+    CentredOutput output(cloud, GetCentroid(), options & SampleWithNormals);
+    Partition::KnownPlaces known(Math::Utility::s_AbsoluteAccuracy);
     if (withVertices) {
-        for (const MeshVertex* v : Vertices) output.Add(v->Position, v->GetCompressedNormal());
+        for (const MeshVertex* v : Vertices)
+            if (known.Add(v->Position)) output.Add(v->Position, v->GetCompressedNormal());
     }
     if (std::abs(step) > Math::Utility::ZERO_DBLE) {
-        ForEachSample(*this, std::abs(step), options, maximumCount, progress,
+        ForEachSample(*this, std::abs(step), options, maximumCount, progress, known,
                       [&](const GPointDouble& p, const GVector3& normal) { output.Add(p, normal); });
     }
     if (isLimited && cloud.GetNumber() > maximumCount) cloud.Reduce(maximumCount, nullptr);

@@ -219,38 +219,37 @@ private:
     [[gnu::noinline]] std::span<Triangle* const> FindNearest(const VoxOctree3D& leaf, const Cell<3>& cell) {
         struct Candidate {
             std::uint32_t Number;
+            signed char Where;
             double SquareDistance;
         };
-        std::byte room[1024];
-        std::pmr::monotonic_buffer_resource memory(room, sizeof room);
-        std::pmr::vector<Candidate> candidates(&memory);
+        std::pmr::vector<Candidate> candidates(&m_Memory);
         candidates.reserve(16);
         const std::span triangles = TriangleTree::TrianglesOf(leaf);
         const SelPrcTriPnt3& p = m_Procedure;
         double limit = SquareReach(m_Best.m_Score);
         const auto consider = [&](std::uint32_t i) {
-            const Triangle& t = *triangles[i];
             signed char where = Triangle::Location::Nowhere;
             GVector3 normal;
-            const double square = t.SquareDistPtTri(p.m_Center, where, normal, limit);
+            const double square = triangles[i]->SquareDistPtTri(p.m_Center, where, normal, limit);
             if (!(square <= limit) || (p.m_HasDirection && !Selection::IsFacing(normal, p.m_Direction, p.m_MinCos)))
                 return;
             limit = std::min(limit, SquareReach(square));  // also when another cell will bring this one
-            constexpr double Rounding = 1e-8;
-            const double margin = Rounding * (cell.Quarter + std::sqrt(square));
-            if (!Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(FootAt(t, where, p.m_Center))) return;
-            candidates.push_back({i, square});
+            candidates.push_back({i, where, square});
         };
         if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
-            slivers->ForEachNear(p.m_Center, cell, std::sqrt(limit), [&](std::span<const std::uint32_t> few) {
-                PrefetchCorners(few | std::views::transform([&](std::uint32_t i) { return triangles[i]; }));
-                for (const std::uint32_t i : few) consider(i);
-                return std::sqrt(limit);
+            slivers->ForEachNear(p.m_Center, cell, limit, [&](std::uint32_t i) {
+                consider(i);
+                return limit;
             });
         } else {
             for (std::uint32_t i = 0; i < triangles.size(); ++i) consider(i);
         }
-        std::erase_if(candidates, [limit](const Candidate& c) { return c.SquareDistance > limit; });
+        std::erase_if(candidates, [&](const Candidate& c) {
+            constexpr double Rounding = 1e-8;
+            const double margin = Rounding * (cell.Quarter + std::sqrt(c.SquareDistance));
+            return c.SquareDistance > limit || !Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(
+                                                   FootAt(*triangles[c.Number], c.Where, p.m_Center));
+        });
         std::ranges::sort(candidates, {}, &Candidate::Number);
         m_Nearest.clear();
         for (const Candidate& c : candidates) m_Nearest.push_back(triangles[c.Number]);
@@ -267,13 +266,12 @@ private:
 
     SelPrcTriPnt3& m_Procedure;
     SelectedComp m_Best;
-    std::vector<Triangle*> m_Nearest;  // in a leaf with many triangles
-
-    static constexpr std::size_t InPlace = 128;  // most searches need no memory beyond these
-    alignas(16) std::byte m_Buffer[InPlace * (sizeof(Family) + sizeof(Turn))];
+    static constexpr std::size_t InPlace = 128, InCrowd = 1024;  // most searches need no memory beyond these
+    alignas(16) std::byte m_Buffer[InPlace * (sizeof(Family) + sizeof(Turn)) + InCrowd];
     std::pmr::monotonic_buffer_resource m_Memory{m_Buffer, sizeof m_Buffer};
     std::pmr::vector<Family> m_Families{&m_Memory};
-    std::pmr::vector<Turn> m_Queue{&m_Memory};  // a heap
+    std::pmr::vector<Turn> m_Queue{&m_Memory};         // a heap
+    std::pmr::vector<Triangle*> m_Nearest{&m_Memory};  // in a leaf with many triangles
 };
 
 }  // namespace
