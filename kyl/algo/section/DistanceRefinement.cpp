@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <optional>
 #include <queue>
 #include <vector>
@@ -41,8 +42,11 @@ struct BentEdge {
 
 class Refinement {
 public:
-    Refinement(const InterfaceForGradLines& distance, const IsoValues& iso, double accuracy)
-        : m_Distance(distance), m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso), m_Accuracy(accuracy) {}
+    Refinement(const InterfaceForGradLines& distance, bool isConvex, const IsoValues& iso, double accuracy)
+        : m_Distance(distance),
+          m_IsConvex(isConvex),
+          m_Iso(iso.Step == 0.0 ? IsoValues{iso.First, 1.0, 1} : iso),
+          m_Accuracy(accuracy) {}
 
     // Of the vertices that came since it was called last: each is a corner of several triangles.
     void MeasureVertices(const Mesh& mesh, Thermometer* onlyForStop) {
@@ -69,6 +73,8 @@ public:
         // own: those of their neighbours go through them.
         if (t.GetArea() < 0.5 * longest * m_Accuracy) return std::nullopt;
 
+        if (m_IsConvex && GetLongestSection(t, at, *radius) <= LongestStep * *radius) return std::nullopt;
+
         double longestBent = LongestStep * *radius;
         std::optional<int> bent;
         for (int k = 0; k < 3; ++k) {
@@ -88,6 +94,26 @@ public:
 private:
     double ValueAt(const GPointDouble& p) const { return m_Distance.Value(MeshVertex(p), nullptr); }
 
+    // A bound for the lines of a radius, and in radii for those of larger ones, in a triangle with a convex distance.
+    // Ways lead along it, from the shortest edge to the corner across or back. Where they start within the radius, each
+    // crosses the line once, and it is known how steeply the distance rises there at least, and how far that is at
+    // most.
+    static double GetLongestSection(const Triangle& t, const std::array<double, 3>& at, double radius) {
+        std::array<double, 3> lengths;
+        for (int k = 0; k < 3; ++k) lengths[k] = (t.Corner(NextCorner(k)) - t.Corner(k)).Length();
+        const int first = int(std::ranges::min_element(lengths) - lengths.begin()), second = NextCorner(first);
+        const double width = lengths[first], longest = std::ranges::max(lengths);
+        const auto [least, most] = std::minmax(at[first], at[second]);
+        const double atTip = at[NextCorner(second)];
+
+        const auto wayTo = [&](double end) { return std::min(longest, longest - (end - radius)); };
+        const auto lengthAt = [&](double way, double start) { return width * (1.0 + way / (radius - start)); };
+        if (most < radius) return lengthAt(wayTo(atTip), most);
+        if (atTip >= radius) return std::numeric_limits<double>::infinity();
+        const double way = wayTo(least - width);
+        return std::min(1.0, way / (longest - width)) * lengthAt(way, atTip);
+    }
+
     std::optional<double> FirstValueBetween(double low, double high) const {
         double a = (low - m_Iso.First) / m_Iso.Step, b = (high - m_Iso.First) / m_Iso.Step;
         if (a > b) std::swap(a, b);
@@ -98,6 +124,7 @@ private:
     }
 
     const InterfaceForGradLines& m_Distance;
+    const bool m_IsConvex;
     const IsoValues m_Iso;
     const double m_Accuracy;
     std::vector<double> m_AtVertices;
@@ -105,9 +132,9 @@ private:
 
 }  // namespace
 
-Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, const IsoValues& iso,
+Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, bool isConvex, const IsoValues& iso,
                        Thermometer* progress) {
-    Refinement refinement(distance, iso, AccuracyOfSection(mesh, {}));
+    Refinement refinement(distance, isConvex, iso, AccuracyOfSection(mesh, {}));
     Thermometer onlyForStop(0.0, progress);
     refinement.MeasureVertices(mesh, &onlyForStop);
     std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());

@@ -27,7 +27,8 @@ Result<MeshCylindricSection::Output, ExitCode> Run(const MeshCylindricSection::I
     const MeshVertex start(iParam.PointOnTheCylinder);
     const int count = int(iParam.NumberOfSections);
     const double step = iParam.DistanceBetweenCylinders;
-    const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(start), step, count}, iParam.Thermo);
+    const Mesh mesh = RefineForDistance(iParam.Mesh, field, /*isConvex=*/true,
+                                        {field.ReferenceValue(start), step, count}, iParam.Thermo);
     const auto lines = TraceIsoLines(mesh.Convert(), field, start,
                                      {.Count = count,
                                       .Step = step,

@@ -28,7 +28,8 @@ Result<MeshPipeSection::Output, ExitCode> Run(const MeshPipeSection::Input& iPar
     if (!field.HasSegments()) return {{}, ExitCode::EmptyCenterLines};
 
     const MeshVertex onPipe(iParam.ReferencePoint);
-    const Mesh mesh = RefineForDistance(iParam.Mesh, field, {field.ReferenceValue(onPipe), 0.0, 1}, iParam.Thermo);
+    const Mesh mesh = RefineForDistance(iParam.Mesh, field, /*isConvex=*/false, {field.ReferenceValue(onPipe), 0.0, 1},
+                                        iParam.Thermo);
     const auto lines = TraceIsoLines(mesh.Convert(), field, onPipe,
                                      {.MinClosed = AsMinimum(iParam.MinClosedLine),
                                       .MinOpen = AsMinimum(iParam.MinOpenedLine),

@@ -155,6 +155,16 @@ TEST(MeshCylindricSection, CrossesNarrowStripsInTheirMiddle) {
     ExpectLines(lines, {2 * 99.1 * std::asin(half / 99.1)}, false);
 }
 
+// The distance bends near the middle, but no ring comes there: one point on each spoke is enough.
+TEST(MeshCylindricSection, CrossesTheSpokesOfAnEndFaceOnce) {
+    const Mesh drum(Shapes::Cylinder(10, 4, 500, 1));
+    const GPointDouble foot(0.02, 0.03, 0);
+    const auto rings =
+        MeshCylindricSection::Compute({drum, foot, foot + Above, {2.02, 0.03, 0}, 4, 2.0}).Output.Multilines;
+    ExpectLines(rings, {4 * pi, 4 * pi, 8 * pi, 8 * pi, 12 * pi, 12 * pi, 16 * pi, 16 * pi}, true);
+    for (const Multiline& ring : rings) EXPECT_EQ(ring.GetPointCount(), 501u);
+}
+
 TEST(MeshSectionsAroundLines, HardInput) {
     const HandledExceptions handled;
     for (auto& [name, mesh] : HardInput::Meshes()) {
