@@ -32,7 +32,7 @@ std::size_t SharpCorner(const std::array<GVector3, 3>& t) {
 
 // Plain triangles have boxes with 2 to 8 times their area.
 bool SliverTree::IsSliver(const GVector3& size, double area) const {
-    constexpr double MuchWaste = 64.0;
+    constexpr double MuchWaste = 16.0;
     if (size.MaxAbs() < m_LeastLength) return false;
     const double faces = size.x * size.y + size.y * size.z + size.z * size.x;
     return faces > MuchWaste * area;

@@ -490,8 +490,25 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings
                    std::vector<Candidate>& candidates, RecentPairs& recent, Kept& kept) {
     if (kept.IsDone()) return;
     const double accuracy = mesh.GetAccuracy();
-    candidates.clear();
     assert(triangles.FirstCount <= triangles.All.size());
+    const auto compare = [&](const Candidate& a, const Candidate& b) {
+        const Triangle *first = a.triangle, *second = b.triangle;
+        if (second->TableIndex < first->TableIndex) std::swap(first, second);
+        if (!recent.Remember(*first, *second)) return;
+        GPointDouble ends[2];
+        if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, mesh))
+            kept.Add({first, second, ends[0], ends[1]});
+    };
+    if (triangles.FirstCount == 1) {  // one with those near it, of which most aren't worth a closer look
+        const Triangle& own = *triangles.All[0];
+        if (!HasArea(own, accuracy)) return;
+        const Candidate first(own);
+        for (const Triangle* const t : triangles.All.subspan(1))
+            if (!first.IsApartFrom(*t, accuracy) && kept.IsNeeded(own, *t) && HasArea(*t, accuracy))
+                compare(first, Candidate(*t));
+        return;
+    }
+    candidates.clear();
     std::size_t firstCount = 0;
     for (std::size_t i = 0; i < triangles.All.size(); ++i) {
         if (HasArea(*triangles.All[i], accuracy)) candidates.emplace_back(*triangles.All[i]);
@@ -508,12 +525,7 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings
         for (std::size_t j = planeEnd; j < candidates.size(); ++j) {
             const Candidate &a = candidates[i], &b = candidates[j];
             if ((a.plane > 0 && a.plane == b.plane) || a.IsApartFrom(b, accuracy)) continue;
-            const Triangle *first = a.triangle, *second = b.triangle;
-            if (second->TableIndex < first->TableIndex) std::swap(first, second);
-            if (!kept.IsNeeded(*first, *second) || !recent.Remember(*first, *second)) continue;
-            GPointDouble ends[2];
-            if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, mesh))
-                kept.Add({first, second, ends[0], ends[1]});
+            if (kept.IsNeeded(*a.triangle, *b.triangle)) compare(a, b);
         }
     }
 }
@@ -521,10 +533,10 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings
 // The octree, if there is one, gives the triangles to be paired, and else all are.
 template <class Kept>
 Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const Surroundings& surroundings,
-                   const Kept& none, General::Thermometer* progress) {
+                   const Kept& none, General::Thermometer* progress, const std::vector<char>* isMarked = nullptr) {
     Thermometer onlyForStop(0.0, progress);
     const Details::NearbyPairs pairs(mesh, searched, surroundings.GetAccuracy(), Details::CommonCorner::AnyAtOnePlace,
-                                     &onlyForStop);
+                                     &onlyForStop, isMarked);
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
@@ -592,8 +604,9 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     else
         octree.InitFirstVoxel(box);
     ThrowIfStopped(progress);
+    const bool areAllMarked = std::ranges::find(isMarked, false) == isMarked.end();
     auto pairs = FindCrossings(mesh, needsOctree ? &octree : nullptr, Surroundings(octree), PairsOfMarked(isMarked),
-                               stages.Next())
+                               stages.Next(), areAllMarked ? nullptr : &isMarked)
                      .All;
     std::ranges::sort(pairs);
     pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());

@@ -258,8 +258,8 @@ private:
 class Slivers {
 public:
     Slivers(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, const Fans& fans, double tolerance,
-            Thermometer* gauge)
-        : m_Mesh(mesh), m_Fans(fans), m_Tolerance(tolerance), m_Boxes({}, {}) {
+            const std::vector<char>* isMarked, Thermometer* gauge)
+        : m_Mesh(mesh), m_Fans(fans), m_Tolerance(tolerance), m_IsMarked(isMarked), m_Boxes({}, {}) {
         std::map<std::uint32_t, std::vector<std::uint32_t>> members;
         for (const std::uint32_t t : triangles) members[fans.Of(t)].push_back(t);
         std::vector<GBBox> boxes;
@@ -314,8 +314,8 @@ public:
     }
 
 private:
-    // Of each triangle, itself first. A pair comes once. Nothing where there are too many, as in a heap of equal
-    // triangles: their pairs would take all memory.
+    // Of each triangle, itself first. A pair comes once; or with marks, for each marked one. Nothing where there are
+    // too many, as in a heap of equal triangles: their pairs would take all memory.
     std::vector<std::vector<Triangle*>> FindNeighborhoods(Thermometer* gauge) const {
         constexpr std::size_t MostNear = 1000;
         std::vector<std::vector<Triangle*>> all(m_Triangles.size());
@@ -327,14 +327,15 @@ private:
                 GBBox box;
                 for (const GPointDouble& p : corners) box.Update(p);
                 all[i].push_back(m_Mesh.Triangles[t]);
+                if (m_IsMarked && !(*m_IsMarked)[t]) return;
                 m_Boxes.ForEachMeeting(box, [&](std::uint32_t number) {
                     const auto& [other, tree] = m_Trees[number];
-                    if (other < fan || (other == fan && fan != NoFan)) return;
+                    if ((other < fan && !m_IsMarked) || (other == fan && fan != NoFan)) return;
                     const auto add = [&](std::uint32_t near) {
-                        all[i].push_back(m_Mesh.Triangles[near]);
+                        if (near != t) all[i].push_back(m_Mesh.Triangles[near]);
                         return all[i].size() <= MostNear;
                     };
-                    const std::uint32_t from = other == fan ? std::uint32_t(i) + 1 - m_FirstOfLast : 0;
+                    const std::uint32_t from = other == fan && !m_IsMarked ? std::uint32_t(i) + 1 - m_FirstOfLast : 0;
                     tree.ForEach(SliverTree::Wanted::Near, corners, add, from);
                 });
                 if (all[i].size() > MostNear) all[i] = {};
@@ -353,6 +354,7 @@ private:
     std::uint32_t m_FirstOfLast = 0;         // where those of the last one begin: of no fan, if there are any
     const Fans& m_Fans;
     const double m_Tolerance;
+    const std::vector<char>* const m_IsMarked;                  // or null
     std::vector<std::pair<std::uint32_t, SliverTree>> m_Trees;  // by the number of the fan
     BoxTree m_Boxes;                                            // around these
 };
@@ -407,7 +409,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     : NearbyPairs(mesh, mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait), tolerance, kind, gauge) {}
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octree, double tolerance, CommonCorner kind,
-                         Thermometer* gauge) {
+                         Thermometer* gauge, const std::vector<char>* isMarked) {
     Thermometer onlyForStop(0.0, gauge);
     const bool isFullOfFans = !octree && IsFullOfFans(mesh);
     std::vector<Leaf> leaves;
@@ -435,7 +437,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octre
     ThrowIfStopped(gauge);
     const bool hasSlivers = !slivers.empty();
     if (hasSlivers) {
-        const Slivers trees(mesh, slivers, fans, Safety * tolerance, &onlyForStop);
+        const Slivers trees(mesh, slivers, fans, Safety * tolerance, isMarked, &onlyForStop);
         trees.ForEachGroup([this](auto triangles, std::size_t count) { AddOwn(std::move(triangles), count); },
                            &onlyForStop);
     }
