@@ -53,68 +53,45 @@ struct Crossing {
 struct Segment {
     enum class Kind : std::uint8_t { Boundary, Rim, Ridge, None };  // in the order in which they are followed
 
-    std::size_t Place = 0;  // of its triangle
+    const Triangle* In = nullptr;
     Crossing Ends[2];
     Kind Is = Kind::None;
 };
 
-class Tracer {
+// Tells which triangles were given, and which of them a line has taken. Where they are many, it has a mark for each
+// triangle from the first one to the last, and else only for them.
+class Marks {
 public:
-    Tracer(const InterfaceForGradLines& field, const double* values, double isoValue, double accuracy, double period,
-           std::vector<const Triangle*>&& triangles, const ClosedPieces& solids)
-        : m_Field(field),
-          m_Values(values),
-          m_IsoValue(isoValue),
-          m_Accuracy(accuracy),
-          m_Period(period),
-          m_Solids(solids),
-          m_Triangles(std::move(triangles)),
-          m_IsTaken(m_Triangles.size()) {
-        m_Indices.reserve(m_Triangles.size());
-        for (const Triangle* t : m_Triangles) m_Indices.push_back(t->TableIndex);
+    enum Mark : std::uint8_t { Absent, Free, Taken };
+
+    explicit Marks(const std::vector<const Triangle*>& triangles) {
+        m_Indices.reserve(triangles.size());
+        for (const Triangle* t : triangles) m_Indices.push_back(t->TableIndex);
         assert(std::ranges::is_sorted(m_Indices));
+        if (m_Indices.empty()) return;
+
+        const std::size_t range = m_Indices.back() - m_Indices.front() + std::size_t(1);
+        m_IsForAll = range / 8 < m_Indices.size();
+        m_Marks.resize(m_IsForAll ? range : m_Indices.size(), m_IsForAll ? Absent : Free);
+        if (m_IsForAll)
+            for (const std::uint32_t i : m_Indices) m_Marks[i - m_Indices.front()] = Free;
     }
 
-    std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
-        std::vector<std::unique_ptr<GMultiLine>> lines;
-        const auto trace = [&](const Segment& segment) {
-            if (auto line = Trace(segment)) lines.push_back(std::move(line));
-        };
-        std::vector<std::size_t> rims, ridges;
-        for (std::size_t i = 0; i < m_Triangles.size(); ++i) {
-            if (m_IsTaken[i]) continue;
-            const Segment segment = Cut(i);
-            if (segment.Is == Segment::Kind::Boundary) trace(segment);
-            if (segment.Is == Segment::Kind::Rim) rims.push_back(i);
-            if (segment.Is == Segment::Kind::Ridge) ridges.push_back(i);
-        }
-        for (const std::vector<std::size_t>* places : {&rims, &ridges})
-            for (const std::size_t i : *places)
-                if (!m_IsTaken[i]) trace(Cut(i));
-        return lines;
+    Mark Get(const Triangle* t) const {
+        const std::size_t place = t ? PlaceOf(t->TableIndex) : Nowhere;
+        return place < m_Marks.size() ? m_Marks[place] : Absent;
     }
-    const std::vector<Triangle*>& GetEndTriangles() const { return m_EndTriangles; }
+    bool IsFree(std::size_t i) const {  // of those that were given
+        return m_Marks[m_IsForAll ? m_Indices[i] - m_Indices.front() : i] == Free;
+    }
+    void Take(const Triangle& t) { m_Marks[PlaceOf(t.TableIndex)] = Taken; }
 
 private:
     static constexpr std::size_t Nowhere = ~std::size_t(0);
 
-    // One step of a line: the triangle that it enters, and where it leaves that.
-    struct Step {
-        std::size_t Place = 0;
-        Crossing End;
-    };
-
-    // The value of a vertex less the iso value: exactly 0 on the line.
-    double HeightOf(const MeshVertex& v) const {
-        double height = m_Values[v.TableIndex] - m_IsoValue;
-        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : WithinHalfOf(m_Period, height);
-        return std::abs(height) < m_Tolerance ? 0.0 : height;
-    }
-
     // Neighbours mostly stand near each other: so the search starts at the last place, in steps that double.
-    std::size_t PlaceOf(const Triangle* t) const {
-        if (!t) return Nowhere;
-        const std::uint32_t index = t->TableIndex;
+    std::size_t PlaceOf(std::uint32_t index) const {
+        if (m_IsForAll) return std::size_t(index) - m_Indices.front();
         const std::size_t size = m_Indices.size();
         std::size_t low = 0, high = m_LastPlace, step = 1;
         if (m_Indices[high] < index) {
@@ -131,12 +108,65 @@ private:
         return m_LastPlace = std::size_t(found - first);
     }
 
+    std::vector<std::uint32_t> m_Indices;  // of the given triangles, ascending
+    std::vector<Mark> m_Marks;
+    bool m_IsForAll = false;
+    mutable std::size_t m_LastPlace = 0;  // that was found
+};
+
+class Tracer {
+public:
+    Tracer(const InterfaceForGradLines& field, const double* values, double isoValue, double accuracy, double period,
+           std::vector<const Triangle*>&& triangles, const ClosedPieces& solids)
+        : m_Field(field),
+          m_Values(values),
+          m_IsoValue(isoValue),
+          m_Accuracy(accuracy),
+          m_Period(period),
+          m_Solids(solids),
+          m_Triangles(std::move(triangles)),
+          m_Marks(m_Triangles) {}
+
+    std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
+        std::vector<std::unique_ptr<GMultiLine>> lines;
+        const auto trace = [&](const Segment& segment) {
+            if (auto line = Trace(segment)) lines.push_back(std::move(line));
+        };
+        std::vector<const Triangle*> rims, ridges;
+        for (std::size_t i = 0; i < m_Triangles.size(); ++i) {
+            if (!m_Marks.IsFree(i)) continue;
+            const Segment segment = Cut(*m_Triangles[i]);
+            if (segment.Is == Segment::Kind::Boundary) trace(segment);
+            if (segment.Is == Segment::Kind::Rim) rims.push_back(segment.In);
+            if (segment.Is == Segment::Kind::Ridge) ridges.push_back(segment.In);
+        }
+        for (const std::vector<const Triangle*>* triangles : {&rims, &ridges})
+            for (const Triangle* t : *triangles)
+                if (m_Marks.Get(t) == Marks::Free) trace(Cut(*t));
+        return lines;
+    }
+    const std::vector<Triangle*>& GetEndTriangles() const { return m_EndTriangles; }
+
+private:
+    // One step of a line: the triangle that it enters, and where it leaves that.
+    struct Step {
+        const Triangle* In = nullptr;
+        Crossing End;
+    };
+
+    // The value of a vertex less the iso value: exactly 0 on the line.
+    double HeightOf(const MeshVertex& v) const {
+        double height = m_Values[v.TableIndex] - m_IsoValue;
+        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : WithinHalfOf(m_Period, height);
+        return std::abs(height) < m_Tolerance ? 0.0 : height;
+    }
+
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
     Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) const {
         double otherHeight = 0.0;
         const Triangle* const other = t.Neighbor[edge];
         const int otherEdge =
-            PlaceOf(other) != Nowhere ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
+            m_Marks.Get(other) != Marks::Absent ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
         if (otherEdge >= 0) otherHeight = HeightOf(*other->Vertex[PreviousCorner(otherEdge)]);
 
         if (otherHeight != 0.0 && (ownHeight < 0.0) == (otherHeight < 0.0))
@@ -175,15 +205,14 @@ private:
         if (at.End.A)
             FindPoint(at.End, p);
         else
-            m_Field.CrossingInTriangle(m_Triangles[at.Place], p);
+            m_Field.CrossingInTriangle(at.In, p);
         return p;
     }
 
-    Segment Cut(std::size_t place) const {
-        const Triangle& t = *m_Triangles[place];
+    Segment Cut(const Triangle& t) const {
         const std::array heights = {HeightOf(*t.Vertex[0]), HeightOf(*t.Vertex[1]), HeightOf(*t.Vertex[2])};
         Segment segment;
-        segment.Place = place;
+        segment.In = &t;
         if (heights[0] == 0.0 && heights[1] == 0.0 && heights[2] == 0.0) return segment;
 
         int count = 0;
@@ -208,10 +237,10 @@ private:
     }
 
     void EndAtSingularPoint(Segment& segment, const std::array<double, 3>& heights) const {
-        const Triangle& t = *m_Triangles[segment.Place];
+        const Triangle& t = *segment.In;
         GPointDouble singular;
         if (!m_Field.CrossingInTriangle(&t, singular)) return;
-        if (singular.IsEqual(PointOf({segment.Place, segment.Ends[0]}), m_Accuracy)) return;
+        if (singular.IsEqual(PointOf({&t, segment.Ends[0]}), m_Accuracy)) return;
         segment.Is = Segment::Kind::Boundary;
 
         // The way there may be half of an edge, from a corner on the iso value towards one opposite to it.
@@ -223,20 +252,18 @@ private:
     }
 
     // Moves on to the next triangle of a line, and to the end where the line leaves that. When there is none, it is
-    // false and the place stays.
+    // false and the triangle stays.
     bool Advance(Step& at) const {
         if (at.End.IsAtVertex() || (m_Period != 0.0 && !m_Plane)) return AdvanceBySegments(at);
-        const std::size_t place = PlaceOf(at.End.Across);
-        if (place == Nowhere || m_IsTaken[place]) return false;
-        if (!PassThrough(place, at.End)) return false;
-        at.Place = place;
+        const Triangle* const next = at.End.Across;
+        if (m_Marks.Get(next) != Marks::Free || !PassThrough(*next, at.End)) return false;
+        at.In = next;
         return true;
     }
 
     // From the edge across which a line enters a triangle to where it leaves: as Cut says, but most lines do nothing
     // else, and only one corner is new.
-    bool PassThrough(std::size_t place, Crossing& end) const {
-        const Triangle& t = *m_Triangles[place];
+    bool PassThrough(const Triangle& t, Crossing& end) const {
         int k = 0;
         while (k < 3 && (t.Vertex[k] == end.A || t.Vertex[k] == end.B)) ++k;
         if (k == 3) return false;
@@ -250,7 +277,7 @@ private:
         }
         const bool staysAtA = height * end.HeightOfA < 0.0;
         if (!staysAtA && !(height * end.HeightOfB < 0.0)) return false;
-        if (IsJump(height, staysAtA ? end.HeightOfA : end.HeightOfB)) return PassBySegment(place, end);
+        if (IsJump(height, staysAtA ? end.HeightOfA : end.HeightOfB)) return PassBySegment(t, end);
         const MeshVertex* const kept = staysAtA ? end.A : end.B;
         (staysAtA ? end.B : end.A) = t.Vertex[k];
         (staysAtA ? end.HeightOfB : end.HeightOfA) = height;
@@ -258,8 +285,8 @@ private:
         return true;
     }
 
-    bool PassBySegment(std::size_t place, Crossing& end) const {
-        const Segment segment = Cut(place);
+    bool PassBySegment(const Triangle& t, Crossing& end) const {
+        const Segment segment = Cut(t);
         const int entry = end.Meets(segment.Ends[0]) ? 0 : 1;
         if (segment.Is == Segment::Kind::None || !end.Meets(segment.Ends[entry])) return false;
         end = segment.Ends[1 - entry];
@@ -269,20 +296,18 @@ private:
     bool AdvanceBySegments(Step& at) const {
         Segment next;
         const auto consider = [&](const Triangle& t) {
-            const std::size_t place = PlaceOf(&t);
-            if (place == Nowhere || m_IsTaken[place]) return false;
-            const Segment found = Cut(place);
+            if (m_Marks.Get(&t) != Marks::Free) return false;
+            const Segment found = Cut(t);
             if (found.Is == Segment::Kind::None || found.Is > next.Is) return false;
             if (at.End.Meets(found.Ends[0]) || at.End.Meets(found.Ends[1])) next = found;
             return next.Is == Segment::Kind::Boundary;
         };
         if (at.End.IsAtVertex())
-            Data::Primitive::WalkFan(m_Triangles[at.Place], at.End.A,
-                                     [&](const Triangle& t, int) { return consider(t); });
+            Data::Primitive::WalkFan(at.In, at.End.A, [&](const Triangle& t, int) { return consider(t); });
         else if (at.End.Across)
             consider(*at.End.Across);
         if (next.Is == Segment::Kind::None) return false;
-        at = {next.Place, next.Ends[at.End.Meets(next.Ends[0]) ? 1 : 0]};
+        at = {next.In, next.Ends[at.End.Meets(next.Ends[0]) ? 1 : 0]};
         return true;
     }
 
@@ -290,31 +315,29 @@ private:
     std::unique_ptr<GMultiLine> Trace(const Segment& start) {
         // The field is asked about the first segment that is long enough to have a direction.
         std::optional<bool> isWellOriented;
-        const auto take = [&](std::size_t place, const GPointDouble& from, const GPointDouble& to) {
-            m_IsTaken[place] = true;
-            if (!isWellOriented && !from.IsEqual(to, m_Accuracy))
-                isWellOriented = m_Field.IsWellOriented(from, to, m_Triangles[place]);
+        const auto take = [&](const Triangle& t, const GPointDouble& from, const GPointDouble& to) {
+            m_Marks.Take(t);
+            if (!isWellOriented && !from.IsEqual(to, m_Accuracy)) isWellOriented = m_Field.IsWellOriented(from, to, &t);
         };
-        const GPointDouble ends[2] = {PointOf({start.Place, start.Ends[0]}), PointOf({start.Place, start.Ends[1]})};
-        take(start.Place, ends[0], ends[1]);
+        const GPointDouble ends[2] = {PointOf({start.In, start.Ends[0]}), PointOf({start.In, start.Ends[1]})};
+        take(*start.In, ends[0], ends[1]);
 
         std::vector<GPointDouble> points;
         std::vector<Triangle*> endTriangles;
         bool isRing = false;
         for (const int end : {1, 0}) {
-            Step at{start.Place, start.Ends[end]};
+            Step at{start.In, start.Ends[end]};
             for (GPointDouble from, to = ends[end];;) {
                 points.push_back(to);
                 if (isRing || !Advance(at)) break;
                 from = to, to = PointOf(at);
-                take(at.Place, end == 1 ? from : to, end == 1 ? to : from);
+                take(*at.In, end == 1 ? from : to, end == 1 ? to : from);
                 isRing = end == 1 && at.End.Meets(start.Ends[0]);
             }
-            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(m_Triangles[at.Place]));
+            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(at.In));
             if (end == 1) std::ranges::reverse(points);  // so that the way back is appended
         }
-        if (start.Is != Segment::Kind::Boundary && !isRing && m_Period == 0.0 &&
-            m_Solids.Contain(*m_Triangles[start.Place]))
+        if (start.Is != Segment::Kind::Boundary && !isRing && m_Period == 0.0 && m_Solids.Contain(*start.In))
             return nullptr;
         m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
         if (isWellOriented.value_or(true)) std::ranges::reverse(points);
@@ -329,9 +352,7 @@ private:
     double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
     std::optional<std::pair<GPointDouble, GVector3>> m_Plane = m_Field.PlaneOf(m_IsoValue);
     std::vector<const Triangle*> m_Triangles;
-    std::vector<std::uint32_t> m_Indices;  // of the triangles, ascending
-    mutable std::size_t m_LastPlace = 0;   // that was found
-    std::vector<std::uint8_t> m_IsTaken;   // by a line
+    Marks m_Marks;
     std::vector<Triangle*> m_EndTriangles;
 };
 

@@ -1,5 +1,6 @@
 // Plane sections are the iso-lines of the height along the normal. For a single plane the mesh's octree, if there is
-// one, names the triangles near it, and the height is taken at their corners only.
+// one, names the triangles near it, and the height is taken at their corners only; unless these are so many that all
+// triangles are sooner looked at in turn.
 #include "kyl/algo/section/MeshPlaneSection.h"
 
 #include "kyl/algo/section/ClosedPieces_internal.h"
@@ -12,6 +13,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelectProcTri.h"
+#include "kyl/partition/triangle/TriangleTree_internal.h"
 #include "kyl/platform/table/TableCluster.h"
 
 namespace kyl::Algo::Section {
@@ -22,15 +24,30 @@ using LineTable = GMultiLine::MultiLineTable;
 using Input = MeshPlaneSection::Input;
 using ExitCode = MeshPlaneSection::ExitCode;
 
+// Adds up the triangles in the leaves that the plane meets, until there are enough. One in several leaves counts for
+// each.
+void CountNearPlane(const Partition::Octree3D::VoxOcExplo3D& cell, const GPointDouble& point, const GVector3& normal,
+                    std::size_t enough, std::size_t& count) {
+    using Partition::Octree3D::TriangleTree;
+    const double reach = 0.5 * cell.size * (std::abs(normal.x) + std::abs(normal.y) + std::abs(normal.z));
+    if (!cell.voxel || count >= enough || std::abs(Dot(cell.centre - point, normal)) > reach) return;
+    if (!cell.voxel->IsInternal()) {
+        count += TriangleTree::TrianglesOf(std::as_const(*cell.voxel)).size();
+        return;
+    }
+    for (int i = 0; i < 8; ++i)
+        if (cell.voxel->children[i]) CountNearPlane(cell.Child(i), point, normal, enough, count);
+}
+
 // Those within the accuracy of the plane, by TableIndex. None when that is the whole octree.
-std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDouble& point, const GVector3& normal,
-                                                double accuracy) {
+std::vector<const Triangle*> SearchOctree(const Mesh& mesh, const Partition::Octree3D::VoxOcExplo3D& root,
+                                          const GPointDouble& point, const GVector3& normal, double accuracy) {
     using namespace Partition::Selection;
     const GVector3 down = -normal;
     const GPointDouble floor = point + accuracy * down, ceiling = point + accuracy * normal;
     SelPrcTriPlane slab(mesh.Convert(), {&floor, &ceiling}, {&normal, &down}, SelectProcTri::WithInside);
     SelectedList found;
-    Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), slab, {.Selected = &found});
+    Select(root, slab, {.Selected = &found});
 
     std::vector<std::uint32_t> indices;
     indices.reserve(found.size());
@@ -41,28 +58,41 @@ std::vector<const Triangle*> TrianglesNearPlane(const Mesh& mesh, const GPointDo
     return triangles;
 }
 
-std::unique_ptr<LineTable> CutThroughOctree(const Input& iParam, const GradientPlan& field) {
+std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan& field) {
+    const MeshCore& mesh = CoreOf(iParam.Mesh);
     const double accuracy = AccuracyOfSection(iParam.Mesh, {});
-    std::vector<const Triangle*> triangles =
-        TrianglesNearPlane(iParam.Mesh, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);
     const double level = field.ReferenceValue(MeshVertex(iParam.PointOnTheFirstPlane));
 
     // Not cleared: so only the pages that are written cost anything.
-    const auto values = std::make_unique_for_overwrite<double[]>(iParam.Mesh.GetVertexCount());
-    bool leavesPlane = false;
-    for (const Triangle* t : triangles) {
-        for (const MeshVertex* v : t->Vertex) {
-            values[v->TableIndex] = field.Value(*v, nullptr);
-            leavesPlane = leavesPlane || std::abs(values[v->TableIndex] - level) >= accuracy;
+    const auto values = std::make_unique_for_overwrite<double[]>(mesh.Vertices.size());
+    const auto evaluate = [&](const MeshVertex* v) { values[v->TableIndex] = field.Value(*v, nullptr); };
+    const auto heightOf = [&](const MeshVertex* v) { return values[v->TableIndex] - level; };
+
+    std::vector<const Triangle*> triangles;
+    const Partition::Octree3D::VoxOcExplo3D root = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Mesh);
+    const std::size_t many = mesh.Triangles.size() / 4;
+    std::size_t count = 0;
+    CountNearPlane(root, iParam.PointOnTheFirstPlane, *field.GetDirection(), many, count);
+    if (count >= many) {
+        std::ranges::for_each(mesh.Vertices, evaluate);
+        for (const Triangle* t : mesh.Triangles) {
+            const double a = heightOf(t->Vertex[0]), b = heightOf(t->Vertex[1]), c = heightOf(t->Vertex[2]);
+            if (std::min({a, b, c}) <= accuracy && std::max({a, b, c}) >= -accuracy) triangles.push_back(t);
         }
+    } else {
+        triangles = SearchOctree(iParam.Mesh, root, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);
+        for (const Triangle* t : triangles) std::ranges::for_each(t->Vertex, evaluate);
     }
-    if (!leavesPlane) return nullptr;
+    const auto leavesPlane = [&](const Triangle* t) {
+        return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return std::abs(heightOf(v)) >= accuracy; });
+    };
+    if (std::ranges::none_of(triangles, leavesPlane)) return nullptr;
 
     const int minimum = AsMinimum(iParam.MinPointsInExtractedLine);
     std::vector<GMultiLine*> lines;
     auto table = std::make_unique<LineTable>();
     GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines, accuracy,
-                         0.0, ClosedPieces(CoreOf(iParam.Mesh)));
+                         0.0, ClosedPieces(mesh));
     for (GMultiLine* line : lines) table->Add(line);
     return table;
 }
@@ -92,7 +122,7 @@ Result<MeshPlaneSection::Output, ExitCode> Run(const Input& iParam) {
     const GradientPlan field(normal);
     const bool usesOctree =
         iParam.NumberOfParallelPlanes == 1 && iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const std::unique_ptr<LineTable> lines = usesOctree ? CutThroughOctree(iParam, field) : CutWholeMesh(iParam, field);
+    const std::unique_ptr<LineTable> lines = usesOctree ? CutByOnePlane(iParam, field) : CutWholeMesh(iParam, field);
     if (!lines) return {{}, ExitCode::NoSection};
 
     for (GMultiLine* line : *lines) line->SetNormal(normal);

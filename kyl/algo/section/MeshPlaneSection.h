@@ -25,7 +25,7 @@
 //     }
 //
 // Polylines have a point on each edge that they cross, and the time grows with these points: a plane through thousands
-// of slivers takes many times as long as one through even triangles.
+// of slivers takes longer than one through even triangles.
 //
 // The mesh is only read: several threads may cut it at once.
 #pragma once
