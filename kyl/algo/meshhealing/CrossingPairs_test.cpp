@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -21,16 +22,17 @@ GPolyhedron BentSheet() {
     return mesh;
 }
 
-GPolyhedron TwoFans() {
-    Mesh both(Shapes::CrumpledFan(300));
-    GPolyhedron second = Shapes::CrumpledFan(300);
-    for (MeshVertex* const v : second.Vertices) v->Position += GVector3(0.3, 0.1, 0.02);
+GPolyhedron Twice(GPolyhedron mesh, const GVector3& way) {
+    GPolyhedron second = mesh;
+    for (MeshVertex* const v : second.Vertices) v->Position += way;
+    Mesh both(std::move(mesh));
     both.AddMesh(Mesh(std::move(second)), false, nullptr);
     return both.Convert();
 }
 
 TEST(CrossingPairs, ThoseOfSomeTrianglesAreAsInAWholeSearch) {
-    for (GPolyhedron mesh : {BentSheet(), TwoFans()}) {
+    for (GPolyhedron mesh : {BentSheet(), Twice(Shapes::CrumpledFan(300), {0.3, 0.1, 0.02}),
+                             Twice(Shapes::Cylinder(1.0, 1.0, 300, 1), {0.3, 0.1, 0.02})}) {
         const auto all = FindCrossingPairs(mesh, nullptr);
         ASSERT_GT(all.size(), 20u);
         for (const std::uint32_t step : {1u, 7u, 50u}) {

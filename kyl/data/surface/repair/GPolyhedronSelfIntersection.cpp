@@ -530,13 +530,14 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings
     }
 }
 
-// The octree, if there is one, gives the triangles to be paired, and else all are.
+// The octree or the list, if there is one, gives the triangles to be paired, and else all are.
 template <class Kept>
 Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const Surroundings& surroundings,
-                   const Kept& none, General::Thermometer* progress, const std::vector<char>* isMarked = nullptr) {
+                   const Kept& none, General::Thermometer* progress, const std::vector<char>* isMarked = nullptr,
+                   std::span<Triangle* const> list = {}) {
     Thermometer onlyForStop(0.0, progress);
     const Details::NearbyPairs pairs(mesh, searched, surroundings.GetAccuracy(), Details::CommonCorner::AnyAtOnePlace,
-                                     &onlyForStop, isMarked);
+                                     &onlyForStop, isMarked, list);
     constexpr std::size_t grain = 256;  // groups for each task
     return TBBHelper::ParallelReduce(
         TBBHelper::MakeBlockedRange(pairs.GetGroups(), grain), none,
@@ -595,7 +596,8 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     const auto hasFreeEdge = [](const Triangle* t) {
         return t && std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor);
     };
-    const bool needsOctree = searched.size() < mesh.Triangles.size() || std::ranges::any_of(searched, hasFreeEdge);
+    const bool areAll = searched.size() == mesh.Triangles.size();
+    const bool needsOctree = std::ranges::any_of(searched, hasFreeEdge) || (!areAll && !IsFullOfFans(mesh));
     ProgressStages stages(progress, {needsOctree ? 2.0 : 0.0, 1.0});
     TriangleSearchOctree octree(TriangleSearchOctree::Cells::Coarse);
     Thermometer* const building = stages.Next();
@@ -604,9 +606,10 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     else
         octree.InitFirstVoxel(box);
     ThrowIfStopped(progress);
-    const bool areAllMarked = std::ranges::find(isMarked, false) == isMarked.end();
+    const bool areAllMarked = std::ranges::all_of(triangles, [&](std::uint32_t i) { return isMarked[i]; });
     auto pairs = FindCrossings(mesh, needsOctree ? &octree : nullptr, Surroundings(octree), PairsOfMarked(isMarked),
-                               stages.Next(), areAllMarked ? nullptr : &isMarked)
+                               stages.Next(), areAllMarked ? nullptr : &isMarked,
+                               areAll ? std::span<Triangle* const>() : searched)
                      .All;
     std::ranges::sort(pairs);
     pairs.erase(std::ranges::unique(pairs).begin(), pairs.end());

@@ -409,13 +409,16 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
     : NearbyPairs(mesh, mesh.OptimStruct(MeshCore::Operation::Get, MeshCore::WaitMode::Wait), tolerance, kind, gauge) {}
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octree, double tolerance, CommonCorner kind,
-                         Thermometer* gauge, const std::vector<char>* isMarked) {
+                         Thermometer* gauge, const std::vector<char>* isMarked, std::span<Triangle* const> list) {
     Thermometer onlyForStop(0.0, gauge);
-    const bool isFullOfFans = !octree && IsFullOfFans(mesh);
+    const bool isFullOfFans = !octree && (!list.empty() || IsFullOfFans(mesh));
     std::vector<Leaf> leaves;
     if (isFullOfFans) {
         std::vector<Triangle*>& all = m_Own.emplace_back();
-        std::ranges::copy_if(mesh.Triangles, std::back_inserter(all), TriangleTree::IsUsable);
+        if (list.empty())
+            std::ranges::copy_if(mesh.Triangles, std::back_inserter(all), TriangleTree::IsUsable);
+        else
+            std::ranges::copy_if(list, std::back_inserter(all), TriangleTree::IsUsable);
         leaves.push_back(all);
     } else {
         if (!octree) {

@@ -39,10 +39,12 @@ public:
     // so: a coarser one serves the search, which is made faster, or none where fans make up much of the mesh. Heeds a
     // stop, but leaves the gauge.
     NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner kind, Thermometer* gauge = nullptr);
-    // The same of the triangles in an octree, which may be some of the mesh. With null, of all, as without one. With
-    // marks, by the triangles' indices, pairs without a marked one may be missing.
+    // The same of the triangles in an octree, which may be some of the mesh. With null, of all, as without one; or of
+    // those in a list, among which are many slivers. With marks, by the triangles' indices, pairs without a marked one
+    // may be missing.
     NearbyPairs(const MeshCore& mesh, const Primitive::TriangleSearchOctree* octree, double tolerance,
-                CommonCorner kind, Thermometer* gauge, const std::vector<char>* isMarked = nullptr);
+                CommonCorner kind, Thermometer* gauge, const std::vector<char>* isMarked = nullptr,
+                std::span<Triangle* const> list = {});
     ~NearbyPairs();
     NearbyPairs(const NearbyPairs&) = delete;
     NearbyPairs& operator=(const NearbyPairs&) = delete;
