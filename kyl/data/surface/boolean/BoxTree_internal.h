@@ -49,7 +49,7 @@ public:
         while (count > 0) {
             const std::size_t index = open[--count];
             const Node& node = m_Nodes[index];
-            if (node.Last <= from || !test(node.Box)) continue;
+            if (node.Last <= from || (node.First >= from && !test(node.Box))) continue;
             if (IsLeaf(index)) {
                 for (std::uint32_t i = std::max(node.First, from); i < node.Last; ++i)
                     if (test(m_Items[i].Box)) visit(m_Items[i].Triangle);

@@ -43,9 +43,11 @@ std::size_t LinkedTriangles::CountCrossings(const std::vector<bool>& isAtPlace, 
         if (!isAtPlace[a] && !isAtPlace[b] && !isAtPlace[c]) continue;
         numbers[t] = std::uint32_t(atPlaces.size());
         atPlaces.push_back(t);
-        chosen.emplace_back(cornersOf(t));
-        aroundChosen += BoxAround(chosen.back().Corners);
+        aroundChosen += BoxAround(cornersOf(t));
     }
+    if (atPlaces.empty()) return 0;
+    chosen.reserve(atPlaces.size());
+    for (const std::uint32_t t : atPlaces) chosen.emplace_back(cornersOf(t));
     const FanTree tree(shape, atPlaces, gauge);
     std::vector<std::uint32_t> others;
     for (std::uint32_t t = 0; t < count; ++t)

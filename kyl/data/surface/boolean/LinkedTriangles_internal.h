@@ -23,6 +23,8 @@ struct LinkedTriangles {
     std::uint32_t FirstCut = 0;            // of the triangles. From there on they were made at the cut
     std::vector<GVector3> Normals;         // of those: that of their face. Null when it is too thin to have one
     std::vector<const Triangle*> Origins;  // of all: what they are a part of in their mesh. Empty if nobody asks
+    // For each place, how far the triangles there may have left their faces in what follows. Empty before.
+    std::vector<double> Shifts;
 
     static std::uint32_t Next(std::uint32_t h) { return h % 3 == 2 ? h - 2 : h + 1; }
     static std::uint32_t Previous(std::uint32_t h) { return h % 3 == 0 ? h + 2 : h - 1; }
@@ -39,6 +41,7 @@ struct LinkedTriangles {
     // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay.
     void RemoveIdlePoints(double accuracy, double flatness);
 
+    std::vector<bool> FindShifted(double distance) const;  // places, by more than that
     // How many pairs of triangles pass through each other by more than the margin; it stops at "most". One of each pair
     // has a corner at one of the places.
     std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin, std::size_t most,

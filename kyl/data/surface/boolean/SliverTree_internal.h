@@ -58,7 +58,8 @@ public:
         while (count > 0 && isOn) {
             const std::size_t index = open[--count];
             const Node& node = m_Nodes[index];
-            if (node.Last <= from || !probe.MayMeet(node.Box)) continue;
+            // The nodes that the place parts are those around the triangle itself, where it looks for its partners.
+            if (node.Last <= from || (node.First >= from && !probe.MayMeet(node.Box))) continue;
             if (IsLeaf(index)) {
                 for (std::uint32_t i = std::max(node.First, from); i < node.Last; ++i)
                     if (probe.MayMeet(m_Slivers[i].Corners)) visitOne(m_Slivers[i].Triangle);

@@ -99,9 +99,10 @@ public:
         LinkTriangles();
     }
 
-    // Cleans up along the cut. Returns how many pairs of triangles pass through each other there by more than the
-    // margin, but no more than "most". Heeds a stop, but leaves the gauge.
-    std::size_t TidyUp(double margin, std::size_t most, Thermometer* gauge) {
+    enum class Judged { AlongTheCut, WhereItMoves };
+    // Cleans up along the cut. Returns how many pairs of triangles pass through each other by more than the margin,
+    // there or where the cleaning has moved the surface, but no more than "most". Heeds a stop, but leaves the gauge.
+    std::size_t TidyUp(double margin, Judged judged, std::size_t most, Thermometer* gauge) {
         Thermometer onlyForStop(0.0, gauge);
         m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
@@ -115,7 +116,10 @@ public:
         std::size_t fewest = std::numeric_limits<std::size_t>::max();
         const auto keepIfBetter = [&](LinkedTriangles&& tried) {
             ThrowIfStopped(gauge);
-            const std::size_t count = tried.CountCrossings(m_IsAtCut, margin, most, &onlyForStop);
+            // Two triangles whose corners have each moved by less can't have come to cross.
+            const double leastShift = margin / 6.0;
+            const std::size_t count = tried.CountCrossings(
+                judged == Judged::WhereItMoves ? tried.FindShifted(leastShift) : m_IsAtCut, margin, most, &onlyForStop);
             if (count < fewest) m_Result = std::move(tried);
             fewest = std::min(fewest, count);
         };
@@ -602,7 +606,10 @@ Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, The
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
         constexpr std::size_t All = std::numeric_limits<std::size_t>::max();
-        result.Crossings = assembly.TidyUp(leastTrace, wish.MayCross ? All : 1, tidying);
+        // As long as nothing is swollen, the cut itself makes no crossings.
+        const auto judged =
+            wish.MayCross && !result.IsSwollen ? Assembly::Judged::WhereItMoves : Assembly::Judged::AlongTheCut;
+        result.Crossings = assembly.TidyUp(leastTrace, judged, wish.MayCross ? All : 1, tidying);
         ThrowIfStopped(stages.Next());
         if (result.Crossings == 0 || wish.MayCross) result.Pieces = assembly.BuildMeshes(wish);
     }
