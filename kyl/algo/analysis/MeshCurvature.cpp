@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "kyl/algo/approximation/PolynomialFit.h"
 #include "kyl/algo/toolbox/mesh/VerticesSelector.h"
@@ -49,10 +50,11 @@ VertexCurvature CurvatureAtOrigin(const Quadric& c, const UVPlane& plane) {
     return result;
 }
 
-VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const MeshCurvature::Input& iParam) {
-    const GVector3 normal = v.GetCompressedNormal();
+VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const std::vector<GVector3>& normals,
+                            const MeshCurvature::Input& iParam) {
+    const GVector3 normal = normals[v.TableIndex];
     const auto facesAlike = [&](const MeshVertex& other) {
-        return Dot(other.GetCompressedNormal(), normal) > RightAngle;
+        return Dot(normals[other.TableIndex], normal) > RightAngle;
     };
     const double radius = iParam.SelectionRadius;
     VerticesSelector::Vertices neighbors = radius != 0.0 ? selector.GetWithDistance(v, radius * radius, facesAlike)
@@ -76,10 +78,14 @@ Result<MeshCurvature::Output, ExitCode> Run(const MeshCurvature::Input& iParam) 
     const VerticesSelector selector(mesh);
     if (!selector.IsValid()) return {{}, ExitCode::InvalidMesh};
 
+    std::vector<GVector3> normals;  // uncompressed once, not for each neighbour
+    normals.reserve(mesh.GetVertexCount());
+    for (const MeshVertex* const v : mesh.GetVertices()) normals.push_back(v->GetCompressedNormal());
     std::deque<VertexCurvature> curvatures(mesh.GetVertexCount());
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()),
-        [&](std::uint32_t i) { curvatures[i] = CurvatureAt(mesh.GetVertex(i), selector, iParam); }, iParam.ProgressBar);
+        [&](std::uint32_t i) { curvatures[i] = CurvatureAt(mesh.GetVertex(i), selector, normals, iParam); },
+        iParam.ProgressBar);
     return {{std::move(curvatures)}, ExitCode::Success};
 }
 

@@ -20,8 +20,10 @@ template <int Degree, int HasConstant>
 void PolynomialFitCalulator<Degree, HasConstant>::AddPoint(const GPointDouble& p, double weight) {
     const GPointDouble q = m_Plane.ToUVCS(p);
     const auto monomials = GetMonomials<Degree, HasConstant>(q.x, q.y);
+#pragma GCC unroll 6  // the small ones are often fitted to very many points
     for (std::size_t i = 0; i < Count; ++i) {
         const double weighted = weight * monomials[i];
+#pragma GCC unroll 6
         for (std::size_t j = 0; j <= i; ++j) m_NormalMatrix[i][j] += weighted * monomials[j];
         m_RightHandSide[i] += weighted * q.z;
     }

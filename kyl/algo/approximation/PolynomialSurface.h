@@ -20,12 +20,15 @@ template <int Degree, int HasConstant>
 std::array<double, MonomialCount<Degree, HasConstant>> GetMonomials(double u, double v) {
     std::array<double, MonomialCount<Degree, HasConstant>> monomials;
     double powersOfU[Degree + 1] = {1.0}, powersOfV[Degree + 1] = {1.0};
+#pragma GCC unroll 4
     for (int i = 1; i <= Degree; ++i) {
         powersOfU[i] = powersOfU[i - 1] * u;
         powersOfV[i] = powersOfV[i - 1] * v;
     }
     std::size_t k = 0;
+#pragma GCC unroll 4
     for (int degree = 1 - HasConstant; degree <= Degree; ++degree)
+#pragma GCC unroll 4
         for (int i = 0; i <= degree; ++i) monomials[k++] = powersOfU[i] * powersOfV[degree - i];
     return monomials;
 }

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -23,6 +25,7 @@ public:
     using Predicate = std::function<bool(const MeshVertex&)>;
 
     explicit VerticesSelector(const Mesh& mesh);
+    ~VerticesSelector();
 
     bool IsValid() const { return m_Ends.size() == m_VertexCount; }  // every vertex has a triangle; else none is found
 
@@ -35,14 +38,20 @@ public:
     Vertices GetWithDistance(const MeshVertex& start, double squaredDistance, const Predicate& accept) const;
 
 private:
-    std::span<const MeshVertex* const> NeighborsOf(std::uint32_t vertex) const;
+    struct Search;
+    class BorrowedSearch;
+
+    std::span<const std::uint32_t> NeighborsOf(std::uint32_t vertex) const;
     template <class Accept>
     Vertices Walk(const MeshVertex& start, std::uint32_t ringCount, const Accept& accept) const;
 
+    const Mesh& m_Mesh;
     std::uint64_t m_VertexCount;
     // For each block of vertices their one-rings, one behind the other; and for each vertex where its own ends there.
-    std::vector<std::vector<const MeshVertex*>> m_Neighbors;
+    std::vector<std::vector<std::uint32_t>> m_Neighbors;
     std::vector<std::uint32_t> m_Ends;
+    mutable std::mutex m_Mutex;
+    mutable std::vector<std::unique_ptr<Search>> m_Idle;
 };
 
 }  // namespace kyl::Algo::MeshToolbox
