@@ -4,12 +4,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdint>
+#include <numeric>
 #include <optional>
 #include <unordered_set>
 #include <utility>
 
+#include "kyl/algo/fusion/stitch/VertexProjection_internal.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -23,6 +29,7 @@ using Data::Primitive::PreviousCorner;
 using Data::Primitive::WalkFan;
 using Data::Surface::EdgeBack;
 using Data::Surface::MeshEdit;
+using Data::Surface::Details::BoxTree;
 
 namespace {
 
@@ -268,6 +275,50 @@ void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spa
     MeshEdit edit(mesh, ears);
     for (Triangle* const t : ears)
         if (IsFoldedEar(t)) edit.Delete(t);  // of two that hang on each other, one stays
+    mesh.UpdateTriUsing();
+}
+
+void RemoveScraps(GPolyhedron& mesh, const std::vector<bool>& isTouched, double distance) {
+    constexpr double MostShare = 0.01;  // of the mesh's area
+    using Piece = std::vector<Triangle*>;
+    const auto areaOf = [](const auto& triangles) {
+        return std::accumulate(triangles.begin(), triangles.end(), 0.0,
+                               [](double sum, const Triangle* t) { return sum + t->GetArea(); });
+    };
+    const auto isAtCut = [&](const Triangle* t) {
+        return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) {
+            return v->TableIndex < isTouched.size() && isTouched[v->TableIndex];
+        });
+    };
+    std::vector<Piece> scraps = Data::Surface::PiecesOf(mesh.Triangles);
+    if (scraps.size() < 2) return;
+    const double mostArea = MostShare * areaOf(mesh.Triangles);
+    std::erase_if(scraps,
+                  [&](const Piece& piece) { return std::ranges::none_of(piece, isAtCut) || areaOf(piece) > mostArea; });
+    if (scraps.empty()) return;
+
+    std::vector<bool> isInScrap(mesh.Triangles.size());
+    for (const Piece& scrap : scraps)
+        for (const Triangle* const t : scrap) isInScrap[t->TableIndex] = true;
+    std::vector<std::uint32_t> rest;
+    for (const Triangle* const t : mesh.Triangles)
+        if (!isInScrap[t->TableIndex]) rest.push_back(t->TableIndex);
+    const BoxTree tree(rest, [&](std::uint32_t i) {
+        GBBox box;
+        for (const MeshVertex* const v : mesh.Triangles[i]->Vertex) box.Update(v->Position);
+        return Data::Surface::Details::Widened(box, distance);
+    });
+    const auto isNearRest = [&](const MeshVertex* v) {
+        const GPointDouble& p = v->Position;
+        return tree.MeetsAny(
+            {p, p}, [&](std::uint32_t i) { return (NearestPointIn(*mesh.Triangles[i], p) - p).Length() <= distance; });
+    };
+    Piece leaving;
+    for (const Piece& scrap : scraps)
+        if (std::ranges::all_of(scrap, [&](const Triangle* t) { return std::ranges::all_of(t->Vertex, isNearRest); }))
+            leaving.insert(leaving.end(), scrap.begin(), scrap.end());
+    if (leaving.empty()) return;
+    mesh.RemoveTriFromPoly(leaving);
     mesh.UpdateTriUsing();
 }
 

@@ -20,6 +20,9 @@ void RemoveFoldedBorderTriangles(GPolyhedron& mesh, double height);
 void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spared);
 
 // ---- These work within an edit of the whole mesh.
+// Deletes what the work has cut off and that lies on the rest of the mesh, or beside it: small pieces with any of the
+// vertices, given by table index, and all within the distance.
+void RemoveScraps(GPolyhedron& mesh, const std::vector<bool>& isTouched, double distance);
 // Where several fans of triangles meet in one of the vertices, each further fan gets a vertex of its own.
 void SplitPinchedVertices(GPolyhedron& mesh, const std::vector<MeshVertex*>& vertices);
 // Merges the vertex into its nearest neighbour within the distance with which the surface stays what it is, but for the

@@ -9,14 +9,16 @@
 // Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones.
 // Should that lose surface or twist it, the meshes change places: the overlapping one's surface counts where they lie
 // on each other, and OverlappingMesh keeps the base's. Parts of one mesh that were cut along its edges are joined as
-// they were, without cutting anything. Choose the tolerance just above the gap between the meshes: one of several edges
-// may fold the seam on creased ground.
+// they were, without cutting anything. Choose the tolerance just above the gap between the meshes, and for scans of
+// parts with sharp edges the distance between their points, since their borders are ragged there: with half of that,
+// one stitch in twenty leaves a hole. One of several edges may fold the seam on creased ground.
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
-// piece) that the other mesh touches and has no triangle of. What is left of a cut triangle has its texture and extra
-// data; equal textures become one. Time is linear in the meshes and their borders, of which an edge takes as long as a
-// dozen triangles. The result is the same on any number of threads.
+// piece) that the other mesh touches and has no triangle of. Scraps that the cut leaves within the tolerance of the
+// rest go, too. What is left of a cut triangle has its texture and extra data; equal textures become one. Time is
+// linear in the meshes and their borders, of which an edge takes as long as a dozen triangles. The result is the same
+// on any number of threads.
 #pragma once
 
 #include <cstdint>

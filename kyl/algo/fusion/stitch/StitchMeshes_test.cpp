@@ -416,6 +416,23 @@ TEST(StitchMeshes, ScansOfACubeJoin) {
     }
 }
 
+// Scraps of the fine scans must not stay beside the seam as pieces of their own.
+TEST(StitchMeshes, CoarseAndFineScansCloseACube) {
+    constexpr int cells = 12;
+    for (const unsigned seed : {4, 7, 9, 13}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
+        bool isFine = false;
+        for (const GVector3& towards : std::initializer_list<GVector3>{
+                 {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}}) {
+            isFine = !isFine;
+            part = Stitched(part, ScanOfCube(10.0, isFine ? 30 : cells, towards, random), Options(8, 2 * 10.0 / cells));
+        }
+        ExpectSolid(part);
+    }
+}
+
 // Cuts a triangle into slivers that all meet in the vertex nearest to a place.
 Mesh WithFan(const Mesh& mesh, const GPointDouble& place, unsigned count) {
     const auto distance = [&](const MeshVertex* v) { return (v->Position - place).SquareLength(); };

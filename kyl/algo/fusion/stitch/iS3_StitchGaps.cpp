@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
+#include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -83,11 +84,16 @@ std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
     return areaLeft >= 0.0 ? sheet : std::vector<Triangle*>();
 }
 
-// Those of the vertices that have so many triangles that the hole without them would stay open.
-std::vector<std::uint32_t> FindLargeFans(std::vector<std::uint32_t> vertices, const GPolyhedron& mesh) {
+std::vector<std::uint32_t> CountTrianglesOfVertices(const GPolyhedron& mesh) {
     std::vector<std::uint32_t> counts(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];
+    return counts;
+}
+
+// Those of the vertices that have so many triangles that the hole without them would stay open.
+std::vector<std::uint32_t> FindLargeFans(std::vector<std::uint32_t> vertices, const GPolyhedron& mesh) {
+    const std::vector<std::uint32_t> counts = CountTrianglesOfVertices(mesh);
     std::erase_if(vertices, [&](std::uint32_t v) { return counts[v] <= MostEdgesAround; });
     return vertices;
 }
@@ -323,6 +329,11 @@ std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(const std::vector<std::u
         const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
         faults.insert(faults.end(), twisted.begin(), twisted.end());
     }
+    const std::vector<std::uint32_t> before = CountTrianglesOfVertices(m_BaseMesh.Convert()),
+                                     after = CountTrianglesOfVertices(mesh);
+    std::vector<bool> isTouched(before.size());
+    for (std::size_t v = 0; v < before.size(); ++v) isTouched[v] = before[v] != after[v];
+    RemoveScraps(mesh, isTouched, m_Reach.MaxDistance);
     if (m_Judge->FindLostArea(mesh) <= m_Judge->FindLostArea(m_BaseMesh.Convert())) return {};
     const std::vector<GPointDouble> lost = m_Judge->FindLostPlaces(mesh);
     return lost.empty() ? PlacesOf(given, m_BaseMesh.Convert()) : lost;  // a narrow strip shows only in the area

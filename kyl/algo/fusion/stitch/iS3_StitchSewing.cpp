@@ -107,6 +107,10 @@ void iS3_Stitch::Stitching() {
             }
         }
 
+        std::vector<bool> isTouched(base.Vertices.size());
+        for (const MeshVertex* const v : touched) isTouched[v->TableIndex] = true;
+        RemoveScraps(base, isTouched, m_Reach.MaxDistance);
+
         for (MeshVertex* const v : touched) v->ResetCompressedNormal();
         base.UpdateTriUsing();
         std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
