@@ -56,6 +56,9 @@ struct Face {
     GPointDouble Node(double column, double row) const {
         return {(column / columns - 0.5) * width, (row / rows - 0.5) * height, 0.0};
     }
+    // By how much the rim of the imprint may depart from the outline: the relief itself has just the nodes.
+    double RimDeviation() const { return 1e-3 * std::min(width / columns, height / rows); }
+    double Accuracy() const { return Math::Utility::AccuracyWithin(std::max(width, height), {}); }
     bool Surrounds(const Multiline& line) const {
         return std::all_of(line.begin(), line.end(), [&](const GPointDouble& p) {
             return std::min(0.5 * width - std::abs(p.x), 0.5 * height - std::abs(p.y)) >
@@ -119,8 +122,7 @@ void CutOffFront(Mesh& part, double accuracy, const Thermometer* onlyForStop) {
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
 }
 
-// The outlines come without points that add nothing within the accuracy: each would cost several triangles.
-ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
+ExitCode GetHoles(Mesh& part, double rimDeviation, Imprint& imprint, Thermometer* gauge) {
     constexpr double Upright = 1e-9;  // the normals of upright walls are level but for rounding
     ProgressStages progress(gauge, {1, 3});
     const double accuracy = AccuracyIn(part);
@@ -136,7 +138,8 @@ ExitCode GetHoles(Mesh& part, Imprint& imprint, Thermometer* gauge) {
     for (const Mesh& piece : pieces.Meshes) {
         Thermometer own(1.0 / double(pieces.Meshes.size()), outlining);
         const auto [outline, outlineCode] = Extraction::Details::ExtractReducedOutline(
-            {.Mesh = piece, .ViewDirection = Front, .Angle = Upright, .ProgressBar = &own}, accuracy);
+            {.Mesh = piece, .ViewDirection = Front, .Angle = Upright, .ProgressBar = &own},
+            std::max(accuracy, rimDeviation));
         if (outlineCode != ExtractMeshContourFromView::ExitCode::Success) return ExitCode::EmptyResult;
         imprint.pieces.push_back(piece);
         if (!outline.Contours.empty()) imprint.outlines.push_back(Flattened(outline.Contours[0]));
@@ -168,6 +171,31 @@ std::vector<GPointDouble> SampleRelief(const std::vector<Mesh>& pieces, const Fa
     return nodes;
 }
 
+// The segments of a rim may pass a node that lies under the part by a trace. It would pull the wall outwards there.
+void RaiseNodesBeside(const Multiline& rim, const Face& face, std::vector<GPointDouble>& nodes) {
+    const double nearest = face.Accuracy(), farthest = 4.0 * face.RimDeviation();
+    const std::array steps{face.width / face.columns, face.height / face.rows};
+    const std::array counts{face.columns, face.rows};
+    const GPointDouble corner = face.Node(0, 0);
+    for (unsigned i = 1; i < rim.GetPointCount(); ++i) {
+        const GPointDouble from = rim[i - 1];
+        const GVector3 way = rim[i] - from;
+        const std::size_t along = std::abs(way.x) > std::abs(way.y) ? 0 : 1, across = 1 - along;
+        if (way[along] == 0.0) continue;
+        const auto [low, high] = std::minmax({from[along], rim[i][along]});
+        const double last = std::floor((high - corner[along]) / steps[along]);
+        for (double k = std::ceil((low - corner[along]) / steps[along]); k <= last; ++k) {
+            const double share = (corner[along] + k * steps[along] - from[along]) / way[along];
+            const double place = (from[across] + share * way[across] - corner[across]) / steps[across];
+            const double other = std::clamp(std::round(place), 0.0, counts[across]);
+            const auto column = std::size_t(along == 0 ? k : other), row = std::size_t(along == 0 ? other : k);
+            GPointDouble& node = nodes[row * (std::size_t(face.columns) + 1) + column];
+            const double outside = Cross(node - from, way).z / way.Length();
+            if (outside > nearest && outside < farthest) node.z = 0.0;
+        }
+    }
+}
+
 // Appends the points of the outlines, and gives their segments. An outline that leaves the face would widen it, and
 // one that lies over another piece would raise a ridge there: these are left out.
 Edges AddOutlines(const std::vector<Multiline>& outlines, const Face& face, std::vector<GPointDouble>& points) {
@@ -177,6 +205,7 @@ Edges AddOutlines(const std::vector<Multiline>& outlines, const Face& face, std:
             return &other != &outline && other.GetBoundingBox().Intersects(outline.GetBoundingBox(), false);
         };
         if (!outline.IsClosed() || !face.Surrounds(outline) || std::ranges::any_of(outlines, isNear)) continue;
+        RaiseNodesBeside(outline, face, points);
         const auto first = unsigned(points.size()), count = outline.GetPointCount() - 1;
         for (unsigned i = 0; i < count; ++i) {
             points.push_back(outline[i]);
@@ -270,7 +299,8 @@ Result<SoftJaw::Output, ExitCode> Run(const SoftJaw::Input& iParam) {
         return {{}, isStopped ? ExitCode::ExceptionCaught : code};
     };
     Imprint imprint;
-    if (const ExitCode code = GetHoles(part, imprint, progress.Next()); code != ExitCode::Success) return failure(code);
+    if (const ExitCode code = GetHoles(part, face.RimDeviation(), imprint, progress.Next()); code != ExitCode::Success)
+        return failure(code);
     Mesh block = BuildBlock(imprint, face, depth, progress.Next());
     if (block.IsEmpty()) return failure(ExitCode::EmptyResult);
 

@@ -57,13 +57,15 @@ TEST(SoftJaw, TheImprintKeepsTheShapeOfLongTriangles) {
 
 TEST(SoftJaw, TheRimHasNoMorePointsThanItsShapeTakes) {
     constexpr unsigned sides = 4000;
-    const Mesh rod(Shapes::Cylinder(0.5, 4.0, int(sides), 1));
-    const auto [output, code] = SoftJaw::Compute({rod, Z, X, {0, 0, 2}, 3.0, 3.0, 3.0, 0.25});
+    const double radius = 0.50003;  // some nodes lie just within the rod
+    const Mesh rod(Shapes::Cylinder(radius, 4.0, int(sides), 1));
+    const auto [output, code] = SoftJaw::Compute({rod, Z, X, {0, 0, 2}, 3.0, 3.0, 3.0, 0.05});
     ASSERT_EQ(code, ExitCode::Success);
-    EXPECT_LT(output.JawMesh.GetTriangleCount(), sides);
-    for (const MeshVertex* v : output.JawMesh.GetVertices()) {
-        const double r = std::hypot(v->Position.x, v->Position.y);
-        EXPECT_FALSE(std::abs(r - 0.5) > 1e-6 && std::abs(r - 0.5) < 0.01) << r;
+    EXPECT_LT(output.JawMesh.GetTriangleCount(), 2 * 60 * 60 + sides);
+    for (const Triangle* t : output.JawMesh.GetTriangles()) {
+        const GPointDouble centre = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
+        const bool isOfFront = t->GetNormal(1).z > 1e-6;
+        EXPECT_FALSE(isOfFront && std::hypot(centre.x, centre.y) > 1.01 * radius && centre.z < 1.999) << centre.x;
     }
 }
 
