@@ -219,10 +219,19 @@ public:
         });
     }
     bool AreNearer(const GPointDouble& p, double distance) const {
-        return m_Boxes.MeetsAny(Data::Surface::Details::Widened({p, p}, distance), [&](std::uint32_t i) {
+        const double square = distance * distance;
+        bool isFound = false;
+        const auto mayBe = [&](const GBBox& box) {
+            const GVector3 below = box.GetLowerPt() - p, above = p - box.GetUpperPt();
+            const GVector3 way(std::max({below.x, above.x, 0.0}), std::max({below.y, above.y, 0.0}),
+                               std::max({below.z, above.z, 0.0}));
+            return !isFound && way.SquareLength() <= square;
+        };
+        m_Boxes.ForEachWhere(mayBe, [&](std::uint32_t i) {
             const auto& [a, b] = m_Segments[i];
-            return Math::Distance::SquareDistPtLine3D(p, a, b) < distance * distance;
+            isFound = isFound || Math::Distance::SquareDistPtLine3D(p, a, b) < square;
         });
+        return isFound;
     }
 
 private:

@@ -282,12 +282,11 @@ PointCloud SampleSlivers(const GPolyhedron& mesh, double tension, double step) {
 
 // As many as the patch has use for, whose edges will be so long.
 PointCloud SampleEnough(const GPolyhedron& mesh, double tension, double edge, bool areSlivers) {
-    const auto sample = [&](double step) {
-        return areSlivers ? SampleSlivers(mesh, tension, step) : SampleCurvedSurface(mesh, tension, step);
-    };
     const double step = edge / 3.0;
-    PointCloud samples = sample(step);
-    if (samples.GetPointCount() < FewSamples && mesh.Vertices.size() > 50) samples = sample(step / 1.7);
+    if (areSlivers) return SampleSlivers(mesh, tension, std::min(step, std::sqrt(mesh.GetSurface() / FewSamples)));
+    PointCloud samples = SampleCurvedSurface(mesh, tension, step);
+    if (samples.GetPointCount() < FewSamples && mesh.Vertices.size() > 50)
+        samples = SampleCurvedSurface(mesh, tension, step / 1.7);
     if (samples.GetPointCount() > MostSamples) samples.Convert().Reduce(MostSamples, nullptr);
     return samples;
 }

@@ -56,10 +56,14 @@ enum class Relation {
 
 Relation Relate(const Triangle& a, const Triangle& b) {
     const double accuracy = Math::Utility::s_AbsoluteAccuracy, clear = Clear * accuracy;
-    if (Data::Surface::Details::AreParted(a, b, clear)) return Relation::Apart;
+    if (Data::Surface::Details::AreParted(a, b, clear) || Data::Surface::Details::ArePartedAtCommonCorners(a, b, clear))
+        return Relation::Apart;
+    const bool haveCommonEdge =
+        std::ranges::count_if(a.Vertex, [&b](const MeshVertex* v) { return b.FindVertexIndex(v) >= 0; }) == 2;
     bool areInOnePlane = false;
     for (const auto& [lowest, highest] : {HeightsOver(a, b), HeightsOver(b, a)}) {
         if (lowest > clear || highest < -clear) return Relation::Apart;
+        if (haveCommonEdge && highest - lowest > clear) return Relation::Apart;  // where their planes meet
         areInOnePlane |= lowest > -accuracy && highest < accuracy;
     }
     return areInOnePlane && !HasBesideAnEdge(a, b) && !HasBesideAnEdge(b, a) ? Relation::Overlapping : Relation::Close;
@@ -191,6 +195,27 @@ struct NearTriangles::Probe {
                 return !v || isOwn(v) || plane.HeightOf(v->Position) > plane.Margin;
             });
         });
+    }
+    // The same for a single triangle.
+    bool IsBeside(const Triangle& t) const {
+        return std::ranges::any_of(Planes, [&](const Plane& plane) {
+            return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) {
+                return v == plane.Start || v == plane.End || plane.HeightOf(v->Position) > plane.Margin;
+            });
+        });
+    }
+    bool PassesOver(const Triangle& t) const {
+        const GVector3 first = t.Corner(1) - t.Corner(0), second = t.Corner(2) - t.Corner(0);
+        const GVector3 across = Cross(LongestEdge, second.SquareLength() > first.SquareLength() ? second : first);
+        const GPointDouble& origin = Candidate.Corner(0);
+        const auto extentOf = [&](const Triangle& each) {
+            return std::minmax({Dot(each.Corner(0) - origin, across), Dot(each.Corner(1) - origin, across),
+                                Dot(each.Corner(2) - origin, across)});
+        };
+        const auto [low, high] = extentOf(Candidate);
+        const auto [lowest, highest] = extentOf(t);
+        const double margin = Clear * Math::Utility::s_AbsoluteAccuracy * across.Length();
+        return lowest > high + margin || highest < low - margin;
     }
     // Slivers that cross as seen from one side, one clearly over the other: only a plane along both parts these.
     bool PassesOver(const Extent& extent) const {
@@ -333,8 +358,7 @@ bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
     std::vector<Triangle*> close;
     for (std::size_t i = first; i < std::min(first + RunLength, m_Triangles.size()); ++i) {
         if (!m_Triangles[i] || !probe.Meets(m_Boxes[i])) continue;
-        const Extent own(*m_Triangles[i]);
-        if (probe.IsBeside(own) || probe.PassesOver(own)) continue;
+        if (probe.IsBeside(*m_Triangles[i]) || probe.PassesOver(*m_Triangles[i])) continue;
         const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
