@@ -33,6 +33,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -434,6 +435,7 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
         work({}, rules.ProgressBar);
         return true;
     }
+    const StepsInMemory inMemory;
     const HarmGuard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
@@ -452,6 +454,7 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                 if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
             }
             work(stays, progress);
+            inMemory.ThrowIfOneFailed();  // while the mesh can still be given back
             return &mesh.Convert();
         };
         const auto putBack = [&](const std::vector<std::uint32_t>& triangles, double mostShare) {

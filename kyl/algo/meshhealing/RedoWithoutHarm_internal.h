@@ -43,9 +43,10 @@ struct RedoRules {
 // what else the rules call harm. If there is any, the mesh becomes what it was, and the work is done again, up to six
 // times, with ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and
 // where harm comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh
-// stays as it was. So it does when the work throws, or is stopped; its octree may follow in the background. When the
-// work on a mesh calls this for the same mesh, that step is done once, and the outer call judges it. Nor is work judged
-// while others hold on to the mesh; see HeldElements.
+// stays as it was. So it does when the work throws, is stopped, or went on after a step without enough memory, which
+// then throws E_NotEnoughMemory; its octree may follow in the background. When the work on a mesh calls this for the
+// same mesh, that step is done once, and the outer call judges it. Nor is work judged while others hold on to the mesh;
+// see HeldElements.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
 

@@ -6,6 +6,7 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Shapes.h"
 
@@ -50,6 +51,16 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
     for (const MeshVertex* const v : mesh.GetVertices())
         moved += v->Position.z != before.GetVertex(v->TableIndex).Position.z;
     EXPECT_GT(moved, mesh.GetVertexCount() / 4);
+}
+
+TEST(RedoWithoutHarm, AMeshIsAsItCameWhenAStepLackedMemory) {
+    Mesh mesh = Shapes::Sheet(4, 4);
+    const auto work = [&](const std::vector<bool>&, Thermometer*) {
+        mesh.GetVertex(0).Position.z += 0.1;
+        kyl::Details::NoteMemoryFailure();
+    };
+    EXPECT_THROW(RedoWithoutHarm(mesh, {}, work), Exception::E_NotEnoughMemory);
+    EXPECT_EQ(mesh.GetVertex(0).Position.z, 0.0);
 }
 
 // A flap that folds down leaves no triangle where none was before.
