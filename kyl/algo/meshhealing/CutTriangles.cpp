@@ -535,7 +535,6 @@ public:
         CutTriangles result;
         result.HasChanged = !m_Shared.empty();
         std::vector<bool> isWhole(m_Mesh.Triangles.size(), true);
-        std::vector<Triangle*> gone;
         for (const auto& [t, pieces] : plans) {
             result.IsComplete &= pieces.has_value();
             if (!pieces) continue;
@@ -543,9 +542,9 @@ public:
             isWhole[t->TableIndex] = false;
             for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
             if (pieces->empty())
-                gone.push_back(t);
+                result.Gone.push_back(t);
             else
-                Replace(*t, *pieces, result.Pieces);
+                Replace(*t, *pieces, result);
         }
         for (const auto& [t, corner, own] : m_Shared) {
             if (corners == CutTriangles::Corners::Share || !isWhole[t->TableIndex]) continue;
@@ -553,7 +552,7 @@ public:
             t->Vertex[corner] = own;
         }
         m_Shared.clear();
-        for (Triangle* const t : gone) m_Mesh.RemoveTriAndDel(t);
+        for (const Triangle* const t : result.Gone) m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[t->TableIndex]);
         assert(Data::Surface::AreIn(m_Mesh, result.Pieces) && AreDistinct(result.Pieces));
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
         return result;
@@ -830,18 +829,19 @@ private:
     }
 
     // The triangle itself becomes the first piece.
-    void Replace(Triangle& t, const std::vector<Corners>& pieces, std::vector<Triangle*>& made) {
+    void Replace(Triangle& t, const std::vector<Corners>& pieces, CutTriangles& result) {
         const Data::Surface::TriangleHeritage heritage(t);
         for (const Corners& corners : pieces | std::views::drop(1)) {
             auto piece = std::make_unique<Triangle>(corners[0], corners[1], corners[2]);
             piece->Flags = t.Flags & ~Triangle::EdgeFlags;
             heritage.GiveTo(*piece);
-            made.push_back(piece.get());
+            result.Pieces.push_back(piece.get());
+            result.FurtherPieces.emplace_back(&t, piece.get());
             m_Mesh.InsertInTable(piece.release());
         }
         std::ranges::copy(pieces[0], t.Vertex);
         heritage.GiveTo(t);
-        made.push_back(&t);
+        result.Pieces.push_back(&t);
     }
 
     struct SharedCorner {

@@ -3,6 +3,7 @@
 #include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -26,7 +27,8 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-using Pair = std::pair<std::uint32_t, std::uint32_t>;
+using Details::TrianglePairs;
+using Pair = TrianglePairs::value_type;
 constexpr std::uint32_t None = ~0u;
 
 struct TriangleState {
@@ -63,20 +65,28 @@ void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<Triang
     }
 }
 
+// Triangles that part at a common corner keep close beside it.
+constexpr double Safety = 10.0;  // in tolerances
+
+bool AreClose(const Triangle& a, const Triangle& b, const std::vector<TriangleState>& states, double tolerance) {
+    const TriangleState &first = states[a.TableIndex], &second = states[b.TableIndex];
+    const GVector3 reach = (Safety - 2.0) * tolerance * GVector3(1.0, 1.0, 1.0);
+    if (!GBBox(first.box.GetLowerPt() - reach, first.box.GetUpperPt() + reach).Intersects(second.box, false))
+        return false;
+    return !AreFarApart(a, b, Safety * tolerance) && !ArePartedInTheMiddle(a, b, Safety * tolerance) &&
+           !ArePartedAtCommonCorners(a, b, Safety * tolerance);
+}
+
 // Appends the pairs that may cut each other.
 void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
-            std::vector<Pair>& pairs) {
-    constexpr double Safety = 10.0;  // triangles that part at a common corner keep close beside it
+            TrianglePairs& pairs) {
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
         if (states[a].isDegenerate) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const auto [first, second] = std::minmax(a, other->TableIndex);
             if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
-                states[second].original > first && states[first].box.Intersects(states[second].box, false) &&
-                !AreFarApart(*near.All[i], *other, tolerance) &&
-                !ArePartedInTheMiddle(*near.All[i], *other, Safety * tolerance) &&
-                !ArePartedAtCommonCorners(*near.All[i], *other, Safety * tolerance))
+                states[second].original > first && AreClose(*near.All[i], *other, states, tolerance))
                 pairs.emplace_back(first, second);
         }
     }
@@ -85,33 +95,64 @@ void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& state
 Pair PairOf(const Intersections& record) { return {record.TriangleIndex1, record.TriangleIndex2}; }
 
 Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleState>& states, double tolerance,
-                          Thermometer* progress) {
-    const auto searchLeaves = [&](const auto& chunk, Defects found) {
-        std::vector<Pair> pairs;  // leaves that lie side by side share many
+                          Thermometer* progress, const TrianglePairs* among, TrianglePairs* close) {
+    struct Found {
+        Defects Records;
+        TrianglePairs Close;
+    };
+    const auto examine = [&](TrianglePairs& pairs, Found& found) {
+        for (const auto& [i, j] : pairs) {
+            const Triangle &a = *mesh.Triangles[i], &b = *mesh.Triangles[j];
+            if (!states[i].box.Intersects(states[j].box, false) || AreFarApart(a, b, tolerance)) continue;
+            Intersections record = ComputeIntersections(a, b, tolerance);
+            if (!record.Segments.empty()) found.Records.TriangleIntersections.push_back(std::move(record));
+        }
+        if (close) found.Close.insert(found.Close.end(), pairs.begin(), pairs.end());
+    };
+    const auto join = [](Found left, Found right) {
+        left.Records.Append(std::move(right.Records));
+        left.Close.insert(left.Close.end(), right.Close.begin(), right.Close.end());
+        return left;
+    };
+    const auto searchLeaves = [&](const auto& chunk, Found found) {
+        TrianglePairs pairs;  // leaves that lie side by side share many
         for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, pairs);
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-        for (const auto& [i, j] : pairs) {
-            Intersections record = ComputeIntersections(*mesh.Triangles[i], *mesh.Triangles[j], tolerance);
-            if (!record.Segments.empty()) found.TriangleIntersections.push_back(std::move(record));
-        }
+        examine(pairs, found);
         return found;
     };
-    const auto join = [](Defects left, Defects right) {
-        left.Append(std::move(right));
-        return left;
+    const auto searchPairs = [&](const auto& chunk, Found found) {
+        TrianglePairs pairs;
+        for (const auto& [i, j] : chunk) {
+            const std::array both{mesh.Triangles[i], mesh.Triangles[j]};
+            PairUp({both, 1}, states, tolerance, pairs);
+        }
+        examine(pairs, found);
+        return found;
     };
-    const Data::Surface::Details::NearbyPairs near(mesh, tolerance, Data::Surface::Details::CommonCorner::AnyAtOnePlace,
-                                                   progress);
-    Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Defects(),
-                                                         searchLeaves, join, progress);
-
+    Found found;
+    if (among) {
+        found = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(*among, 4096), Found(), searchPairs,
+                                                       join, progress);
+    } else {
+        using namespace Data::Surface::Details;
+        const NearbyPairs near(mesh, tolerance, CommonCorner::AnyAtOnePlace, progress);
+        found = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Found(),
+                                                       searchLeaves, join, progress);
+    }
+    if (close) {
+        *close = std::move(found.Close);
+        std::ranges::sort(*close);
+        close->erase(std::unique(close->begin(), close->end()), close->end());
+    }
+    Defects& all = found.Records;
     std::vector<Intersections>& records = all.TriangleIntersections;
     std::ranges::sort(records, {}, PairOf);
     records.erase(std::ranges::unique(records, {}, PairOf).begin(), records.end());
     for (const Intersections& record : records)
         all.IntersectingPairs.insert(all.IntersectingPairs.end(), PairOf(record));
-    return all;
+    return std::move(all);
 }
 
 Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
@@ -124,10 +165,11 @@ Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
 
 }  // namespace
 
-Defects Details::FindMeshDefects(const GPolyhedron& mesh, double tolerance, Thermometer* progress) {
+Defects Details::FindMeshDefects(const GPolyhedron& mesh, double tolerance, Thermometer* progress,
+                                 const TrianglePairs* among, TrianglePairs* close) {
     std::vector<TriangleState> states = ExamineTriangles(mesh, tolerance);
     FindOriginals(mesh, tolerance, states);
-    Defects defects = FindIntersections(mesh, states, tolerance, progress);
+    Defects defects = FindIntersections(mesh, states, tolerance, progress, among, close);
     for (std::uint32_t i = 0; i < states.size(); ++i) {
         if (states[i].isDegenerate) defects.DegenerateTriangles.insert(i);
         if (states[i].original != None) defects.SimilarTriangles.insert(i);

@@ -14,7 +14,10 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <set>
+#include <unordered_set>
+#include <utility>
 #include <variant>
 
 #include "kyl/algo/meshhealing/CutTriangles_internal.h"
@@ -31,7 +34,10 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
+#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::MeshRepair {
 
@@ -84,12 +90,92 @@ std::vector<TriangleIntersection> ToContacts(const Mesh& mesh, const std::vector
     return contacts;
 }
 
-std::vector<Triangle*> Cut(Mesh& mesh, const std::vector<TriangleIntersection>& contacts, double tolerance,
-                           Thermometer* progress) {
+CutTriangles Cut(Mesh& mesh, const std::vector<TriangleIntersection>& contacts, double tolerance,
+                 Thermometer* progress) {
     return CutTriangles::Compute(mesh.Convert(), contacts, RaiseToRounding(tolerance, mesh),
-                                 CutTriangles::Corners::KeepApart, progress)
-        .Pieces;
+                                 CutTriangles::Corners::KeepApart, progress);
 }
+
+// Appends all pairs of triangles around vertices that lie within some tolerances of each other. False where there would
+// be more pairs than "most".
+bool AddAroundCloseVertices(const Mesh& mesh, double tolerance, std::size_t most, Details::TrianglePairs& pairs) {
+    const double reach = 30.0 * tolerance;
+    const std::uint32_t count = mesh.GetVertexCount();
+    Partition::PointCells cells(count, reach);
+    Collection::DisjointSets groups(count);
+    std::vector<bool> isInGroup(count);
+    for (const MeshVertex* const v : mesh.GetVertices()) {
+        cells.ForEachNear(v->Position, [&](std::uint32_t i) {
+            if (!((mesh.GetVertex(i).Position - v->Position).Length() < reach)) return;
+            groups.unite_lock_free(i, v->TableIndex);
+            isInGroup[i] = isInGroup[v->TableIndex] = true;
+        });
+        cells.Add(v->TableIndex, v->Position);
+    }
+    const Collection::PackedLists<std::uint32_t> around(count, [&](const auto& add) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex)
+                if (isInGroup[v->TableIndex]) add(groups.find(v->TableIndex), t->TableIndex);
+    });
+    for (std::size_t group = 0; group < around.size(); ++group) {
+        const std::span<const std::uint32_t> triangles = around[group];
+        if (pairs.size() + triangles.size() * triangles.size() / 2 > most) return false;
+        for (std::size_t i = 0; i < triangles.size(); ++i)
+            for (std::size_t j = 0; j < i; ++j)
+                if (triangles[i] != triangles[j]) pairs.push_back(std::minmax(triangles[i], triangles[j]));
+    }
+    return true;
+}
+
+// The triangles that came close to each other in a search. A cut moves nothing by more than some tolerances: so after
+// it, only their pieces can meet, those of one triangle, and what lies around vertices that have come so near.
+class CloseTriangles {
+public:
+    CloseTriangles(const Mesh& mesh, const Details::TrianglePairs& pairs, const std::set<std::uint32_t>& repeats) {
+        for (const auto& [i, j] : pairs)  // repeated triangles are about to go
+            if (!repeats.contains(i) && !repeats.contains(j))
+                m_Pairs.emplace_back(&mesh.GetTriangle(i), &mesh.GetTriangle(j));
+    }
+
+    // Nothing where these are so many that a search among all is quicker, as where a town stands on one triangle.
+    std::optional<Details::TrianglePairs> FindPairsOfPieces(const Mesh& mesh, const CutTriangles& cut,
+                                                            double tolerance) const {
+        constexpr std::size_t MostForEach = 32;  // triangle of the mesh
+        const std::size_t most = MostForEach * mesh.GetTriangleCount();
+        const Collection::PackedLists<const Triangle*> furtherOf(mesh.GetTriangleCount(), [&](const auto& add) {
+            for (const auto& [t, piece] : cut.FurtherPieces) add(t->TableIndex, piece);
+        });
+        const std::unordered_set<const Triangle*> gone(cut.Gone.begin(), cut.Gone.end());
+        Details::TrianglePairs pairs;
+        const auto add = [&](const Triangle* a, const Triangle* b) {
+            pairs.push_back(std::minmax(a->TableIndex, b->TableIndex));
+        };
+        for (const auto& [a, b] : m_Pairs) {
+            if (gone.contains(a) || gone.contains(b)) continue;
+            const auto furtherOfA = furtherOf[a->TableIndex], furtherOfB = furtherOf[b->TableIndex];
+            if (pairs.size() + (furtherOfA.size() + 1) * (furtherOfB.size() + 1) > most) return {};
+            add(a, b);
+            for (const Triangle* const pieceOfB : furtherOfB) add(a, pieceOfB);
+            for (const Triangle* const pieceOfA : furtherOfA) {
+                add(pieceOfA, b);
+                for (const Triangle* const pieceOfB : furtherOfB) add(pieceOfA, pieceOfB);
+            }
+        }
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            const auto further = furtherOf[t->TableIndex];
+            if (pairs.size() + further.size() * (further.size() + 1) / 2 > most) return {};
+            for (std::size_t i = 0; i < further.size(); ++i) {
+                add(t, further[i]);
+                for (std::size_t j = 0; j < i; ++j) add(further[j], further[i]);
+            }
+        }
+        if (!AddAroundCloseVertices(mesh, tolerance, most, pairs)) return {};
+        return pairs;
+    }
+
+private:
+    std::vector<std::pair<const Triangle*, const Triangle*>> m_Pairs;
+};
 
 // Pieces may come as close as the tolerance, and then seem to touch along an edge, wherever it is cut again.
 bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
@@ -120,10 +206,14 @@ bool SnapFarther(Mesh& mesh, double tolerance) {
 ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
+    std::optional<Details::TrianglePairs> among;  // else among all
     for (int round = 0, stalls = 0, snaps = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
-        const auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
+        Details::TrianglePairs pairs;
+        const auto defects =
+            Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next(), among ? &*among : nullptr, &pairs);
+        among.reset();
 
         const std::vector<Intersections>& meetings = defects.TriangleIntersections;
         const auto count = std::uint64_t(std::ranges::count_if(
@@ -135,6 +225,7 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
         before = count;
         contactsBefore = contacts.size();
 
+        const CloseTriangles close(mesh, pairs, defects.SimilarTriangles);
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
         if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
@@ -144,7 +235,9 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
             contactsBefore = std::numeric_limits<std::size_t>::max();
             continue;
         }
-        for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next())) isPiece[*t];
+        const CutTriangles cut = Cut(mesh, contacts, tolerance, stages.Next());
+        for (Triangle* const t : cut.Pieces) isPiece[*t];
+        among = close.FindPairsOfPieces(mesh, cut, tolerance);
     }
 }
 
@@ -177,7 +270,7 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
 void Details::SplitMeshByIntersections(Mesh& mesh, const std::vector<Intersections>& records, double tolerance,
                                        Thermometer& progress) {
     const MeshEdit edit(mesh.Convert());
-    SetApart(CoreOf(mesh), Cut(mesh, ToContacts(mesh, records, {}), tolerance, &progress));
+    SetApart(CoreOf(mesh), Cut(mesh, ToContacts(mesh, records, {}), tolerance, &progress).Pieces);
 }
 
 Result<std::uint64_t, ExitCode> CorefineMesh::Compute(const Input& iParam, InOut& ioParam) {

@@ -54,7 +54,10 @@ void Widen(std::uint32_t& code, std::span<const Triangle* const> triangles, cons
     const double x = std::int8_t(code >> 24) * NormalStep, y = std::int8_t(code >> 16) * NormalStep;
     const GVector3 normal(x, y, 1.0 - std::abs(x) - std::abs(y));
     double low = 1.0, high = -1.0;
-    for (const Triangle* const t : triangles) WidenBy(*t, normal, cell, low, high);
+    for (const Triangle* const t : triangles) {
+        if (low <= -1.0 && high >= 1.0) break;  // that is the whole cell
+        WidenBy(*t, normal, cell, low, high);
+    }
     const auto steps = [](double empty, std::uint8_t most) {
         return std::min(std::uint32_t(std::max(0.0, empty - 1e-6) / HeightStep), std::uint32_t(most));
     };

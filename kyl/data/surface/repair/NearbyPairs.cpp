@@ -317,7 +317,7 @@ private:
     // Of each triangle, itself first. A pair comes once; or with marks, for each marked one. Nothing where there are
     // too many, as in a heap of equal triangles: their pairs would take all memory.
     std::vector<std::vector<Triangle*>> FindNeighborhoods(Thermometer* gauge) const {
-        constexpr std::size_t MostNear = 1000;
+        constexpr std::size_t FewNear = 8, MostNear = 1000;
         std::vector<std::vector<Triangle*>> all(m_Triangles.size());
         Multithread::TBBHelper::ParallelForEach(
             Multithread::Indices(all),
@@ -326,6 +326,7 @@ private:
                 const SliverTree::Corners corners = CornersOf(t);
                 GBBox box;
                 for (const GPointDouble& p : corners) box.Update(p);
+                all[i].reserve(FewNear);
                 all[i].push_back(m_Mesh.Triangles[t]);
                 if (m_IsMarked && !(*m_IsMarked)[t]) return;
                 m_Boxes.ForEachMeeting(box, [&](std::uint32_t number) {
