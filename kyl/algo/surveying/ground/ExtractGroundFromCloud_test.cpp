@@ -114,6 +114,7 @@ TEST(ExtractGroundFromCloud, FollowsGroundThatIsSteeperThanTheSlope) {
         {"block between kerbs",
          [](double x, double y) { return std::max(std::abs(x - 50), std::abs(y - 50)) < 38 ? 0.64 : 0.0; }},
         {"terraces", [](double x, double) { return 3.0 * std::floor(x / 10); }},
+        {"terraces up to a corner", [](double x, double y) { return 3.0 * std::floor(std::min(x, y) / 10); }},
         {"quarry", [](double x, double y) { return std::clamp(std::hypot(x - 60, y - 60) - 20, 0.0, 15.0); }},
         {"fields between ditches",
          [](double x, double y) { return std::fmod(x, 49) < 2 || std::fmod(y, 49) < 2 ? -2.0 : 0.0; }},
@@ -199,6 +200,41 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
         const auto [out, code] = Ground::Compute(input);
         ASSERT_EQ(code, ExitCode::Success);
         EXPECT_NEAR(double(out.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.02);
+    }
+}
+
+TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
+    const auto everywhere = [](double, double) { return true; };
+    const struct {
+        const char* name;
+        bool isGround;
+        double (*height)(double x, double y);
+        bool (*isScanned)(double x, double y);
+    } cases[] = {
+        {"hall in a corner", false, [](double x, double y) { return x < 50 && y < 50 ? 6.0 : 0.0; }, everywhere},
+        {"hall at the border, half hidden", false,
+         [](double x, double y) { return std::abs(x - 60) < 40 && y < 30 ? 6.0 : 0.0; },
+         [](double x, double y) { return std::abs(x - 60) > 25 || std::abs(y - 35) > 15; }},
+        {"plateau with steep banks", true,
+         [](double x, double y) {
+             return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);
+         },
+         everywhere},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Random random;
+        PointCloud cloud;
+        double groundCount = 0.0;
+        for (int n = 0; n < 20000; ++n) {
+            const double x = random.Number(0, 120), y = random.Number(0, 120), height = c.height(x, y);
+            if (!c.isScanned(x, y)) continue;
+            cloud.AddPoint({x, y, height + random.Gaussian(0.02)});
+            groundCount += c.isGround || height == 0.0;
+        }
+        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
+        input.Step = 2.0;
+        EXPECT_NEAR(double(Ground::Compute(input).Output.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.02);
     }
 }
 

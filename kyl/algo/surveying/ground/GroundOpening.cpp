@@ -27,21 +27,26 @@ namespace {
 
 constexpr double Growth = 1.2;  // of the disks
 
-constexpr int RoofRounds = 4;             // the ground beside a roof may be a lower roof, which goes first
-constexpr std::size_t SmallestRoof = 20;  // in cells
-constexpr double MostRaised = 0.35;       // the share of the cells of a terrace that openings take away
-constexpr double LeastStep = 0.7;         // between two pieces of the surface, in steepest rises from cell to cell
-constexpr double LeastNoises = 6.0;       // or in those of the scan, if that is more
-constexpr double LeastWall = 2.0;         // the height of one, in the same
-constexpr double LeastWalled = 0.85;      // the share of such walls: a hill has a gentle side, or a ramp
-constexpr double LeastHeight = 0.08;      // of walls, in steepest rises to the middle of the roof: kerbs are lower
-constexpr int WidestDitch = 5;            // in scanned cells: water gives no points
-constexpr double MostDitches = 0.5;       // the share of the walls that are banks of ditches
-constexpr double DeepestDitch = 0.29;     // in its width, and a cell: a lane between two halls is deeper
-constexpr double LeastGround = 0.3;       // the share of its outline with ground beside it, and not another roof
-constexpr double MostBuilt = 0.7;         // the share of the ground under roofs: more may be land between streets
-constexpr int LongestGap = 4;             // in cells; the scan doesn't end there yet
-constexpr double MostOpen = 0.45;         // the share of its outline, but for what stands on it, where the scan ends
+constexpr int RoofRounds = 4;              // the ground beside a roof may be a lower roof, which goes first
+constexpr std::size_t SmallestRoof = 20;   // in cells
+constexpr double MostRaised = 0.35;        // the share of the cells of a terrace that openings take away
+constexpr double LeastStep = 0.7;          // between two pieces of the surface, in steepest rises from cell to cell
+constexpr double LeastNoises = 6.0;        // or in those of the scan, if that is more
+constexpr double LeastWall = 2.0;          // the height of one, in the same
+constexpr double LeastWalled = 0.85;       // the share of such walls: a hill has a gentle side, or a ramp
+constexpr double LeastHeight = 0.08;       // of walls, in steepest rises to the middle of the roof: kerbs are lower
+constexpr int WidestDitch = 5;             // in scanned cells: water gives no points
+constexpr double MostDitches = 0.5;        // the share of the walls that are banks of ditches
+constexpr double DeepestDitch = 0.29;      // in its width, and a cell: a lane between two halls is deeper
+constexpr double LeastGround = 0.3;        // the share of its outline with ground beside it, and not another roof
+constexpr double MostBuilt = 0.7;          // the share of the ground under roofs: more may be land between streets
+constexpr int LongestGap = 4;              // in cells; the scan doesn't end there yet
+constexpr double LeastSharp = 0.8;         // the share of the descent beside walls that they take at once: slopes don't
+constexpr int FootWidth = 3;               // of that descent, in scanned cells
+constexpr double MostOpen = 0.45;          // the share of its outline, but for what stands on it, where the scan ends
+constexpr double MostOpenInCorner = 0.55;  // a corner of the scan cuts off half of that of a hall
+constexpr double MostOnCorner = 0.05;      // the share of that beside what stands on it: more may be land with houses
+constexpr double MostFootWalls = 0.25;     // the share of the outline of the ground around it: more may be a terrace
 
 constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
@@ -132,11 +137,13 @@ HeightRaster Open(const HeightRaster& surface, int radius) {
 // What hangs together without a step: a roof, a terrace, or all the land between the houses.
 struct Piece {
     std::vector<std::size_t> Cells;
-    std::size_t RaisedCount = 0;            // of its cells
-    double Outline = 0.0, OpenEnds = 0.0;   // the number of its sides, and of those where the scan ends
-    double ObjectSides = 0.0;               // those with something higher beside them that isn't ground
+    std::size_t RaisedCount = 0;           // of its cells
+    double Outline = 0.0, OpenEnds = 0.0;  // the number of its sides, and of those where the scan ends; gaps count half
+    double ObjectSides = 0.0;              // those with something higher beside them that isn't ground
     double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
     double WallHeights = 0.0;               // their sum
+    double Descents = 0.0;                  // the sum of those from their tops to the lowest ground near their feet
+    std::vector<std::size_t> Feet;          // of the walls
     double Ditches = 0.0, Canals = 0.0;     // walls that have their like across a narrow gap, and deep gaps among them
     double Unclear = 0.0;                   // walls with a narrow gap beside them in which the scan ends
 };
@@ -153,14 +160,22 @@ public:
           m_LeastWall(LeastWall * steepestRise),
           m_IsNoisy(m_LeastStep > LeastStep * steepestRise),
           m_GroundCount(std::ranges::count_if(ground.Heights, [](double z) { return z != HeightRaster::Unknown; })),
-          m_IsSeen(scanned.Heights.size()) {}
+          m_PieceOf(scanned.Heights.size(), None),
+          m_Columns(std::size_t(scanned.ColumnCount)),
+          m_Rows(std::size_t(scanned.RowCount)) {
+        for (int i = 0; i < scanned.ColumnCount; ++i)
+            for (int j = 0; j < scanned.RowCount; ++j)
+                if (scanned.At(i, j) != HeightRaster::Unknown)
+                    m_Columns[std::size_t(i)].Add(j), m_Rows[std::size_t(j)].Add(i);
+    }
 
     std::vector<std::size_t> Find() {
+        for (std::size_t seed = 0; seed < m_PieceOf.size(); ++seed)
+            if (m_PieceOf[seed] == None && IsGround(seed)) Gather(seed);
+
         std::vector<std::size_t> cells, doubtful;
         std::size_t builtCount = 0;
-        for (std::size_t seed = 0; seed < m_IsSeen.size(); ++seed) {
-            if (m_IsSeen[seed] || !IsGround(seed)) continue;
-            const Piece piece = Gather(seed);
+        for (const Piece& piece : m_Pieces) {
             if (!IsRoof(piece)) continue;
             std::vector<std::size_t>& kind = IsFreestanding(piece) ? cells : doubtful;
             kind.insert(kind.end(), piece.Cells.begin(), piece.Cells.end());
@@ -172,6 +187,12 @@ public:
     }
 
 private:
+    static constexpr std::size_t None = std::numeric_limits<std::size_t>::max();
+    struct Range {  // of the scanned cells in a column or a row
+        int First = std::numeric_limits<int>::max(), Last = -1;
+        void Add(int place) { First = std::min(First, place), Last = std::max(Last, place); }
+    };
+
     bool IsGround(std::size_t cell) const { return m_Ground.Heights[cell] != HeightRaster::Unknown; }
 
     std::optional<std::size_t> FirstScanned(int i, int j, int di, int dj) const {
@@ -181,6 +202,13 @@ private:
             if (m_Scanned.At(i, j) != HeightRaster::Unknown) return m_Scanned.Offset(i, j);
         }
         return std::nullopt;
+    }
+
+    // Whether anything is scanned on that side, however far away.
+    bool GoesOn(int i, int j, int di, int dj) const {
+        const Range& range = di ? m_Rows[std::size_t(j)] : m_Columns[std::size_t(i)];
+        const int place = di ? i : j;
+        return di + dj > 0 ? place < range.Last : place > range.First;
     }
 
     bool IsLevel(std::size_t a, std::size_t b) const {
@@ -214,18 +242,32 @@ private:
         }
     }
 
-    Piece Gather(std::size_t seed) {
-        Piece piece;
+    double DescentTo(std::size_t foot, std::size_t top, int di, int dj) const {
+        const std::size_t rows = std::size_t(m_Scanned.RowCount);
+        double low = m_Scanned.Heights[foot];
+        std::optional<std::size_t> next = foot;
+        for (int scanned = 1; scanned < FootWidth; ++scanned) {
+            next = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
+            if (!next) break;
+            if (IsGround(*next)) low = std::min(low, m_Scanned.Heights[*next]);
+        }
+        return m_Scanned.Heights[top] - low;
+    }
+
+    void Gather(std::size_t seed) {
+        const std::size_t p = m_Pieces.size();
+        Piece& piece = m_Pieces.emplace_back();
         piece.Cells.push_back(seed);
-        m_IsSeen[seed] = true;
+        m_PieceOf[seed] = p;
         for (std::size_t n = 0; n < piece.Cells.size(); ++n) {
             const std::size_t cell = piece.Cells[n], rows = std::size_t(m_Scanned.RowCount);
             piece.RaisedCount += !IsGround(cell);
             for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
-                const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
+                const int i = int(cell / rows), j = int(cell % rows);
+                const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
                 if (next && IsLevel(cell, *next)) {
-                    if (!m_IsSeen[*next]) piece.Cells.push_back(*next);
-                    m_IsSeen[*next] = true;
+                    if (m_PieceOf[*next] == None) piece.Cells.push_back(*next);
+                    m_PieceOf[*next] = p;
                     continue;
                 }
                 // A single cell that sticks out is no edge, but a ditch may be as narrow.
@@ -234,18 +276,21 @@ private:
                     if (beyond && IsLevel(cell, *beyond)) continue;
                 }
                 ++piece.Outline;
-                piece.OpenEnds += !next;
-                if (!next) continue;
+                if (!next) {
+                    piece.OpenEnds += GoesOn(i, j, di, dj) ? 0.5 : 1.0;
+                    continue;
+                }
                 const double height = m_Scanned.Heights[cell] - m_Scanned.Heights[*next];
                 piece.ObjectSides += !IsGround(*next) && height < 0.0;
                 piece.GroundSides += IsGround(*next);
                 if (!IsGround(*next) || height <= m_LeastWall) continue;
                 ++piece.Walls;
                 piece.WallHeights += height;
+                piece.Descents += DescentTo(*next, cell, di, dj);
+                piece.Feet.push_back(*next);
                 LookAcross(cell, *next, di, dj, piece);
             }
         }
-        return piece;
     }
 
     bool IsRoof(const Piece& piece) const {
@@ -258,10 +303,21 @@ private:
     bool IsWalled(const Piece& piece) const {
         const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
         return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
+               piece.WallHeights >= LeastSharp * piece.Descents &&
                piece.WallHeights >= LeastHeight * m_SteepestRise * toMiddle * piece.Walls &&
                piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
-               piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides);
+               (piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides) || IsCutByCorner(piece));
+    }
+
+    bool IsCutByCorner(const Piece& piece) const {
+        const auto isOnTerrace = [&](std::size_t foot) {
+            const Piece& ground = m_Pieces[m_PieceOf[foot]];
+            return ground.Walls > MostFootWalls * ground.Outline;
+        };
+        return piece.OpenEnds <= MostOpenInCorner * piece.Outline &&
+               piece.ObjectSides <= MostOnCorner * piece.Outline &&
+               2 * std::size_t(std::ranges::count_if(piece.Feet, isOnTerrace)) < piece.Feet.size();
     }
 
     // Land between streets or canals isn't: it ends with the scan, or goes on across them.
@@ -273,7 +329,9 @@ private:
     const double m_Step, m_SteepestRise, m_LeastStep, m_LeastWall;
     const bool m_IsNoisy;  // then rugged ground has no steps either, and its raised cells say nothing about the others
     const std::size_t m_GroundCount;
-    std::vector<bool> m_IsSeen;
+    std::vector<Piece> m_Pieces;
+    std::vector<std::size_t> m_PieceOf;  // by cells
+    std::vector<Range> m_Columns, m_Rows;
 };
 
 // Finds the humps among what has been made unknown: pieces without a step that the slopes beside them, if they go on as
