@@ -21,6 +21,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/PerThread.h"
+#include "kyl/platform/PooledBlocks_internal.h"
 #include "kyl/platform/PoolReserve.h"
 
 namespace kyl {
@@ -272,6 +273,21 @@ void* PooledObject::operator new(std::size_t size) {
 }
 void PooledObject::operator delete(void* block, std::size_t size) noexcept {
     size > LargestBlock ? AllocatedObject::operator delete(block) : DeleteBlock<false>(block, size);
+}
+
+void TakePooledBlocks(std::size_t size, std::span<void*> blocks) {
+    const std::size_t i = (size + Step - 1) / Step;
+    ThreadList* const list = size > LargestBlock ? nullptr : &ThreadListOf<false>(i);
+    std::size_t taken = 0;
+    try {
+        for (; taken < blocks.size(); ++taken) {
+            void* const block = list ? list->Take(i * Step) : nullptr;
+            blocks[taken] = block ? block : PooledObject::operator new(size);
+        }
+    } catch (...) {
+        for (void* const block : blocks.first(taken)) PooledObject::operator delete(block, size);
+        throw;
+    }
 }
 
 constinit AddressRangeOf<8> LinkedObject::Memory;

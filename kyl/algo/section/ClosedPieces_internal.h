@@ -14,6 +14,7 @@ class ClosedPieces {
 public:
     explicit ClosedPieces(const MeshCore& mesh) : m_Mesh(mesh) {}  // borrowed, and not to be changed meanwhile
     bool Contain(const Triangle& t) const;
+    const MeshCore& GetMesh() const { return m_Mesh; }
 
 private:
     void FindOpenPieces() const;

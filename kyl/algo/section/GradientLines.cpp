@@ -8,7 +8,9 @@
 #include <limits>
 
 #include "kyl/algo/section/ClosedPieces_internal.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/algo/section/GradientLinesAtValue.h"
+#include "kyl/data/line/AlignInOrder_internal.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
@@ -28,7 +30,7 @@ namespace {
 
 using LineTable = GMultiLine::MultiLineTable;
 using Range = std::pair<double, double>;
-using TrianglesByValue = std::vector<std::vector<const Triangle*>>;
+using TrianglesByValue = std::vector<std::vector<std::uint32_t>>;  // by TableIndex
 
 constexpr int MaxIsoValues = 100'000;            // beyond, a step is in the wrong unit
 constexpr std::size_t TrianglesPerBlock = 8192;  // for each task
@@ -61,7 +63,8 @@ Range ShortestArc(std::array<double, 3> v, double period, double margin) {
     return length(arc) < period / 2 - margin ? arc : Range(0.0, period);
 }
 
-// Calls visit(index), once each, for the iso values that a triangle with these values at its corners may meet.
+// Calls visit(first, last) for the iso values that a triangle with these values at its corners may meet, by their
+// indices, and for none twice.
 template <class Visit>
 void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues& iso, double period, double margin,
                            const Visit& visit) {
@@ -69,7 +72,8 @@ void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues
         const double a = (low - margin - iso.First) / iso.Step, b = (high + margin - iso.First) / iso.Step;
         const double first = std::max(std::min(a, b), 0.0), last = std::min(std::max(a, b), iso.Count - 1.0);
         if (!(first <= last)) return;
-        for (int i = int(first) + (int(first) < first); i <= int(last); ++i) visit(i);
+        const int next = int(first) + (int(first) < first);
+        if (next <= int(last)) visit(next, int(last));
     };
     if (period == 0.0) return visitBetween(std::ranges::min(corners), std::ranges::max(corners));
 
@@ -81,37 +85,50 @@ void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues
         return;
     }
     for (int i = 0; i < iso.Count; ++i)  // around the singular point, or a family of more than one turn
-        if (std::abs(std::remainder(iso[i] - (low + high) / 2, period)) <= (high - low) / 2 + margin) visit(i);
+        if (std::abs(std::remainder(iso[i] - (low + high) / 2, period)) <= (high - low) / 2 + margin) visit(i, i);
 }
 
 TrianglesByValue ClassifyTriangles(const MeshCore& mesh, const double* values, const IsoValues& iso, double accuracy,
                                    double period, Thermometer* progress) {
     const double margin = 2.0 * SnappingTolerance(accuracy, period);  // twice: rounding must lose no triangle
     const std::size_t count = mesh.Triangles.size();
-    std::vector<std::vector<std::pair<int, const Triangle*>>> blocks(count / TrianglesPerBlock + 1);
+    struct Range {
+        std::uint32_t Triangle;
+        int First, Last;  // iso values
+    };
+    std::vector<std::vector<Range>> blocks(count / TrianglesPerBlock + 1);
     const auto classify = [&](std::size_t block) {
         for (std::size_t i = block * TrianglesPerBlock; i < std::min(count, (block + 1) * TrianglesPerBlock); ++i) {
-            const Triangle* const t = mesh.Triangles[i];
-            const std::array<double, 3> corners = ValuesOf(*t, values);
+            const std::array<double, 3> corners = ValuesOf(*mesh.Triangles[i], values);
             if (std::ranges::all_of(corners, [](double v) { return InterfaceForGradLines::IsDefined(v); }))
-                GradientTriangleRange(corners, iso, period, margin, [&](int k) { blocks[block].emplace_back(k, t); });
+                GradientTriangleRange(corners, iso, period, margin, [&](int first, int last) {
+                    blocks[block].push_back({std::uint32_t(i), first, last});
+                });
         }
     };
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, blocks.size(), 1), classify, progress);
 
-    TrianglesByValue triangles(iso.Count);
+    std::vector<std::int64_t> changes(iso.Count + 1);  // of the number of triangles, from value to value
     for (const auto& block : blocks)
-        for (const auto& [k, t] : block) triangles[k].push_back(t);
+        for (const Range& range : block) ++changes[range.First], --changes[range.Last + 1];
+    TrianglesByValue triangles(iso.Count);
+    std::int64_t size = 0;
+    for (int k = 0; k < iso.Count; ++k) triangles[k].reserve(size += changes[k]);
+    for (const auto& block : blocks)
+        for (const Range& range : block)
+            for (int k = range.First; k <= range.Last; ++k) triangles[k].push_back(range.Triangle);
     return triangles;
 }
 
 // The corners on an iso value whose triangle lies on one side of it otherwise; each once, by TableIndex.
-std::vector<const MeshVertex*> FindTouchingVertices(const TrianglesByValue& triangles, const double* values,
-                                                    const IsoValues& iso, double accuracy, double period) {
+std::vector<const MeshVertex*> FindTouchingVertices(const MeshCore& mesh, const TrianglesByValue& triangles,
+                                                    const double* values, const IsoValues& iso, double accuracy,
+                                                    double period) {
     const double tolerance = SnappingTolerance(accuracy, period);
     std::vector<const MeshVertex*> touching;
     for (std::size_t k = 0; k < triangles.size(); ++k) {
-        for (const Triangle* t : triangles[k]) {
+        for (const std::uint32_t index : triangles[k]) {
+            const Triangle* const t = mesh.Triangles[index];
             std::array<double, 3> heights = ValuesOf(*t, values);
             for (double& h : heights) h = period == 0.0 ? h - iso[k] : std::remainder(h - iso[k], period);
             for (int i = 0; i < 3; ++i) {
@@ -143,7 +160,7 @@ std::unique_ptr<LineTable> GatherAligned(std::vector<LineTable>& linesByValue) {
         all->Add(lines);
         lines.Clear();
     }
-    for (std::size_t i = 1; i < all->size(); ++i) GMultiLine::AlignWithReference(*(*all)[i], *(*all)[i - 1]);
+    Data::Line::AlignInOrder({all->begin(), all->size()});
     return all;
 }
 
@@ -178,15 +195,19 @@ std::unique_ptr<LineTable> GradientLines(const GPolyhedron& mesh, const Interfac
 
     TrianglesByValue triangles = ClassifyTriangles(mesh, values.get(), *iso, accuracy, period, stages.Next());
     std::vector<const MeshVertex*> touching;
-    if (isolated) touching = FindTouchingVertices(triangles, values.get(), *iso, accuracy, period);
+    if (isolated) touching = FindTouchingVertices(mesh, triangles, values.get(), *iso, accuracy, period);
 
     std::vector<LineTable> linesByValue(triangles.size());
     const ClosedPieces solids(mesh);
+    const IsoLines wanted{.MinClosed = minClosed,
+                          .MinOpen = minOpen,
+                          .Mode = mode,
+                          .Offset = offset,
+                          .Accuracy = accuracy,
+                          .Period = period};
     const auto trace = [&](std::size_t k) {
-        std::vector<GMultiLine*> lines;
-        GradientLinesAtValue(field, values.get(), (*iso)[k], minClosed, minOpen, mode, offset, triangles[k], lines,
-                             accuracy, period, solids);
-        for (GMultiLine* line : lines) linesByValue[k].Add(line);
+        for (auto& line : TraceIsoValue(field, values.get(), (*iso)[k], std::move(triangles[k]), wanted, solids))
+            linesByValue[k].Add(line.release());
     };
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, triangles.size(), 1), trace, stages.Next());
     std::unique_ptr<LineTable> lines = GatherAligned(linesByValue);

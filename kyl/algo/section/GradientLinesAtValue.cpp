@@ -17,6 +17,7 @@
 #include <optional>
 
 #include "kyl/algo/section/ClosedPieces_internal.h"
+#include "kyl/algo/section/GradientLines_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 
@@ -64,9 +65,7 @@ class Marks {
 public:
     enum Mark : std::uint8_t { Absent, Free, Taken };
 
-    explicit Marks(const std::vector<const Triangle*>& triangles) {
-        m_Indices.reserve(triangles.size());
-        for (const Triangle* t : triangles) m_Indices.push_back(t->TableIndex);
+    explicit Marks(std::vector<std::uint32_t> triangles) : m_Indices(std::move(triangles)) {
         assert(std::ranges::is_sorted(m_Indices));
         if (m_Indices.empty()) return;
 
@@ -77,20 +76,29 @@ public:
             for (const std::uint32_t i : m_Indices) m_Marks[i - m_Indices.front()] = Free;
     }
 
-    Mark Get(const Triangle* t) const {
+    std::size_t GetCount() const { return m_Indices.size(); }  // of the given triangles
+    Mark* Find(const Triangle* t) {                            // null, or Absent, when it wasn't given
         const std::size_t place = t ? PlaceOf(t->TableIndex) : Nowhere;
-        return place < m_Marks.size() ? m_Marks[place] : Absent;
+        return place < m_Marks.size() ? &m_Marks[place] : nullptr;
     }
-    bool IsFree(std::size_t i) const {  // of those that were given
-        return m_Marks[m_IsForAll ? m_Indices[i] - m_Indices.front() : i] == Free;
+    Mark Get(const Triangle* t) {
+        const Mark* const mark = Find(t);
+        return mark ? *mark : Absent;
     }
-    void Take(const Triangle& t) { m_Marks[PlaceOf(t.TableIndex)] = Taken; }
+    // The next given triangle that is free, from a place in the list on, which it moves past that.
+    std::optional<std::uint32_t> FindFree(std::size_t& place) const {
+        while (place < m_Indices.size()) {
+            const std::size_t i = place++;
+            if (m_Marks[m_IsForAll ? m_Indices[i] - m_Indices.front() : i] == Free) return m_Indices[i];
+        }
+        return std::nullopt;
+    }
 
 private:
     static constexpr std::size_t Nowhere = ~std::size_t(0);
 
     // Neighbours mostly stand near each other: so the search starts at the last place, in steps that double.
-    std::size_t PlaceOf(std::uint32_t index) const {
+    std::size_t PlaceOf(std::uint32_t index) {
         if (m_IsForAll) return std::size_t(index) - m_Indices.front();
         const std::size_t size = m_Indices.size();
         std::size_t low = 0, high = m_LastPlace, step = 1;
@@ -111,21 +119,22 @@ private:
     std::vector<std::uint32_t> m_Indices;  // of the given triangles, ascending
     std::vector<Mark> m_Marks;
     bool m_IsForAll = false;
-    mutable std::size_t m_LastPlace = 0;  // that was found
+    std::size_t m_LastPlace = 0;  // that was found
 };
 
 class Tracer {
 public:
     Tracer(const InterfaceForGradLines& field, const double* values, double isoValue, double accuracy, double period,
-           std::vector<const Triangle*>&& triangles, const ClosedPieces& solids)
+           std::vector<std::uint32_t> triangles, const ClosedPieces& solids)
         : m_Field(field),
           m_Values(values),
           m_IsoValue(isoValue),
           m_Accuracy(accuracy),
           m_Period(period),
           m_Solids(solids),
-          m_Triangles(std::move(triangles)),
-          m_Marks(m_Triangles) {}
+          m_Marks(std::move(triangles)) {
+        m_Points.reserve(m_Marks.GetCount() + 2);
+    }
 
     std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
         std::vector<std::unique_ptr<GMultiLine>> lines;
@@ -133,9 +142,9 @@ public:
             if (auto line = Trace(segment)) lines.push_back(std::move(line));
         };
         std::vector<const Triangle*> rims, ridges;
-        for (std::size_t i = 0; i < m_Triangles.size(); ++i) {
-            if (!m_Marks.IsFree(i)) continue;
-            const Segment segment = Cut(*m_Triangles[i]);
+        std::size_t place = 0;
+        while (const std::optional<std::uint32_t> i = m_Marks.FindFree(place)) {
+            const Segment segment = Cut(*m_Solids.GetMesh().Triangles[*i]);
             if (segment.Is == Segment::Kind::Boundary) trace(segment);
             if (segment.Is == Segment::Kind::Rim) rims.push_back(segment.In);
             if (segment.Is == Segment::Kind::Ridge) ridges.push_back(segment.In);
@@ -162,7 +171,7 @@ private:
     }
 
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
-    Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) const {
+    Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) {
         double otherHeight = 0.0;
         const Triangle* const other = t.Neighbor[edge];
         const int otherEdge =
@@ -181,35 +190,43 @@ private:
     }
 
     // To the same bit in whichever order the ends are given.
-    GPointDouble FindPointOfPlane(const Crossing& end) const {
+    void FindPointOfPlane(const Crossing& end, GPointDouble& p) const {
         const auto heightOf = [&](const MeshVertex& v, double height) {
             return m_Period == 0.0 ? height : Dot(v.Position - m_Plane->first, m_Plane->second);
         };
         const double atA = heightOf(*end.A, end.HeightOfA), atB = heightOf(*end.B, end.HeightOfB);
         const GPointDouble &a = end.A->Position, &b = end.B->Position;
-        const auto between = [](const GPointDouble& from, double low, const GPointDouble& to, double high) {
-            return from + (low == high ? 0.5 : std::clamp(low / (low - high), 0.0, 1.0)) * (to - from);
+        const auto goBetween = [&](const GPointDouble& from, double low, const GPointDouble& to, double high) {
+            const double share = low == high ? 0.5 : std::clamp(low / (low - high), 0.0, 1.0);
+            p.x = from.x + share * (to.x - from.x);
+            p.y = from.y + share * (to.y - from.y);
+            p.z = from.z + share * (to.z - from.z);
         };
-        return std::less<GPointDouble>()(b, a) ? between(b, atB, a, atA) : between(a, atA, b, atB);
+        std::less<GPointDouble>()(b, a) ? goBetween(b, atB, a, atA) : goBetween(a, atA, b, atB);
     }
 
     // False when a field with a period doesn't have the value on the edge, though it changes sides.
     bool FindPoint(const Crossing& end, GPointDouble& p) const {
-        if (m_Plane) return p = FindPointOfPlane(end), true;
+        if (m_Plane) return FindPointOfPlane(end, p), true;
         return Gradient2Vrtx(m_Field, m_IsoValue, *end.A, m_IsoValue + end.HeightOfA, *end.B,
                              m_IsoValue + end.HeightOfB, MaxRefinements, m_Accuracy, m_Period, p);
     }
-    GPointDouble PointOf(const Step& at) const {
-        if (at.End.IsAtVertex()) return at.End.A->Position;
-        GPointDouble p;
-        if (at.End.A)
+    // Into its place: lines have hundreds of thousands of points, and a copy of each would take as long as the rest.
+    void FindPointOf(const Step& at, GPointDouble& p) const {
+        if (at.End.IsAtVertex())
+            p = at.End.A->Position;
+        else if (at.End.A)
             FindPoint(at.End, p);
         else
             m_Field.CrossingInTriangle(at.In, p);
+    }
+    GPointDouble PointOf(const Step& at) const {
+        GPointDouble p;
+        FindPointOf(at, p);
         return p;
     }
 
-    Segment Cut(const Triangle& t) const {
+    Segment Cut(const Triangle& t) {
         const std::array heights = {HeightOf(*t.Vertex[0]), HeightOf(*t.Vertex[1]), HeightOf(*t.Vertex[2])};
         Segment segment;
         segment.In = &t;
@@ -236,7 +253,7 @@ private:
         return segment;
     }
 
-    void EndAtSingularPoint(Segment& segment, const std::array<double, 3>& heights) const {
+    void EndAtSingularPoint(Segment& segment, const std::array<double, 3>& heights) {
         const Triangle& t = *segment.In;
         GPointDouble singular;
         if (!m_Field.CrossingInTriangle(&t, singular)) return;
@@ -251,19 +268,21 @@ private:
         }
     }
 
-    // Moves on to the next triangle of a line, and to the end where the line leaves that. When there is none, it is
-    // false and the triangle stays.
-    bool Advance(Step& at) const {
+    // Moves on to the next triangle of a line, which takes it, and to the end where the line leaves that. When there is
+    // none, it is false and the triangle stays.
+    bool Advance(Step& at) {
         if (at.End.IsAtVertex() || (m_Period != 0.0 && !m_Plane)) return AdvanceBySegments(at);
         const Triangle* const next = at.End.Across;
-        if (m_Marks.Get(next) != Marks::Free || !PassThrough(*next, at.End)) return false;
+        Marks::Mark* const mark = m_Marks.Find(next);
+        if (!mark || *mark != Marks::Free || !PassThrough(*next, at.End)) return false;
+        *mark = Marks::Taken;
         at.In = next;
         return true;
     }
 
     // From the edge across which a line enters a triangle to where it leaves: as Cut says, but most lines do nothing
     // else, and only one corner is new.
-    bool PassThrough(const Triangle& t, Crossing& end) const {
+    bool PassThrough(const Triangle& t, Crossing& end) {
         int k = 0;
         while (k < 3 && (t.Vertex[k] == end.A || t.Vertex[k] == end.B)) ++k;
         if (k == 3) return false;
@@ -285,7 +304,7 @@ private:
         return true;
     }
 
-    bool PassBySegment(const Triangle& t, Crossing& end) const {
+    bool PassBySegment(const Triangle& t, Crossing& end) {
         const Segment segment = Cut(t);
         const int entry = end.Meets(segment.Ends[0]) ? 0 : 1;
         if (segment.Is == Segment::Kind::None || !end.Meets(segment.Ends[entry])) return false;
@@ -293,7 +312,7 @@ private:
         return true;
     }
 
-    bool AdvanceBySegments(Step& at) const {
+    bool AdvanceBySegments(Step& at) {
         Segment next;
         const auto consider = [&](const Triangle& t) {
             if (m_Marks.Get(&t) != Marks::Free) return false;
@@ -307,6 +326,7 @@ private:
         else if (at.End.Across)
             consider(*at.End.Across);
         if (next.Is == Segment::Kind::None) return false;
+        *m_Marks.Find(next.In) = Marks::Taken;
         at = {next.In, next.Ends[at.End.Meets(next.Ends[0]) ? 1 : 0]};
         return true;
     }
@@ -315,33 +335,37 @@ private:
     std::unique_ptr<GMultiLine> Trace(const Segment& start) {
         // The field is asked about the first segment that is long enough to have a direction.
         std::optional<bool> isWellOriented;
-        const auto take = [&](const Triangle& t, const GPointDouble& from, const GPointDouble& to) {
-            m_Marks.Take(t);
-            if (!isWellOriented && !from.IsEqual(to, m_Accuracy)) isWellOriented = m_Field.IsWellOriented(from, to, &t);
+        const auto orient = [&](const Triangle& t, const GPointDouble& from, const GPointDouble& to) {
+            if (!from.IsEqual(to, m_Accuracy)) isWellOriented = m_Field.IsWellOriented(from, to, &t);
         };
+        *m_Marks.Find(start.In) = Marks::Taken;
         const GPointDouble ends[2] = {PointOf({start.In, start.Ends[0]}), PointOf({start.In, start.Ends[1]})};
-        take(*start.In, ends[0], ends[1]);
+        orient(*start.In, ends[0], ends[1]);
 
-        std::vector<GPointDouble> points;
+        // Onwards from the first end; then, if that doesn't lead back there, from the other way round.
+        std::vector<GPointDouble>& points = m_Points;
+        points.assign(1, ends[0]);
+        std::vector<GPointDouble> before;
         std::vector<Triangle*> endTriangles;
         bool isRing = false;
         for (const int end : {1, 0}) {
+            std::vector<GPointDouble>& way = end == 1 ? points : before;
             Step at{start.In, start.Ends[end]};
-            for (GPointDouble from, to = ends[end];;) {
-                points.push_back(to);
-                if (isRing || !Advance(at)) break;
-                from = to, to = PointOf(at);
-                take(*at.In, end == 1 ? from : to, end == 1 ? to : from);
+            way.push_back(ends[end]);
+            while (!isRing && Advance(at)) {
+                FindPointOf(at, way.emplace_back());
+                const GPointDouble *const to = &way.back(), *const from = to - 1;
+                if (!isWellOriented) orient(*at.In, end == 1 ? *from : *to, end == 1 ? *to : *from);
                 isRing = end == 1 && at.End.Meets(start.Ends[0]);
             }
-            if (!isRing) endTriangles.push_back(const_cast<Triangle*>(at.In));
-            if (end == 1) std::ranges::reverse(points);  // so that the way back is appended
+            if (isRing) break;
+            endTriangles.push_back(const_cast<Triangle*>(at.In));
         }
         if (start.Is != Segment::Kind::Boundary && !isRing && m_Period == 0.0 && m_Solids.Contain(*start.In))
             return nullptr;
         m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
-        if (isWellOriented.value_or(true)) std::ranges::reverse(points);
-
+        if (!before.empty()) points.insert(points.begin(), before.rbegin(), std::prev(before.rend()));
+        if (!isWellOriented.value_or(true)) std::ranges::reverse(points);
         return std::make_unique<GMultiLine>(points, m_Accuracy);
     }
 
@@ -351,8 +375,8 @@ private:
     const ClosedPieces& m_Solids;
     double m_Tolerance = SnappingTolerance(m_Accuracy, m_Period);
     std::optional<std::pair<GPointDouble, GVector3>> m_Plane = m_Field.PlaneOf(m_IsoValue);
-    std::vector<const Triangle*> m_Triangles;
     Marks m_Marks;
+    std::vector<GPointDouble> m_Points;  // of the line that is being traced
     std::vector<Triangle*> m_EndTriangles;
 };
 
@@ -363,21 +387,39 @@ double SnappingTolerance(double accuracy, double period) {
     return accuracy == 0.0 ? s_AbsoluteAccuracy : std::min(accuracy, s_AbsoluteAccuracy);
 }
 
+std::vector<std::unique_ptr<GMultiLine>> TraceIsoValue(const InterfaceForGradLines& field, const double* values,
+                                                       double isoValue, std::vector<std::uint32_t> triangles,
+                                                       const IsoLines& wanted, const ClosedPieces& solids) {
+    Tracer tracer(field, values, isoValue, wanted.Accuracy, wanted.Period, std::move(triangles), solids);
+    std::vector<std::unique_ptr<GMultiLine>> lines = tracer.TraceAll();
+    std::erase_if(lines, [&](const auto& line) {
+        return std::int64_t(line->GetPointCount()) < std::max(2, line->IsClosed() ? wanted.MinClosed : wanted.MinOpen);
+    });
+
+    if (wanted.Mode >= ChainingMode::OpenedLine && wanted.Mode <= ChainingMode::SeparateMultiline) {
+        const short chainMode = wanted.Mode == ChainingMode::OpenedLine ? GMultiLine::ChainMode::Plain
+                                : wanted.Mode == ChainingMode::Longest  ? GMultiLine::ChainMode::KeepLongest
+                                                                        : GMultiLine::ChainMode::CutAtDetours;
+        GMultiLine::ChainByClosestEnds(lines, chainMode, wanted.Offset, field.GetDirection(),
+                                       &tracer.GetEndTriangles());
+    }
+    return lines;
+}
+
 int GradientLinesAtValue(const InterfaceForGradLines& field, const double* values, double isoValue, int minClosed,
                          int minOpen, ChainingMode mode, double offset, std::vector<const Triangle*>& triangles,
                          std::vector<GMultiLine*>& output, double accuracy, double period, const ClosedPieces& solids) {
-    Tracer tracer(field, values, isoValue, accuracy, period, std::exchange(triangles, {}), solids);
-    std::vector<std::unique_ptr<GMultiLine>> lines = tracer.TraceAll();
-    std::erase_if(lines, [&](const auto& line) {
-        return std::int64_t(line->GetPointCount()) < std::max(2, line->IsClosed() ? minClosed : minOpen);
-    });
-
-    if (mode >= ChainingMode::OpenedLine && mode <= ChainingMode::SeparateMultiline) {
-        const short chainMode = mode == ChainingMode::OpenedLine ? GMultiLine::ChainMode::Plain
-                                : mode == ChainingMode::Longest  ? GMultiLine::ChainMode::KeepLongest
-                                                                 : GMultiLine::ChainMode::CutAtDetours;
-        GMultiLine::ChainByClosestEnds(lines, chainMode, offset, field.GetDirection(), &tracer.GetEndTriangles());
-    }
+    std::vector<std::uint32_t> indices(triangles.size());
+    std::ranges::transform(triangles, indices.begin(), &Triangle::TableIndex);
+    triangles = {};
+    auto lines = TraceIsoValue(field, values, isoValue, std::move(indices),
+                               {.MinClosed = minClosed,
+                                .MinOpen = minOpen,
+                                .Mode = mode,
+                                .Offset = offset,
+                                .Accuracy = accuracy,
+                                .Period = period},
+                               solids);
     output.reserve(output.size() + lines.size());
     for (auto& line : lines) output.push_back(line.release());
     return int(lines.size());

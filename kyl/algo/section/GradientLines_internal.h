@@ -1,6 +1,8 @@
-// The iso-lines of GradientLines as the library itself asks for them: what isn't usual stands by name.
+// The iso-lines of GradientLines, and of GradientLinesAtValue, as the library itself asks for them: what isn't usual
+// stands by name.
 #pragma once
 
+#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/algo/section/GradientLines.h"
 #include "kyl/data/primitive/MeshVertex.h"
 
@@ -15,6 +17,12 @@ struct IsoLines {
     std::vector<const MeshVertex*>* Isolated = nullptr;
     Thermometer* Progress = nullptr;
 };
+
+// Those of one value. "Values" holds the field by the TableIndex of vertices. The triangles are given by theirs, in
+// ascending order.
+std::vector<std::unique_ptr<GMultiLine>> TraceIsoValue(const InterfaceForGradLines& field, const double* values,
+                                                       double isoValue, std::vector<std::uint32_t> triangles,
+                                                       const IsoLines& wanted, const ClosedPieces& solids);
 
 inline std::unique_ptr<GMultiLine::MultiLineTable> TraceIsoLines(const GPolyhedron& mesh,
                                                                  const InterfaceForGradLines& field,

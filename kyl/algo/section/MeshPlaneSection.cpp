@@ -3,9 +3,7 @@
 // triangles are sooner looked at in turn.
 #include "kyl/algo/section/MeshPlaneSection.h"
 
-#include "kyl/algo/section/ClosedPieces_internal.h"
 #include "kyl/algo/section/GradientLines_internal.h"
-#include "kyl/algo/section/GradientLinesAtValue.h"
 #include "kyl/algo/section/MeshSection_internal.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/surface/Mesh.h"
@@ -40,8 +38,8 @@ void CountNearPlane(const Partition::Octree3D::VoxOcExplo3D& cell, const GPointD
 }
 
 // Those within the accuracy of the plane, by TableIndex. None when that is the whole octree.
-std::vector<const Triangle*> SearchOctree(const Mesh& mesh, const Partition::Octree3D::VoxOcExplo3D& root,
-                                          const GPointDouble& point, const GVector3& normal, double accuracy) {
+std::vector<std::uint32_t> SearchOctree(const Mesh& mesh, const Partition::Octree3D::VoxOcExplo3D& root,
+                                        const GPointDouble& point, const GVector3& normal, double accuracy) {
     using namespace Partition::Selection;
     const GVector3 down = -normal;
     const GPointDouble floor = point + accuracy * down, ceiling = point + accuracy * normal;
@@ -53,9 +51,7 @@ std::vector<const Triangle*> SearchOctree(const Mesh& mesh, const Partition::Oct
     indices.reserve(found.size());
     for (const SelectedComp& comp : found) indices.push_back(static_cast<const Triangle*>(comp.m_Comp)->TableIndex);
     std::ranges::sort(indices);
-    std::vector<const Triangle*> triangles(indices.size());
-    std::ranges::transform(indices, triangles.begin(), [&](std::uint32_t i) { return &mesh.GetTriangle(i); });
-    return triangles;
+    return indices;
 }
 
 std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan& field) {
@@ -68,32 +64,33 @@ std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan
     const auto evaluate = [&](const MeshVertex* v) { values[v->TableIndex] = field.Value(*v, nullptr); };
     const auto heightOf = [&](const MeshVertex* v) { return values[v->TableIndex] - level; };
 
-    std::vector<const Triangle*> triangles;
+    std::vector<std::uint32_t> triangles;
     const Partition::Octree3D::VoxOcExplo3D root = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.Mesh);
     const std::size_t many = mesh.Triangles.size() / 4;
     std::size_t count = 0;
     CountNearPlane(root, iParam.PointOnTheFirstPlane, *field.GetDirection(), many, count);
     if (count >= many) {
         std::ranges::for_each(mesh.Vertices, evaluate);
-        for (const Triangle* t : mesh.Triangles) {
-            const double a = heightOf(t->Vertex[0]), b = heightOf(t->Vertex[1]), c = heightOf(t->Vertex[2]);
-            if (std::min({a, b, c}) <= accuracy && std::max({a, b, c}) >= -accuracy) triangles.push_back(t);
+        for (std::uint32_t i = 0; i < mesh.Triangles.size(); ++i) {
+            const Triangle& t = *mesh.Triangles[i];
+            const double a = heightOf(t.Vertex[0]), b = heightOf(t.Vertex[1]), c = heightOf(t.Vertex[2]);
+            if (std::min({a, b, c}) <= accuracy && std::max({a, b, c}) >= -accuracy) triangles.push_back(i);
         }
     } else {
         triangles = SearchOctree(iParam.Mesh, root, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);
-        for (const Triangle* t : triangles) std::ranges::for_each(t->Vertex, evaluate);
+        for (const std::uint32_t i : triangles) std::ranges::for_each(mesh.Triangles[i]->Vertex, evaluate);
     }
-    const auto leavesPlane = [&](const Triangle* t) {
-        return std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return std::abs(heightOf(v)) >= accuracy; });
+    const auto leavesPlane = [&](std::uint32_t i) {
+        return std::ranges::any_of(mesh.Triangles[i]->Vertex,
+                                   [&](const MeshVertex* v) { return std::abs(heightOf(v)) >= accuracy; });
     };
     if (std::ranges::none_of(triangles, leavesPlane)) return nullptr;
 
     const int minimum = AsMinimum(iParam.MinPointsInExtractedLine);
-    std::vector<GMultiLine*> lines;
+    const IsoLines wanted{.MinClosed = minimum, .MinOpen = minimum, .Mode = iParam.Mode, .Accuracy = accuracy};
     auto table = std::make_unique<LineTable>();
-    GradientLinesAtValue(field, values.get(), level, minimum, minimum, iParam.Mode, 0.0, triangles, lines, accuracy,
-                         0.0, ClosedPieces(mesh));
-    for (GMultiLine* line : lines) table->Add(line);
+    for (auto& line : TraceIsoValue(field, values.get(), level, std::move(triangles), wanted, ClosedPieces(mesh)))
+        table->Add(line.release());
     return table;
 }
 

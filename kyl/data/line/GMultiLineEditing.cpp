@@ -1,9 +1,11 @@
 // A closed polyline has its first point twice: at the start and at the end. Each edit at an end finds out anew whether
 // the two are within the tolerance, and then sets both to their middle.
 #include <algorithm>
+#include <array>
 
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/iS3_MultiLineHelper_internal.h"
+#include "kyl/platform/PooledBlocks_internal.h"
 
 namespace kyl::Data::Line {
 
@@ -84,13 +86,23 @@ int GMultiLine::InsertLast(GPointDouble*& point, double tolerance) {
 
 void GMultiLine::InsertAllLast(const std::vector<GPointDouble>& points, double tolerance) {
     m_Vertices.Reserve(GetPointCount() + std::uint32_t(points.size()));
-    for (const GPointDouble& p : points) {
-        const std::uint32_t count = GetPointCount();
-        if (count > 0 && tolerance >= 0.0 && Match(p, GetPoint(count - 1), tolerance)) continue;
-        auto* const vertex = new LineVertex(p);
+    std::array<void*, 256> memory;
+    std::span<void*> unused;
+    GPointDouble *first = IsEmpty() ? nullptr : &GetPoint(0), *last = first ? &GetPoint(GetPointCount() - 1) : nullptr;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        if (last && tolerance >= 0.0 && Match(points[i], *last, tolerance)) continue;
+        if (unused.empty()) {
+            unused = std::span(memory).first(std::min(memory.size(), points.size() - i));
+            TakePooledBlocks(sizeof(LineVertex), unused);
+        }
+        auto* const vertex = new (unused.front()) LineVertex(points[i]);
+        unused = unused.subspan(1);
         m_Vertices.Add(vertex);
-        m_IsClosed = count >= 2 && CloseAt(GetPoint(0), vertex->Position, tolerance);
+        last = &vertex->Position;
+        if (!first) first = last;
+        m_IsClosed = GetPointCount() >= 3 && CloseAt(*first, *last, tolerance);
     }
+    for (void* const block : unused) LineVertex::operator delete(block, sizeof(LineVertex));
     InvalidateCache();
 }
 

@@ -3,6 +3,7 @@
 #include <limits>
 #include <optional>
 
+#include "kyl/data/line/AlignInOrder_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Handles_internal.h"
 #include "kyl/data/line/Multiline.h"
@@ -25,33 +26,97 @@ GVector3 TangentAt(const GMultiLine& line, std::size_t i) {
 }
 
 // Finds the vertex nearest to each of several points. Boxes around stretches of the polyline leave most of it aside.
+// They stay good while it is turned, or begun anew.
 class NearestVertex {
 public:
-    explicit NearestVertex(const GMultiLine& line) : m_Vertices(line.GetVertices()) {
-        m_Boxes.resize((m_Vertices.size() + Stretch - 1) / Stretch);
-        for (std::size_t i = 0; i < m_Vertices.size(); ++i) m_Boxes[i / Stretch].Add(m_Vertices[i]->Position);
-    }
-    std::optional<std::size_t> Find(const GPointDouble& p) const {  // the first one, if several are as near
-        const auto distanceTo = [&](std::size_t i) { return (m_Vertices[i]->Position - p).SquareLength(); };
-        double limit = std::numeric_limits<double>::max();
-        for (std::size_t i = 0; i < m_Vertices.size(); i += Stretch) limit = std::min(limit, distanceTo(i));
+    struct Found {
+        double SquareDistance = std::numeric_limits<double>::max();
+        std::uint32_t Index = 0;
+        auto operator<=>(const Found&) const = default;
+    };
 
-        std::optional<std::size_t> nearest;
-        double least = std::numeric_limits<double>::max();
-        for (std::size_t b = 0; b < m_Boxes.size(); ++b) {
-            if (m_Boxes[b].SquareDistanceTo(p) > std::min(limit, least)) continue;
-            for (std::size_t i = b * Stretch; i < std::min((b + 1) * Stretch, m_Vertices.size()); ++i)
-                if (const double distance = distanceTo(i); distance < least) least = distance, nearest = i;
+    explicit NearestVertex(const GMultiLine& line) : m_Line(&line) {
+        constexpr std::uint32_t Length = 64;
+        const std::uint32_t count = line.GetPointCount();
+        m_Stretches.reserve(count / Length + 2);
+        for (std::uint32_t first = 0; first < count; first += Length) {
+            const std::uint32_t end = std::min(first + Length, count);
+            Partition::PlainBox box;
+            for (std::uint32_t i = first; i < end; ++i) box.Add(line.GetPoint(i));
+            m_Stretches.push_back({box, first, end});
+        }
+    }
+    Found Find(const GPointDouble& p) const {  // the first one, if several are as near
+        const auto distanceTo = [&](std::uint32_t i) { return (m_Line->GetPoint(i) - p).SquareLength(); };
+        double limit = std::numeric_limits<double>::max();
+        for (const Stretch& stretch : m_Stretches) limit = std::min(limit, distanceTo(stretch.First));
+
+        Found nearest;
+        for (const Stretch& stretch : m_Stretches) {
+            if (stretch.Box.SquareDistanceTo(p) > std::min(limit, nearest.SquareDistance)) continue;
+            for (std::uint32_t i = stretch.First; i < stretch.End; ++i)
+                if (const double distance = distanceTo(i); distance < nearest.SquareDistance) nearest = {distance, i};
         }
         return nearest;
     }
 
-private:
-    static constexpr std::size_t Stretch = 64;
+    // What has been done to the polyline.
+    void ChangeStart(std::uint32_t index) {
+        const std::uint32_t last = m_Line->GetPointCount() - 1;  // which repeats the first vertex
+        if (index == 0 || index >= last) return;
+        std::vector<Stretch> stretches;
+        stretches.reserve(m_Stretches.size() + 1);
+        for (const Stretch& s : m_Stretches)
+            if (s.End > index && s.First < last)
+                stretches.push_back({s.Box, std::max(s.First, index) - index, std::min(s.End, last) - index});
+        for (const Stretch& s : m_Stretches)
+            if (s.First < index)
+                stretches.push_back({s.Box, s.First + last - index, std::min(s.End, index) + last - index});
+        stretches.back().End = last + 1;
+        stretches.back().Box.Add(m_Line->GetPoint(last));
+        m_Stretches = std::move(stretches);
+    }
+    void Reverse() {
+        const std::uint32_t count = m_Line->GetPointCount();
+        std::ranges::reverse(m_Stretches);
+        for (Stretch& s : m_Stretches) s = {s.Box, count - s.End, count - s.First};
+    }
 
-    std::span<const LineVertex* const> m_Vertices;
-    std::vector<Partition::PlainBox> m_Boxes;
+private:
+    struct Stretch {
+        Partition::PlainBox Box;
+        std::uint32_t First = 0, End = 0;
+    };
+
+    const GMultiLine* m_Line;
+    std::vector<Stretch> m_Stretches;
 };
+
+void Align(GMultiLine& line, NearestVertex& onLine, const GMultiLine& reference, const NearestVertex& onReference) {
+    if (line.GetPointCount() < 2 || reference.GetPointCount() < 2) return;
+
+    if (line.IsClosed()) {
+        NearestVertex::Found start = onLine.Find(reference.GetPoint(0));
+        if (!reference.IsClosed())
+            start = std::min(start, onLine.Find(reference.GetPoint(reference.GetPointCount() - 1)));
+        line.ChangeStart(start.Index);
+        onLine.ChangeStart(start.Index);
+    }
+
+    const bool isShorter = line.GetPointCount() <= reference.GetPointCount();
+    const GMultiLine &sampled = isShorter ? line : reference, &other = isShorter ? reference : line;
+    const NearestVertex& onOther = isShorter ? onReference : onLine;
+    const std::uint32_t count = sampled.GetPointCount(), step = count / std::min(count, 10u) + 1;
+    double agreement = 0.0;
+    for (std::uint32_t i = 0; i < count; i += step) {
+        const NearestVertex::Found nearest = onOther.Find(sampled.GetPoint(i));
+        if (nearest.SquareDistance < std::numeric_limits<double>::max())
+            agreement += Dot(TangentAt(sampled, i), TangentAt(other, nearest.Index));
+    }
+    if (!(agreement < 0.0)) return;
+    line.Reverse();
+    onLine.Reverse();
+}
 
 // Takes off the vertices that lie within a distance along the line from its first one, but never the last vertex.
 void ShortenFront(GMultiLine& line, double distance) {
@@ -102,31 +167,17 @@ std::unique_ptr<GMultiLine> GMultiLine::GetProjectedMultiline_Private(const GMul
 }
 
 void GMultiLine::AlignWithReference(GMultiLine& line, const GMultiLine& reference) {
-    if (line.GetPointCount() < 2 || reference.GetPointCount() < 2) return;
+    NearestVertex onLine(line);
+    Align(line, onLine, reference, NearestVertex(reference));
+}
 
-    if (line.IsClosed()) {
-        const GPointDouble ends[] = {reference.GetPoint(0), reference.GetPoint(reference.GetPointCount() - 1)};
-        double best = std::numeric_limits<double>::max();
-        unsigned start = 0;
-        for (unsigned i = 0; i < line.GetPointCount(); ++i) {
-            for (int end = 0; end < (reference.IsClosed() ? 1 : 2); ++end) {
-                const double distance = (line.GetPoint(i) - ends[end]).SquareLength();
-                if (distance < best) best = distance, start = i;
-            }
-        }
-        line.ChangeStart(start);
+void AlignInOrder(std::span<GMultiLine* const> lines) {
+    std::optional<NearestVertex> onReference;
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        NearestVertex onLine(*lines[i]);
+        if (onReference) Align(*lines[i], onLine, *lines[i - 1], *onReference);
+        onReference = std::move(onLine);
     }
-
-    const bool isShorter = line.GetPointCount() <= reference.GetPointCount();
-    const GMultiLine &sampled = isShorter ? line : reference, &other = isShorter ? reference : line;
-    const NearestVertex nearest(other);
-    const std::uint32_t count = sampled.GetPointCount(), step = count / std::min(count, 10u) + 1;
-    double agreement = 0.0;
-    for (std::uint32_t i = 0; i < count; i += step) {
-        const std::optional<std::size_t> closest = nearest.Find(sampled.GetPoint(i));
-        if (closest) agreement += Dot(TangentAt(sampled, i), TangentAt(other, *closest));
-    }
-    if (agreement < 0.0) line.Reverse();
 }
 
 int GMultiLine::IsPointInSegmentArc(const GPointDouble& point, unsigned segment) const {

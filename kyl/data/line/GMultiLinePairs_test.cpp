@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
+#include "kyl/data/line/AlignInOrder_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 
 namespace kyl::Data::Line {
@@ -65,6 +68,25 @@ TEST(GMultiLinePairs, AlignmentOfLongLinesWithManyBends) {
         GMultiLine::AlignWithReference(*line, rows);
         EXPECT_EQ(line->GetPoint(0), GPointDouble(0.2, 0.7, 0.1));
     }
+}
+
+TEST(GMultiLinePairs, AlignmentInOrderIsThatOfEachPair) {
+    std::vector<GMultiLine> rings;
+    for (int k = 0; k < 6; ++k) {
+        GMultiLine& ring = rings.emplace_back();
+        const int count = 150 + 37 * k;
+        for (int i = 0; i < count; ++i) {
+            const double angle = (k % 2 ? -1 : 1) * 2 * M_PI * i / count + k, radius = 10 + 2 * std::sin(3 * angle);
+            ring.InsertLast(GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 0.3 * k), 0.0);
+        }
+        if (k != 3) ring.Close();
+    }
+    std::vector<GMultiLine> inPairs = rings;
+    for (std::size_t k = 1; k < rings.size(); ++k) GMultiLine::AlignWithReference(inPairs[k], inPairs[k - 1]);
+    std::vector<GMultiLine*> inOrder;
+    for (GMultiLine& ring : rings) inOrder.push_back(&ring);
+    AlignInOrder(inOrder);
+    for (std::size_t k = 0; k < rings.size(); ++k) EXPECT_EQ(rings[k].GetPoints(), inPairs[k].GetPoints()) << k;
 }
 
 TEST(GMultiLinePairs, Arcs) {
