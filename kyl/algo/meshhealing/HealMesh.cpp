@@ -116,14 +116,16 @@ public:
         const Data::Surface::Details::Harm harm = m_Judge.FindHarm(mesh.Convert(), progress);
         return harm.Crossings + harm.Folds > 0 || harm.LostArea - harm.BuriedArea > MostLost * mesh.ComputeSurface();
     }
+    // Only whether too much is lost.
+    bool IsAnyMissed(const Mesh& mesh, Thermometer* progress) const {
+        return m_Judge.FindVisiblyLostArea(mesh.Convert(), progress) > MostLost * mesh.ComputeSurface();
+    }
     // Takes harm back from a mesh that was made from a former one, which may have cost something already. Whether
     // anything of the work is left. Since not all is healed then, it may cost less.
     bool TakeBack(Mesh& mesh, const Mesh& former, Thermometer* progress) const {
         constexpr double MostLostInPlaces = 2e-3;
-        double mayLose = MostLostInPlaces * mesh.ComputeSurface();
-        for (const Data::Surface::Details::HarmJudge::Loss& loss :
-             m_Judge.FindVisibleLosses(former.Convert(), progress))
-            mayLose -= loss.Area;
+        const double mayLose =
+            MostLostInPlaces * mesh.ComputeSurface() - m_Judge.FindVisiblyLostArea(former.Convert(), progress);
         return TakeBackHarm(mesh, former, m_Reach, mayLose, progress);
     }
 
@@ -550,6 +552,9 @@ std::optional<HealMesh::Output> Heal(const Mesh& source, double tolerance, Therm
                                      Choice choice = Choice::BeforeCuts, const Details::Rescue& rescue = {}) {
     const Mesh given = WithAllLinks(source);
     std::optional<Union> united = UniteFirst(given, tolerance, progress);
+    // Of solids that cross themselves, the inside may not be where it seems.
+    Thermometer onlyForStop(0.0, progress);
+    if (united && Details::HarmLimit(given, tolerance).IsAnyMissed(united->Mesh, &onlyForStop)) united.reset();
     // The steps may do better than a union with folds, and mostly need no help there.
     const bool isFolded = rescue && united && united->IsWhole && GetsFolded(given, united->Mesh, progress);
     if (isFolded) united.reset();

@@ -56,9 +56,10 @@ namespace Experimental {
 // stand on a surface go where they are a few crumbs or can't be seen, as within a solid. Of solids that cross or touch,
 // their union stays, with an edge or a vertex for each where they only touch in one; of a closed surface that runs
 // through itself, as noisy scans do, the outside, if it faces outwards; of other sheets, the two largest of those that
-// meet in an edge. Where triangles of the mesh contradict each other, or most are there for both sides, its closed
-// pieces turn outwards; else the mesh keeps the side that it has. It neither fills holes nor removes degenerated
-// triangles, beyond those that welding collapses: Details::HealMesh has steps for both.
+// meet in an edge, but for hidden ones where one that can be seen would go. Where triangles of the mesh contradict each
+// other, or most are there for both sides, its closed pieces turn outwards; else the mesh keeps the side that it has.
+// It neither fills holes nor removes degenerated triangles, beyond those that welding collapses: Details::HealMesh has
+// steps for both.
 //
 // Solids may have holes. Where a part would fail, they are closed for the time of the work, so that what lies within
 // can be told and goes. They are open again afterwards, but for one that another piece of the part runs through: there

@@ -419,6 +419,29 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
 }
 
 // Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
+// Three sheets meet in its rim, and the hidden one is the largest.
+TEST(HealMesh, KeepsTheGlassOfALampAndNotTheReflector) {
+    // With a slit, so that it is no solid.
+    const GPolyhedron cut =
+        Without(GriddedCube(8), [](const auto& p) { return p.z < 0.01 && p.x < 0.05 && p.y < 0.1; });
+    const GPolyhedron housing = Mapped(cut, [](const GPointDouble& p) {
+        return p == GPointDouble(0.125, 0.125, 0.0) ? GPointDouble(0.005, 0.12, 0.0) : p;
+    });
+    const GPolyhedron bucket = Without(GriddedCube(8), [](const GPointDouble& p) { return p.z > 0.99; });
+    const GPolyhedron reflector = Mapped(bucket, [](const GPointDouble& p) {
+        const double width = 0.5 + 0.5 * p.z;
+        return GPointDouble(0.5 + width * (p.x - 0.5), 0.5 + width * (p.y - 0.5), 0.2 + 0.8 * p.z);
+    });
+    const Mesh lamp(Together(housing, reflector));
+    const Mesh healed = Engine::Compute({.Mesh = &lamp,
+                                         .Tolerance = 1e-6,
+                                         .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
+                                         .ParallelSteps = {SmartMergeChunks}})
+                            .Output.Mesh;
+    EXPECT_EQ(healed.GetTriangleCount(), housing.Triangles.size());
+    EXPECT_NEAR(healed.ComputeSurface(), housing.GetSurface(), 1e-9);
+}
+
 TEST(HealMesh, KeepsFinsThatAreMany) {
     const Arrays cube = ToArrays(GriddedCube(4, 4.0));
     const struct {

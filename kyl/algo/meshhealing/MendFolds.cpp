@@ -119,26 +119,6 @@ std::vector<std::uint32_t> IndicesOf(const Table& table) {
     return indices;
 }
 
-class SurfaceBefore {
-public:
-    explicit SurfaceBefore(const GPolyhedron& mesh)
-        : m_Shape(mesh), m_Tree(IndicesOf(mesh.Triangles), [&mesh](std::uint32_t t) {
-              return BoxAround(CornersOf(*mesh.Triangles[t]));
-          }) {}
-    // Whether a place on it can be seen from outside. What lies no farther away than that hides nothing.
-    bool IsInSight(const GPointDouble& place, double nearest) const {
-        const auto placesOf = [this](std::uint32_t t) {
-            const auto& [a, b, c] = m_Shape.Corners[t];
-            return std::array{m_Shape.Places[a], m_Shape.Places[b], m_Shape.Places[c]};
-        };
-        return Data::Surface::Details::IsInSight(m_Tree, placesOf, place, nearest);
-    }
-
-private:
-    Data::Surface::Details::MeshShape m_Shape;
-    BoxTree m_Tree;
-};
-
 enum class Edits {
     Final,    // those that leave no fold
     Any,      // also those that only make it smaller
@@ -537,7 +517,7 @@ private:
     Triangles m_Region;  // that meet these
     Triangles m_Near;    // those of them that a round may come across; null once gone
     std::optional<BoxTree> m_Tree;
-    mutable std::optional<SurfaceBefore> m_Before;  // edits change little of it
+    mutable std::optional<Data::Surface::Details::Outlook> m_Before;  // edits change little of it
 };
 
 // Whether no fold is left.

@@ -32,6 +32,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -214,6 +215,33 @@ bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
     return true;
 }
 
+// The larger sheets are chosen, also where others hide them. If what can be seen would go for that, the hidden ones are
+// left out of the choice, unless the mesh would be more open then.
+Result<SmartMergeChunks::Output, SmartMergeChunks::ExitCode> ChooseChunks(const StepContext& context, const Mesh& mesh,
+                                                                          Thermometer* progress) {
+    constexpr double LargestCrumb = 1e-3, Reach = 1e-4;  // of the area, and of the size
+    const auto choose = [](const Mesh& from, Thermometer* gauge) {
+        return SmartMergeChunks::Compute({&from, true, gauge, 1000, 10});
+    };
+    auto chosen = choose(mesh, progress);
+    if (chosen.Output.Mesh.IsEmpty() || chosen.Output.Mesh.GetTriangleCount() == mesh.GetTriangleCount()) return chosen;
+    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), Reach * mesh.ComputeMaxDimension());
+    Thermometer onlyForStop(0.0, progress);
+    const double lost = judge.FindVisiblyLostArea(chosen.Output.Mesh.Convert(), &onlyForStop);
+    if (lost <= LargestCrumb * mesh.ComputeSurface()) return chosen;
+    const std::vector<unsigned> hidden = FindHiddenWalls(mesh);
+    if (hidden.empty()) return chosen;
+    Mesh outside = mesh.Clone();
+    DeleteWithVertices(outside, hidden);
+    TidyUp(outside, progress);
+    if (StepResult ignored; !AnalyseAfterwards(context, ignored, &outside, &onlyForStop)) return chosen;
+    auto other = choose(outside, &onlyForStop);
+    const bool isBetter = !other.Output.Mesh.IsEmpty() &&
+                          !FaultyEdges(other.Output.Mesh).IsMoreOpenThan(FaultyEdges(chosen.Output.Mesh)) &&
+                          judge.FindVisiblyLostArea(other.Output.Mesh.Convert(), &onlyForStop) < 0.5 * lost;
+    return isBetter ? std::move(other) : std::move(chosen);
+}
+
 std::uint32_t ChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
     return datum.GetPID() == GetHealingTypeId() ? static_cast<const MeshHealingInfoExtraData&>(datum).ChunkId : 0;
 }
@@ -320,7 +348,7 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         return;
     if (GetChunks(*mesh, false) != GetChunks(*mesh, true)) return Skip(result, "chunks are not consistent");
 
-    const auto chosen = SmartMergeChunks::Compute({mesh, true, stages.Next(), 1000, 10});
+    const auto chosen = ChooseChunks(context, *mesh, stages.Next());
     if (!Check(result, chosen.ExitCode, PlainNames, "in smart merge chunks : ")) return;
     *mesh = chosen.Output.Mesh;
     if (chosen.Output.KeptChunks.size() < 2) return Skip(result, "only one chunk");

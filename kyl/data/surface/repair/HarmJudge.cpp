@@ -713,6 +713,12 @@ std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mes
     return losses;
 }
 
+double HarmJudge::FindVisiblyLostArea(const GPolyhedron& mesh, Thermometer* progress) const {
+    const std::vector<Loss> losses = FindVisibleLosses(mesh, progress);
+    return std::accumulate(losses.begin(), losses.end(), 0.0,
+                           [](double sum, const Loss& loss) { return sum + loss.Area; });
+}
+
 std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     const double tolerance = GetTolerance();

@@ -63,6 +63,7 @@ public:
         double Area;
     };
     std::vector<Loss> FindVisibleLosses(const GPolyhedron& after, Thermometer* progress = nullptr) const;
+    double FindVisiblyLostArea(const GPolyhedron& after, Thermometer* progress = nullptr) const;  // the sum of these
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.
