@@ -195,7 +195,15 @@ public:
         return m_Mesh.Vertices.GetElm(first);
     }
     MeshVertex* FindOrAdd(const GPointDouble& p, const Triangle& under) {
-        if (MeshVertex* const found = Find(p)) return found;
+        for (const auto& [place, v] : m_Latest)  // both triangles of a pair ask for the ends of their segment
+            if (v && place.x == p.x && place.y == p.y && place.z == p.z) return v;
+        MeshVertex* const found = Find(p);
+        m_Latest[1] = std::exchange(m_Latest[0], {p, found ? found : Add(p, under)});
+        return m_Latest[0].second;
+    }
+
+private:
+    MeshVertex* Add(const GPointDouble& p, const Triangle& under) {
         if (m_Mesh.Vertices.size() == m_Capacity) Refill();
         auto v = std::make_unique<MeshVertex>(p);
         Data::Surface::CompleteNewVertex(*v, m_Mesh, under);
@@ -204,7 +212,6 @@ public:
         return v.release();
     }
 
-private:
     // In tolerances. Large cells are quicker, but the tolerance may be as long as an edge.
     static double SideOfCells(const GPolyhedron& mesh, double tolerance) {
         constexpr double Small = 4.0, Large = 64.0, LeastSpacing = 1000.0;
@@ -220,6 +227,7 @@ private:
 
     GPolyhedron& m_Mesh;
     double m_Tol, m_Side;
+    std::array<std::pair<GPointDouble, MeshVertex*>, 2> m_Latest = {};
     std::size_t m_Capacity = 0;
     Partition::PointCells m_Cells;
 };

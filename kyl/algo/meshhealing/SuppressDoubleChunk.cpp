@@ -119,10 +119,13 @@ void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
 
     std::map<std::uint32_t, std::vector<std::vector<std::uint32_t>>> edgesOf;  // those of a chunk: the chunks there
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        const auto mayBeFold = [&](std::uint32_t i) { return chunks[i].hadDouble && !chunks[i].isRemoved; };
+        if (std::ranges::none_of(sides, [&](const EdgeTable::Side& side) { return mayBeFold(chunkOf[side.Owner]); }))
+            return;
         std::vector<std::uint32_t> present;
         for (const EdgeTable::Side& side : sides) present.push_back(chunkOf[side.Owner]);
         for (const std::uint32_t i : std::set(present.begin(), present.end()))
-            if (chunks[i].hadDouble && !chunks[i].isRemoved) edgesOf[i].push_back(present);
+            if (mayBeFold(i)) edgesOf[i].push_back(present);
     });
     for (const auto& [own, edges] : edgesOf) {
         bool isFold = true, standsOnOthers = false;
