@@ -54,8 +54,9 @@ public:
 
     // Around the start of a half-edge.
     void PartDoubledEdges(std::uint32_t start) {
-        std::vector<std::uint32_t> starts{start};
-        std::vector<std::pair<std::uint32_t, std::uint32_t>> byEnd;
+        std::vector<std::uint32_t>& starts = m_Starts;
+        starts.assign(1, start);
+        auto& byEnd = m_ByEnd;
         while (!starts.empty()) {
             const std::uint32_t first = starts.back();
             starts.pop_back();
@@ -126,9 +127,11 @@ private:
         }
     }
 
+    static double LongestSquare(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+        return std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
+    }
     static double HeightOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        return SlimnessOf(a, b, c) *
-               std::sqrt(std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()}));
+        return SlimnessOf(a, b, c) * std::sqrt(LongestSquare(a, b, c));
     }
     GVector3 NormalOf(std::uint32_t t) const {
         if (t >= S.FirstCut) return S.Normals[t - S.FirstCut];
@@ -138,7 +141,7 @@ private:
 
     // Its height over its longest side.
     static double SlimnessOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        const double longest = std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
+        const double longest = LongestSquare(a, b, c);
         return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
     }
 
@@ -152,8 +155,9 @@ private:
         ForEachAround(start, [&](std::uint32_t h) {
             around.push_back(h);
             const GPointDouble &p = S.Places[S.EndOf(h)], &q = S.Places[S.Corners[S.Previous(h)]];
-            slimmest = std::min(slimmest, SlimnessOf(from, p, q));
-            if (const double height = HeightOf(from, p, q); height < accuracy) most = std::max(most, height);
+            const double slimness = SlimnessOf(from, p, q), height = slimness * std::sqrt(LongestSquare(from, p, q));
+            slimmest = std::min(slimmest, slimness);
+            if (height < accuracy) most = std::max(most, height);
         });
         auto& targets = m_Targets;
         targets.clear();
@@ -315,7 +319,8 @@ private:
     std::vector<bool> m_IsWaiting;
     std::vector<std::uint8_t> m_Flips;  // of each triangle
     // For one function each, which is called for thousands of points.
-    std::vector<std::uint32_t> m_Around;
+    std::vector<std::uint32_t> m_Around, m_Starts;
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> m_ByEnd;
     std::vector<Target> m_Targets;
     std::array<std::vector<std::uint32_t>, 2> m_Neighbors;
 
