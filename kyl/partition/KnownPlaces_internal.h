@@ -28,7 +28,13 @@ public:
 
     // (A function that only prefetches is dropped unless it is inlined.)
     [[gnu::always_inline]] void Expect(const GPointDouble& p) const {
-        __builtin_prefetch(&m_Slots[HashOf(CellOf(p)) & m_Mask]);
+        const GPointDouble cell = CellOf(p);
+        const auto expect = [this](const GPointDouble& each) __attribute__((always_inline)) {
+            __builtin_prefetch(&m_Slots[HashOf(each) & m_Mask]);
+            return false;
+        };
+        expect(cell);
+        if (m_CellsPerUnit > 0.0) AnyBeside(cell, p, expect);
     }
 
     bool Add(const GPointDouble& p) {  // false when it was known
@@ -36,7 +42,8 @@ public:
         const GPointDouble cell = CellOf(p);
         const std::uint32_t hash = HashOf(cell);
         std::uint64_t& slot = m_Slots[SlotOf(hash)];
-        if (IsIn(slot, p) || (m_CellsPerUnit > 0.0 && IsBeside(cell, p))) return false;
+        const auto isThere = [&](const GPointDouble& next) { return IsIn(m_Slots[SlotOf(HashOf(next))], p); };
+        if (IsIn(slot, p) || (m_CellsPerUnit > 0.0 && AnyBeside(cell, p, isThere))) return false;
         AppendLarge(m_Places, p);
         AppendLarge(m_Former, std::uint32_t(slot));
         slot = std::uint64_t(hash) << 32 | m_Places.size();
@@ -68,7 +75,9 @@ private:
         return false;
     }
 
-    bool IsBeside(const GPointDouble& cell, const GPointDouble& p) const {  // in one of the next cells
+    // Whether test(next) holds for one of the next cells that a place near p may lie in.
+    template <class Test>
+    [[gnu::always_inline]] bool AnyBeside(const GPointDouble& cell, const GPointDouble& p, const Test& test) const {
         constexpr double Near = 1.01 / Width;
         GPointDouble step;
         unsigned near = 0;
@@ -77,11 +86,10 @@ private:
             step[a] = within < Near ? -1.0 : within > 1.0 - Near ? 1.0 : 0.0;
             near |= unsigned(step[a] != 0.0) << a;
         }
-        for (unsigned axes = near; axes != 0; axes = (axes - 1) & near) {
-            const GPointDouble next(cell.x + (axes & 1 ? step.x : 0.0), cell.y + (axes & 2 ? step.y : 0.0),
-                                    cell.z + (axes & 4 ? step.z : 0.0));
-            if (IsIn(m_Slots[SlotOf(HashOf(next))], p)) return true;
-        }
+        for (unsigned axes = near; axes != 0; axes = (axes - 1) & near)
+            if (test(GPointDouble(cell.x + (axes & 1 ? step.x : 0.0), cell.y + (axes & 2 ? step.y : 0.0),
+                                  cell.z + (axes & 4 ? step.z : 0.0))))
+                return true;
         return false;
     }
 
