@@ -26,10 +26,14 @@ Places PlacesOf(const Triangle& t, const GVector3& direction) {
     return {placeOf(0), placeOf(1), placeOf(2)};
 }
 
-// Never where one isn't a number.
-bool AreWithin(const Places& places, double tolerance) {
+// Never where a place isn't a number, and not for crumbs and slivers: all of a finely meshed ball would be square to
+// anything.
+bool IsSquareTo(const Triangle& t, const GVector3& direction, double tolerance) {
+    constexpr double LeastHeight = 10.0;  // tolerances
+    const Places places = PlacesOf(t, direction);
     const double low = std::ranges::min(places);
-    return std::ranges::all_of(places, [=](double place) { return place - low <= tolerance; });
+    return std::ranges::all_of(places, [=](double place) { return place - low <= tolerance; }) &&
+           t.GetNormal(0).Length() >= LeastHeight * tolerance * t.LongestEdge();
 }
 
 constexpr double LargestAngle = 1e-4;  // radians: what rounding turns a face by, unless it is tiny
@@ -69,7 +73,7 @@ Frame FindFrame(const GPolyhedron& mesh) {
 bool IsMostSquareTo(const Frame& frame, const Mesh& mesh, double tolerance) {
     double area = 0.0;
     for (const Triangle* const t : mesh.GetTriangles())
-        if (std::ranges::any_of(frame, [&](const GVector3& d) { return AreWithin(PlacesOf(*t, d), tolerance); }))
+        if (std::ranges::any_of(frame, [&](const GVector3& d) { return IsSquareTo(*t, d, tolerance); }))
             area += t->GetArea();
     return 2.0 * area > mesh.ComputeSurface();
 }
@@ -79,8 +83,8 @@ bool IsMostSquareTo(const Frame& frame, const Mesh& mesh, double tolerance) {
 std::vector<double> FindPlanes(const GPolyhedron& mesh, const GVector3& direction, double tolerance) {
     std::vector<double> corners;
     for (const Triangle* const t : mesh.Triangles)
-        if (const Places own = PlacesOf(*t, direction); AreWithin(own, tolerance))
-            corners.insert(corners.end(), own.begin(), own.end());
+        if (IsSquareTo(*t, direction, tolerance))
+            for (const double place : PlacesOf(*t, direction)) corners.push_back(place);
     std::ranges::sort(corners);
     std::vector<double> planes;
     for (auto first = corners.begin(); first != corners.end();) {

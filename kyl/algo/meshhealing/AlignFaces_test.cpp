@@ -24,5 +24,12 @@ TEST(AlignFaces, InventsNoPlaces) {
     }
 }
 
+// Its edges are as short as the tolerance.
+TEST(AlignFaces, LeavesABallRound) {
+    const Mesh ball(Shapes::Sphere(4));
+    const Mesh aligned = WithAlignedFaces(ball, 0.05);
+    EXPECT_TRUE(aligned.IsShallowCopy(ball));
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing::Details
