@@ -296,6 +296,7 @@ public:
 
     // Takes the cuts apart at the vertices that lie on them.
     void CutAtVertices() {
+        if (m_Cuts.empty()) return;
         std::vector<std::uint32_t> byX(m_Places.size());
         std::iota(byX.begin(), byX.end(), 0u);
         const auto x = [&](std::uint32_t i) { return m_Places[i].x; };
@@ -343,7 +344,9 @@ public:
 
     // Nothing when there is no triangulation. No pieces: the triangle closes up.
     std::optional<std::vector<Corners>> Triangulate() const {
-        std::vector<Edge> edges = m_Cuts;
+        std::vector<Edge> edges;
+        edges.reserve(m_Cuts.size() + m_Seams.size() + m_OutlineSize);
+        edges.assign(m_Cuts.begin(), m_Cuts.end());
         std::ranges::copy_if(m_Seams, std::back_inserter(edges), [&](const Edge& seam) {  // cuts matter more
             return std::ranges::none_of(m_Cuts, [&](const Edge& cut) { return FindCrossing(seam, cut).has_value(); });
         });
@@ -351,6 +354,7 @@ public:
         const auto [output, code] = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges});
         if (output.Triangles.empty()) return std::nullopt;
         std::vector<Corners> pieces;
+        pieces.reserve(output.Triangles.size());
         for (const auto& [i, j, k] : output.Triangles) {
             MeshVertex *const a = m_Vertices[i], *const b = m_Vertices[j], *const c = m_Vertices[k];
             if (a != b && b != c && c != a && !IsBeyondEdge({i, j, k})) pieces.push_back({a, b, c});
@@ -370,6 +374,7 @@ private:
         const MeshVertex &from = isForward ? start : end, &to = isForward ? end : start;
         const GVector3 along = to.Position - from.Position;
         std::vector<std::pair<double, MeshVertex*>> sorted;
+        sorted.reserve(onEdge.size());
         for (MeshVertex* const v : onEdge)
             sorted.emplace_back(Dot(v->Position - from.Position, along) / along.SquareLength(), v);
         std::ranges::sort(sorted, {}, [](const auto& p) { return std::pair(p.first, p.second->TableIndex); });

@@ -26,6 +26,7 @@ std::uint32_t FindOrAddPoint(std::vector<Math::Algebra::Point2D>& points, const 
 void CleanConstraintEdges(std::vector<ConstraintEdge>& edges) {
     const auto unordered = [](const ConstraintEdge& e) -> ConstraintEdge { return std::minmax(e.first, e.second); };
     std::erase_if(edges, [](const ConstraintEdge& e) { return e.first == e.second; });
+    if (edges.size() < 2) return;
     std::ranges::stable_sort(edges, {}, unordered);
     edges.erase(std::ranges::unique(edges, {}, unordered).begin(), edges.end());
 }

@@ -116,6 +116,7 @@ public:
     void PeelSlivers(double height) {
         std::vector<bool> isOnOutline(m_Points.size());
         std::vector<Edge> outline;  // with the inside on their left
+        outline.reserve(m_Points.size());
         for (Edge e = m_Outside; outline.empty() || e != m_Outside; e = Next(e)) {
             outline.push_back(Back(e));
             isOnOutline[From(e)] = true;
@@ -150,9 +151,10 @@ private:
     };
 
     int Side(Vertex a, Vertex b, Vertex p) const {  // 1 on the left
+        if (p == a || p == b) return 0;             // to find that out from the places takes long
         return Math::Utility::Predicates::Orient(m_Points[a], m_Points[b], m_Points[p]);
     }
-    int Side(Edge e, Vertex p) const { return p == From(e) || p == To(e) ? 0 : Side(From(e), To(e), p); }
+    int Side(Edge e, Vertex p) const { return Side(From(e), To(e), p); }
     bool IsInCircle(Edge e, Vertex c, Vertex p) const {
         if (p == From(e) || p == To(e) || p == c) return false;
         using Math::Utility::Predicates::PointInTriangleCircumCircle;
