@@ -16,6 +16,10 @@
 // points themselves gets a little smoother, and may end farther from them. Sharp edges that have to change become
 // uneven; take AvoidLateSmoothing for machined parts, which mostly halves that.
 //
+// A part may have bent by more than its walls are thick. Where most points are farther off than the deviation, and lie
+// around all of the mesh, it is first bent as a whole, with its faces and edges. That isn't done if some of it is to
+// stay, such as a free border, nor with MaxAngle.
+//
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.
 // Sharp edges are kept; vertices in round and flat faces aren't, not even a few that would fit. That isn't done beside

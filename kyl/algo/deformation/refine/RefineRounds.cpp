@@ -77,11 +77,20 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                        settings.DeviationError);
 }
 
-// None where vertices come unselected, and so are to stay: new ones have no part in that.
+// Where vertices come unselected, these are to stay: new ones have no part in that.
+bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
+
+bool MayBend(const Mesh& mesh, const Settings& settings) {
+    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
+           (settings.Borders != KylRefine::FixedBorders || mesh.IsClosed()) &&
+           !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
+}
+
 std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
                                         const std::vector<bool>& fitting) {
-    const bool isWhole = settings.WorkOnSelection || mesh.CountSelectedVertices() == mesh.GetVertexCount();
-    if (!isWhole || Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) return {};
+    if (!(settings.WorkOnSelection || AreAllSelected(mesh)) ||
+        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
+        return {};
     std::vector<char> isNear(mesh.GetVertexCount(), true);
     if (!settings.MoveNonCoveredVertices)
         TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
@@ -433,22 +442,18 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         return code == Algo::Projection::ProjectPointOnMesh::ExitCode::Success &&
                DistanceToCloud(centre, points.Convert()) <= DistanceToCloud(foot.ProjectedPoint, points.Convert());
     };
-    constexpr double RefiningTime = 8.0;  // over that of the search for what fits
-    ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
-    std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
-    Thermometer* const refining = stages.Next();
-    const MeshHealing::Details::RedoRules rules{.Reach = reach,
-                                                .IsHeldToReach = true,
-                                                .MayGoFarther = isTowardsCloud,
-                                                .GrowsSlowly = true,
-                                                .ChangesWork = true,
-                                                .ProgressBar = refining,
-                                                .FurtherRounds = 0.33};  // noise makes harm likely
+    MeshHealing::Details::RedoRules rules{.Reach = reach,
+                                          .IsHeldToReach = true,
+                                          .MayGoFarther = isTowardsCloud,
+                                          .GrowsSlowly = true,
+                                          .ChangesWork = true,
+                                          .FurtherRounds = 0.33};  // noise makes harm likely
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
     int tries = 0;
     bool isGivenUp = false;  // with all vertices staying, and no border that may grow
     Settings own = settings;
     own.JudgingReach = reach;
+    std::vector<bool> fitting;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
         if (++tries > FreelyGrowingTries) own.Barren = &harmful;
@@ -459,16 +464,29 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
         inMemory.ThrowIfOneFailed();                 // while the mesh can still be given back
     };
-    const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting);
-    const bool hadOctree = slivers && mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    bool isAsItCame = true;
     const auto restore = [&] {
-        if (!slivers) return;  // all is as it came
+        if (isAsItCame) return;
         Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former.Convert()));
         if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
     };
     bool isRefined = false;
     try {
-        if (slivers) {
+        constexpr double RefiningTime = 8.0;  // over that of the search for what fits
+        const bool mayBend = MayBend(mesh, settings);
+        ProgressStages stages(settings.ProgressBar, {mayBend ? 1.0 : 0.0, 1.0, RefiningTime});
+        Thermometer* const bending = stages.Next();
+        if (mayBend) {
+            isAsItCame = false;  // after a stop amid it
+            const double distance = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
+            isAsItCame =
+                !BendTowards(mesh.Convert(), points.Convert(), {settings.DeviationError, distance, reach}, bending);
+        }
+        fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
+        Thermometer* const refining = rules.ProgressBar = stages.Next();
+        if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting)) {
+            isAsItCame = false;
             Thermometer evening(0.2, ThermoShare::OfRest, refining), onlyForStop(0.0, refining);
             EvenOut(*slivers, mesh, &evening);
             own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(former.Convert()));

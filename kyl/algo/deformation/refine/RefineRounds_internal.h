@@ -81,10 +81,20 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
+// Bends a mesh as a whole towards a cloud with an octree, which most of it is farther from than the deviation. False if
+// it stays as it was: the cloud shows only a part of it, or is of another shape.
+struct BendRules {
+    double Deviation;
+    double Distance;  // points farther from the mesh don't count
+    double Spacing;   // of the points, generously
+};
+bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const BendRules& rules, Thermometer* progress);
+
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
-// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, slivers that don't are
-// evened out, unless some vertices are to stay. False if nothing helped: then the mesh is as it came.
+// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, the mesh is bent towards
+// the cloud, and slivers that don't fit are evened out, unless some vertices are to stay. False if nothing helped: then
+// the mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine);

@@ -224,6 +224,19 @@ TYPED_TEST(RefineRounds, APlateBulgesBesideAHole) {
     EXPECT_LT(FarthestFrom(mesh, points), 0.7);
 }
 
+// The points of one side are nearer to the other one.
+TYPED_TEST(RefineRounds, AThinLensBendsFartherThanItIsThick) {
+    const auto flat = [](const GPointDouble& p) { return GPointDouble(20 * p.x, 20 * p.y, 0.8 * p.z); };
+    const GPolyhedron lens = Shapes::Mapped(Shapes::Sphere(3), flat);
+    Clouds::Points points;
+    for (const GPointDouble& p : VerticesOf(Shapes::Mapped(Shapes::Sphere(4), flat)))
+        points.push_back(p + GVector3(0, 0, 3.0 * std::sin(p.x / 9 + p.y / 14)));
+    const Mesh mesh = this->Refined(GPolyhedron(lens), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+    ExpectSolid(mesh);
+    EXPECT_NEAR(mesh.ComputeVolume(), lens.GetVolume(), 0.03 * lens.GetVolume());
+    EXPECT_LT(FarthestFrom(mesh, points), 0.3);
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});

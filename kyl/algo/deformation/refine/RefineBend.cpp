@@ -1,0 +1,166 @@
+// Where a scan lies farther off than a wall is thick, the points of one side are nearest to the other, and each vertex
+// by itself would go to the wrong one. A motion that depends on the place alone takes both sides along: what the points
+// of one ask for too much, those of the other ask for too little. So the mesh is bent by polynomials of the place. They
+// are fitted to the distances from the planes of the nearest triangles, again and again, as in a point-to-plane ICP,
+// and their degree rises step by step.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <Eigen/Dense>
+#include <utility>
+#include <vector>
+
+#include "kyl/algo/deformation/refine/RefineRounds_internal.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshEdit.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+namespace {
+
+constexpr int HighestDegree = 5;
+constexpr int FitsForEachDegree = 3;
+constexpr std::size_t EnoughPlaces = 2000;
+
+struct Foot {  // of a point, on its nearest triangle
+    GPointDouble Place;
+    GVector3 Normal;
+    GVector3 Way;  // to the point
+};
+
+// Such a share of the points is nearer.
+double DistanceOf(double share, const std::vector<Foot>& feet) {
+    std::vector<double> distances;
+    for (const Foot& foot : feet) distances.push_back(foot.Way.Length());
+    if (distances.empty()) return 0.0;
+    const auto last = distances.begin() + std::ptrdiff_t(share * double(distances.size() - 1));
+    std::ranges::nth_element(distances, last);
+    return *last;
+}
+double TypicalDistance(const std::vector<Foot>& feet) { return DistanceOf(0.5, feet); }
+
+// Products of Chebyshev polynomials in a cube around the mesh.
+class Bend {
+public:
+    Bend(const GBBox& box, int degree)
+        : m_Center(box.GetCenter()), m_HalfSide(0.5 * box.GetMaxDimension()), m_Degree(degree) {}
+
+    void Fit(const std::vector<Foot>& feet) {
+        constexpr double Stiffness = 1e-3;  // against motions of which the points tell nothing
+        constexpr double Most = 3.0;        // typical distances: a stray point asks for no more
+        const double most = Most * TypicalDistance(feet);
+        const Eigen::Index terms = TermsAt(m_Center).size(), count = Eigen::Index(feet.size());
+        Eigen::MatrixXd rows(count, 3 * terms);
+        Eigen::VectorXd heights(count);
+        for (Eigen::Index i = 0; i < count; ++i) {
+            const Foot& foot = feet[std::size_t(i)];
+            const Eigen::VectorXd at = TermsAt(foot.Place);
+            rows.row(i) << foot.Normal.x * at.transpose(), foot.Normal.y * at.transpose(),
+                foot.Normal.z * at.transpose();
+            heights[i] = std::clamp(Dot(foot.Way, foot.Normal), -most, most);
+        }
+        Eigen::MatrixXd squares = rows.transpose() * rows;
+        squares.diagonal().array() += Stiffness * double(count);
+        m_Factors = squares.ldlt().solve(rows.transpose() * heights).reshaped(terms, 3);
+    }
+
+    GVector3 MotionAt(const GPointDouble& p) const {
+        const Eigen::Vector3d motion = m_Factors.transpose() * TermsAt(p);
+        return {motion.x(), motion.y(), motion.z()};
+    }
+
+private:
+    Eigen::VectorXd TermsAt(const GPointDouble& p) const {
+        const GVector3 place = (p - m_Center) / m_HalfSide;
+        std::array<std::array<double, HighestDegree + 1>, 3> along;
+        for (const std::size_t axis : {0, 1, 2}) {
+            const double x = std::clamp(place[axis], -1.0, 1.0);
+            along[axis] = {1.0, x};
+            for (std::size_t i = 2; i <= HighestDegree; ++i)
+                along[axis][i] = 2.0 * x * along[axis][i - 1] - along[axis][i - 2];
+        }
+        Eigen::VectorXd terms((m_Degree + 1) * (m_Degree + 2) * (m_Degree + 3) / 6);
+        Eigen::Index count = 0;
+        for (int i = 0; i <= m_Degree; ++i)
+            for (int j = 0; i + j <= m_Degree; ++j)
+                for (int k = 0; i + j + k <= m_Degree; ++k) terms[count++] = along[0][i] * along[1][j] * along[2][k];
+        return terms;
+    }
+
+    GPointDouble m_Center;
+    double m_HalfSide;
+    int m_Degree;
+    Eigen::MatrixXd m_Factors;
+};
+
+std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
+    std::vector<GPointDouble> points;
+    const std::size_t count = std::min<std::size_t>(cloud.GetNumber(), EnoughPlaces);
+    for (std::size_t i = 0; i < count; ++i)
+        if (const GPointDouble p = cloud.GetPoint(i * cloud.GetNumber() / count); p.IsValid()) points.push_back(p);
+    return points;
+}
+
+std::vector<Foot> FindFeet(const std::vector<GPointDouble>& points, const GPolyhedron& mesh, double distance) {
+    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    std::vector<Foot> feet;
+    for (const GPointDouble& p : points) {
+        const Triangle* const t = Data::Primitive::NearestTriangleTo(octree, p, distance).Found;
+        if (!t) continue;
+        GPointDouble foot;
+        t->ProjPtTri(p, nullptr, foot, nullptr);
+        feet.push_back({foot, t->GetNormal(1), p - foot});
+    }
+    return feet;
+}
+
+// Of what the scan doesn't show, it can't tell how it is bent.
+bool IsCovered(const GPolyhedron& mesh, const GCloud& cloud, const std::vector<Foot>& feet, double spacing) {
+    constexpr double NearlyAll = 0.95, Sidewards = 2.0;  // a point may lie so much farther off than the surface does
+    const double reach = spacing + Sidewards * DistanceOf(NearlyAll, feet);
+    double area = 0.0, areaCovered = 0.0;
+    for (std::size_t i = 0; i < mesh.Triangles.size(); i += 1 + mesh.Triangles.size() / EnoughPlaces) {
+        const Triangle& t = *mesh.Triangles[i];
+        area += t.GetArea();
+        if (cloud.IsPointCloseTo(reach, (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0)) areaCovered += t.GetArea();
+    }
+    return areaCovered >= NearlyAll * area;
+}
+
+}  // namespace
+
+bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const BendRules& rules, Thermometer* progress) {
+    constexpr double NearlyAll = 0.95, MostLeft = 0.5;
+    const std::vector<GPointDouble> points = SomePointsOf(cloud);
+    const std::vector<Foot> before = FindFeet(points, mesh, rules.Distance);
+    if (double(before.size()) < std::max(1.0, NearlyAll * double(points.size()))) return false;
+    if (TypicalDistance(before) <= rules.Deviation || !IsCovered(mesh, cloud, before, rules.Spacing)) return false;
+
+    const Data::Surface::MeshEdit edit(mesh);
+    std::vector<GPointDouble> formerPlaces;
+    for (const MeshVertex* const v : mesh.Vertices) formerPlaces.push_back(v->Position);
+    const auto bend = [&] {
+        General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
+        for (int degree = 1; degree <= HighestDegree; ++degree) {
+            for (int i = 0; i < FitsForEachDegree; ++i) {
+                GPointDouble lower, upper;
+                mesh.GetBoundingBox(lower, upper, /*force=*/1);
+                Bend field(GBBox(lower, upper), degree);
+                field.Fit(FindFeet(points, mesh, rules.Distance));
+                ForEach(mesh.Vertices, [&](MeshVertex& v) { v.Position += field.MotionAt(v.Position); });
+                steps.Progress(1.0, ProgressMode::Increment);
+            }
+        }
+    };
+    MoveWithoutCrossings(mesh, bend, progress);
+    if (TypicalDistance(FindFeet(points, mesh, rules.Distance)) <= MostLeft * TypicalDistance(before)) return true;
+    for (MeshVertex* const v : mesh.Vertices) v->Position = formerPlaces[v->TableIndex];
+    return false;
+}
+
+}  // namespace kyl::Algo::Deformation::Refinement
