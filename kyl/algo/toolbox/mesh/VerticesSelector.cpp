@@ -7,11 +7,13 @@
 #include <atomic>
 #include <limits>
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/Memory.h"
 
 namespace kyl::Algo::MeshToolbox {
 
@@ -30,25 +32,38 @@ bool IsWithin(const MeshVertex& v, const MeshVertex& centre, double squaredDista
 
 }  // namespace
 
-// What a query works with. Later ones take it again.
+// What a query works with. Later ones take it again. Of the numbers, only the pages around the vertices that one
+// thread meets ever take memory.
 struct VerticesSelector::Search {
-    explicit Search(std::size_t vertexCount) : Numbers(vertexCount), Met(vertexCount + 1) {}
+    explicit Search(std::size_t vertexCount)
+        : VertexCount(vertexCount),
+          Numbers(static_cast<std::uint32_t*>(Calloc(vertexCount + 1, sizeof(std::uint32_t)))) {
+        if (!Numbers) throw std::bad_alloc();
+    }
 
     void Begin() {
         Count = 0;
         if (++Number != 0) return;
-        std::ranges::fill(Numbers, 0u);
+        std::fill_n(Numbers.get(), VertexCount, 0u);
         Number = 1;
     }
-    void AddIfNew(std::uint32_t vertex) {  // without a branch, as nobody can foresee it
-        Met[Count] = vertex;
-        Count += std::exchange(Numbers[vertex], Number) != Number;
+    void AddNew(std::span<const std::uint32_t> vertices) {  // without a branch for each, as nobody can foresee it
+        if (Met.size() < Count + vertices.size()) Met.resize(2 * (Count + vertices.size()));
+        for (const std::uint32_t vertex : vertices) {
+            Met[Count] = vertex;
+            Count += std::exchange(Numbers[vertex], Number) != Number;
+        }
     }
 
-    std::vector<std::uint32_t> Numbers;  // of the last search that met each vertex
+    struct Release {
+        void operator()(std::uint32_t* memory) const { kyl::Free(memory); }
+    };
+    std::size_t VertexCount;
+    std::unique_ptr<std::uint32_t[], Release> Numbers;  // of the last search that met each vertex
     std::uint32_t Number = 0;
-    std::vector<std::uint32_t> Met;  // in the order of meeting, and one more place
+    std::vector<std::uint32_t> Met;  // the first so many, in the order of meeting
     std::size_t Count = 0;
+    std::unique_ptr<Search> Next;  // of those that are idle
 };
 
 class VerticesSelector::BorrowedSearch {
@@ -56,17 +71,16 @@ public:
     explicit BorrowedSearch(const VerticesSelector& selector) : m_Selector(selector) {
         {
             const std::lock_guard lock(selector.m_Mutex);
-            if (!selector.m_Idle.empty()) {
-                m_Search = std::move(selector.m_Idle.back());
-                selector.m_Idle.pop_back();
-            }
+            m_Search = std::move(selector.m_Idle);
+            if (m_Search) selector.m_Idle = std::move(m_Search->Next);
         }
         if (!m_Search) m_Search = std::make_unique<Search>(selector.m_Ends.size());
         m_Search->Begin();
     }
     ~BorrowedSearch() {
         const std::lock_guard lock(m_Selector.m_Mutex);
-        m_Selector.m_Idle.push_back(std::move(m_Search));
+        m_Search->Next = std::move(m_Selector.m_Idle);
+        m_Selector.m_Idle = std::move(m_Search);
     }
     Search& operator*() { return *m_Search; }
 
@@ -116,7 +130,7 @@ VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::
     const auto& vertices = CoreOf(m_Mesh).Vertices;
     BorrowedSearch borrowed(*this);
     Search& search = *borrowed;
-    search.AddIfNew(start.TableIndex);
+    search.AddNew(std::span(&start.TableIndex, 1));
     for (std::size_t ring = 0, next = 0; next < search.Count; ++ring) {
         for (const std::size_t ringEnd = search.Count; next < ringEnd; ++next) {
             const std::uint32_t i = search.Met[next];
@@ -126,7 +140,7 @@ VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::
             if (ring == ringCount) continue;
             const auto neighbors = NeighborsOf(i);
             if (&v != &start && ringCount != AllRings && neighbors.size() > MostHandedOn) continue;
-            for (const std::uint32_t neighbor : neighbors) search.AddIfNew(neighbor);
+            search.AddNew(neighbors);
         }
     }
     return found;

@@ -51,7 +51,7 @@ private:
     std::vector<std::vector<std::uint32_t>> m_Neighbors;
     std::vector<std::uint32_t> m_Ends;
     mutable std::mutex m_Mutex;
-    mutable std::vector<std::unique_ptr<Search>> m_Idle;
+    mutable std::unique_ptr<Search> m_Idle;
 };
 
 }  // namespace kyl::Algo::MeshToolbox
