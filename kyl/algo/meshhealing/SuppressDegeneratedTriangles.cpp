@@ -341,11 +341,18 @@ std::uint64_t SignatureOf(const Triangles& triangles) {
     return sum;
 }
 
+// Whether welding has joined sheets that touch: along more edges than flat triangles could tangle by themselves.
+bool HasJoinedMany(const Mesh& mesh, const Mesh& former, std::size_t degenerated) {
+    constexpr std::size_t MostOfEach = 3;
+    return FaultyEdges(mesh).NonManifold > FaultyEdges(former).NonManifold + MostOfEach * degenerated;
+}
+
 // Nothing after an error.
 std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance, Welding welding) {
     Mesh mesh = *iParam.Mesh;
     Triangles degenerated = FindDegenerated(mesh, tolerance);
     std::vector<std::uint64_t> signatures;  // before each pass
+    bool areJoined = false;
     for (int count = 0; count < MostPasses && !degenerated.empty(); ++count) {
         // Passes may flip the same triangles to and fro. Where that would end where it is now, it ends at once.
         const auto same = std::ranges::find(signatures, SignatureOf(degenerated));
@@ -363,11 +370,14 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         if (rebuilt)
             rebuilt = welding == Welding::AllOver ? Weld(*rebuilt, tolerance) : CollapseShortEdges(*rebuilt, tolerance);
         if (!rebuilt) return std::nullopt;
+        areJoined = count == 0 && welding == Welding::AllOver && HasJoinedMany(*rebuilt, mesh, degenerated.size());
+        if (areJoined) break;
         const bool isStuck = !pass.HasTreatedAny() && rebuilt->GetVertexCount() == mesh.GetVertexCount();
         mesh = *rebuilt;
         if (isDone || isStuck || progress.IsStopRequested()) break;
         degenerated = FindDegenerated(mesh, tolerance);
     }
+    if (areJoined) return Clean(iParam, tolerance, Welding::AlongEdges);
     if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(mesh, tolerance));
     return mesh;
 }
