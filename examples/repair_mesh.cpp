@@ -214,16 +214,41 @@ bool AreSame(const Mesh& a, const Mesh& b) {
     return a.Convert() == b.Convert() && std::ranges::equal(a.GetVertices(), b.GetVertices(), isSamePlace);
 }
 
-// Takes a step, and keeps the better mesh of the two.
-void Try(const char* title, const std::function<void(Mesh&, ProgressLine&)>& step, Mesh& mesh, Defects& defects) {
+// What a step has made of a mesh, or the same mesh where that was no better.
+struct Attempt {
+    std::string Title;
+    double Tolerance;
+    Mesh Before, After;
+    Defects Left;
+};
+
+// Takes a step, and keeps the better mesh of the two. Several ways to a sound mesh may pass through the same ones: what
+// was tried there isn't done again.
+void Try(const char* title, double tolerance, const std::function<void(Mesh&, ProgressLine&)>& step, Mesh& mesh,
+         Defects& defects) {
+    static std::vector<Attempt> attempts;
+    const auto former = std::ranges::find_if(attempts, [&](const Attempt& attempt) {
+        return attempt.Title == title && attempt.Tolerance == tolerance && attempt.Before.IsShallowCopy(mesh);
+    });
+    if (former != attempts.end()) {
+        mesh = former->After;
+        defects = former->Left;
+        return;
+    }
+    const Mesh before = mesh;
     ProgressLine line(title);
     Mesh changed = mesh.Clone();
     step(changed, line);
-    if (AreSame(changed, mesh)) return;
-    const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
-    if (changed.IsEmpty() || left.IsWorseThan(defects)) return line.Remark("undone, since the mesh would be worse");
-    mesh = changed;
-    defects = left;
+    if (!AreSame(changed, mesh)) {
+        const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
+        if (changed.IsEmpty() || left.IsWorseThan(defects)) {
+            line.Remark("undone, since the mesh would be worse");
+        } else {
+            mesh = changed;
+            defects = left;
+        }
+    }
+    attempts.push_back({title, tolerance, before, mesh, defects});
 }
 
 // Sheets that meet in an edge or a point get vertices of their own there.
@@ -348,8 +373,14 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Pat
     return false;
 }
 
-// A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet.
-void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches, double tolerance) {
+// Open edges or crossings: where sheets have thousands of them, healing takes long and leaves most.
+constexpr std::size_t MostToHeal = 2'000;
+
+std::size_t CountCrossings(Mesh& mesh) { return FindFaultyTriangles(mesh, AccuracyOf(mesh)).IntersectingPairs.size(); }
+
+// A border that takes as much to close as its piece of the mesh has is no hole, but the outline of a sheet. False where
+// the patches cross so often that it would be in vain to heal them.
+bool FillHoles(Mesh& mesh, ProgressLine& line, Patches patches, std::size_t formerCrossings, double tolerance) {
     constexpr double MostOfPiece = 0.4;  // a cube without a face lacks a fifth, and half a ball half
     JoinVertices(mesh);
     std::vector<Algo::Reconstruction::MeshHole> holes = Algo::Reconstruction::MeshHole::AllOf(mesh);
@@ -367,9 +398,13 @@ void FillHoles(Mesh& mesh, ProgressLine& line, Patches patches, double tolerance
         filled += Fill(mesh, holes[i], mostAreas[i], patches, edges, &share);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
-    if (patches == Patches::MayTouch && filled > 0) Heal(mesh, line, tolerance);  // drops what lies there twice
+    if (patches == Patches::MayTouch && filled > 0) {
+        if (!mesh.IsClosed() && CountCrossings(mesh) > formerCrossings + MostToHeal) return false;
+        Heal(mesh, line, tolerance);  // drops what lies there twice
+    }
     MakeManifold(mesh);
     if (mesh.ComputeVolume() < 0.0) mesh.FlipTriangleRotation(true, false);  // it was inside out
+    return true;
 }
 
 // An edge of a triangle, at a place where others may have theirs.
@@ -688,7 +723,7 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
 void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
     const auto remove = [=](Mesh& tidied, ProgressLine& line) { RemoveFlatTriangles(tidied, line, tolerance); };
     const auto former = std::pair(mesh, defects);
-    Try("Tidying", remove, mesh, defects);
+    Try("Tidying", tolerance, remove, mesh, defects);
     if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
 }
 
@@ -700,19 +735,24 @@ bool IsHeap(const Mesh& mesh, const Defects& defects) {
 
 void Cut(Mesh& mesh, Defects& defects, double tolerance) {
     const auto cut = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
-    if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects)) Try("Cutting", cut, mesh, defects);
+    if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects))
+        Try("Cutting", tolerance, cut, mesh, defects);
 }
 
 void TryToHeal(Mesh& mesh, Defects& defects, double tolerance) {
     const auto heal = [=](Mesh& healed, ProgressLine& line) { Heal(healed, line, tolerance); };
-    Try("Healing", heal, mesh, defects);
+    Try("Healing", tolerance, heal, mesh, defects);
 }
 
 // Whether any patches stay.
 bool TryToFill(Mesh& mesh, Defects& defects, Patches patches, double tolerance) {
-    const auto fill = [=](Mesh& filled, ProgressLine& line) { FillHoles(filled, line, patches, tolerance); };
     const Mesh former = mesh;
-    if (defects.Open > 0) Try("Filling", fill, mesh, defects);
+    const auto fill = [&, crossings = defects.Crossing](Mesh& filled, ProgressLine& line) {
+        if (FillHoles(filled, line, patches, crossings, tolerance)) return;
+        filled = former;
+        line.Remark("undone, since the patches cross too often");
+    };
+    if (defects.Open > 0) Try("Filling", patches == Patches::StandFree ? 0.0 : tolerance, fill, mesh, defects);
     return !mesh.IsShallowCopy(former);
 }
 
@@ -731,7 +771,8 @@ void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy, double tolerance) {
     TryToFill(mesh, defects, Patches::StandFree, tolerance);
     const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch, tolerance);
     // Once more mostly changes nothing, unless all is closed now.
-    const bool isWorthIt = !isHealed || defects.Open == 0 || mesh.GetTriangleCount() < Large;
+    const bool isWorthIt =
+        defects.Open == 0 || mesh.GetTriangleCount() < Large || (!isHealed && defects.Crossing <= MostToHeal);
     if (defects.Crossing > 0 && defects.Open < open && isWorthIt) TryToHeal(mesh, defects, tolerance);
     Cut(mesh, defects, 1e-6);
     const Mesh cut = mesh;
@@ -760,7 +801,7 @@ void RepairTheRest(Mesh& mesh, Defects& defects, double tolerance) {
 }
 
 void Part(Mesh& mesh, Defects& defects) {
-    if (defects.Touching > 0 && !IsHeap(mesh, defects)) Try("Parting", PartTouchingSheets, mesh, defects);
+    if (defects.Touching > 0 && !IsHeap(mesh, defects)) Try("Parting", 0.0, PartTouchingSheets, mesh, defects);
 }
 
 // Once all around them is sound, the last folds and crossings can often be healed, too.
@@ -768,6 +809,7 @@ void RepairOnceMore(Mesh& mesh, Defects& defects, double tolerance) {
     constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
     if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
     Part(mesh, defects);
+    if (defects.CountTwisted() == 0 || defects.Open > MostToHeal) return;
     const Mesh former = mesh;
     TryToHeal(mesh, defects, tolerance);
     if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false, tolerance);
@@ -784,7 +826,7 @@ void RepairWithin(double tolerance, Mesh& mesh, Defects& defects) {
 // Where nothing else is twisted. Healing does this too, and would pass for better even if it folded other triangles.
 void PartPinchedVertices(Mesh& mesh, Defects& defects) {
     const auto part = [](Mesh& parted, ProgressLine&) { MakeManifold(parted); };
-    if (defects.Pinched > 0 && defects.CountTwisted() == defects.Pinched) Try("Parting", part, mesh, defects);
+    if (defects.Pinched > 0 && defects.CountTwisted() == defects.Pinched) Try("Separating", 0.0, part, mesh, defects);
 }
 
 // Files round to six or seven digits. To allow for six makes most faults vanish, but gives others to some meshes with
@@ -866,7 +908,7 @@ int main(int argc, char** argv) try {
     Repair(mesh, defects);
     if (target > 0) {
         const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
-        Try("Reducing", reduce, mesh, defects);
+        Try("Reducing", 0.0, reduce, mesh, defects);
         Part(mesh, defects);
     }
 
