@@ -12,6 +12,8 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <functional>
+#include <initializer_list>
 #include <limits>
 #include <tuple>
 
@@ -228,13 +230,16 @@ public:
         double Rounding = 0.0;
     };
     Gap GapTo(const ClosedSurface& surface, std::uint32_t triangle) const {
+        return GapTo({surface.PlaceOf(triangle, 0), surface.PlaceOf(triangle, 1), surface.PlaceOf(triangle, 2)});
+    }
+    Gap GapTo(std::initializer_list<std::reference_wrapper<const GPointDouble>> places) const {
         Gap gap;
-        for (const std::uint32_t k : {0, 1, 2}) {
-            const GVector3 toCorner = surface.PlaceOf(triangle, k) - m_Origin;
-            const double height = Dot(toCorner, Normal);
+        for (const GPointDouble& place : places) {
+            const GVector3 way = place - m_Origin;
+            const double height = Dot(way, Normal);
             gap.Low = std::min(gap.Low, height);
             gap.High = std::max(gap.High, height);
-            gap.Rounding = std::max(gap.Rounding, m_Rounding * toCorner.MaxAbs());
+            gap.Rounding = std::max(gap.Rounding, m_Rounding * way.MaxAbs());
         }
         return gap;
     }
@@ -338,8 +343,8 @@ private:
         // The slivers of a large fan are near thousands of others, and beside nearly all.
         if (IsClearlyBeside(A, ofA, planeOfA.Normal, B, ofB) || IsClearlyBeside(B, ofB, planeOfB.Normal, A, ofA))
             return;
-        AskEdges<true>(ofA, ofB, found.ByA, found.DoTouch);
-        AskEdges<false>(ofB, ofA, found.ByB, found.DoTouch);
+        AskEdges<true>(ofA, ofB, planeOfB, found.ByA, found.DoTouch);
+        AskEdges<false>(ofB, ofA, planeOfA, found.ByB, found.DoTouch);
     }
 
     static bool AreParallel(const GVector3& a, const GVector3& b) {
@@ -377,9 +382,14 @@ private:
     }
 
     template <bool IsOfA>
-    void AskEdges(std::uint32_t own, std::uint32_t other, std::vector<Piercing>& found, bool& doTouch) const {
+    void AskEdges(std::uint32_t own, std::uint32_t other, const Plane& planeOfOther, std::vector<Piercing>& found,
+                  bool& doTouch) const {
+        const ClosedSurface& surface = IsOfA ? A : B;
         for (std::uint32_t e = 3 * own; e < 3 * own + 3; ++e) {
-            if (!(IsOfA ? A : B).Edges[e].IsFirst()) continue;
+            const auto& edge = surface.Edges[e];
+            if (!edge.IsFirst()) continue;
+            const Plane::Gap gap = planeOfOther.GapTo({surface.Places[edge.Start], surface.Places[edge.End]});
+            if (planeOfOther.IsClearOf(gap, m_Reach)) continue;
             const auto pierced = m_Questions.AskPiercing<IsOfA>(e, other);
             if (pierced.Sign == 0) continue;
             found.push_back({e, other, pierced.Sign, pierced.Place});
