@@ -140,10 +140,10 @@ struct Piece {
     std::size_t RaisedCount = 0;           // of its cells
     double Outline = 0.0, OpenEnds = 0.0;  // the number of its sides, and of those where the scan ends; gaps count half
     double ObjectSides = 0.0;              // those with something higher beside them that isn't ground
-    double GroundSides = 0.0, Walls = 0.0;  // those with ground beside them, and with much lower ground
+    double GroundSides = 0.0, Walls = 0.0;  // those with ground or a lower roof beside them; where it goes down
     double WallHeights = 0.0;               // their sum
     double Descents = 0.0;                  // the sum of those from their tops to the lowest ground near their feet
-    std::vector<std::size_t> Feet;          // of the walls
+    std::vector<std::size_t> Feet;          // of the walls, where these are ground
     double Ditches = 0.0, Canals = 0.0;     // walls that have their like across a narrow gap, and deep gaps among them
     double Unclear = 0.0;                   // walls with a narrow gap beside them in which the scan ends
 };
@@ -281,12 +281,14 @@ private:
                     continue;
                 }
                 const double height = m_Scanned.Heights[cell] - m_Scanned.Heights[*next];
+                const bool isWall = height > m_LeastWall;
                 piece.ObjectSides += !IsGround(*next) && height < 0.0;
-                piece.GroundSides += IsGround(*next);
-                if (!IsGround(*next) || height <= m_LeastWall) continue;
+                piece.GroundSides += IsGround(*next) || isWall;
+                if (!isWall) continue;
                 ++piece.Walls;
                 piece.WallHeights += height;
-                piece.Descents += DescentTo(*next, cell, di, dj);
+                piece.Descents += IsGround(*next) ? DescentTo(*next, cell, di, dj) : height;
+                if (!IsGround(*next)) continue;
                 piece.Feet.push_back(*next);
                 LookAcross(cell, *next, di, dj, piece);
             }
@@ -317,7 +319,7 @@ private:
         };
         return piece.OpenEnds <= MostOpenInCorner * piece.Outline &&
                piece.ObjectSides <= MostOnCorner * piece.Outline &&
-               2 * std::size_t(std::ranges::count_if(piece.Feet, isOnTerrace)) < piece.Feet.size();
+               2.0 * double(std::ranges::count_if(piece.Feet, isOnTerrace)) < piece.Walls;
     }
 
     // Land between streets or canals isn't: it ends with the scan, or goes on across them.

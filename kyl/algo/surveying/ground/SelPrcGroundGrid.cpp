@@ -281,10 +281,10 @@ void SelPrcGroundGrid::AverageNode(GridIndex at, const GVector3& slope) {
 }
 
 void SelPrcGroundGrid::ComputeAverageHeight() {
-    std::vector<GVector3> slopes;  // the nodes move meanwhile
-    slopes.reserve(m_Nodes.size());
-    for (int i = 0; i < m_ColumnCount; ++i)
-        for (int j = 0; j < m_RowCount; ++j) slopes.push_back(SlopeAt({i, j}));
+    std::vector<GVector3> slopes(m_Nodes.size());  // the nodes move meanwhile
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, m_ColumnCount, 1), [&](int i) {
+        for (int j = 0; j < m_RowCount; ++j) slopes[Offset({i, j})] = SlopeAt({i, j});
+    });
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(0, m_LastColumn + 1, 1), [&](int i) {
         for (int j = 0; j <= m_LastRow; ++j)
             if (Node({i, j}).IsDefined() || CountPointsBefore({i, j}) >= LeastPoints)
