@@ -25,6 +25,7 @@
 namespace kyl::Algo::Section {
 
 using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 
 namespace {
 
@@ -73,7 +74,8 @@ public:
         // own: those of their neighbours go through them.
         if (t.GetArea() < 0.5 * longest * m_Accuracy) return std::nullopt;
 
-        if (m_IsConvex && GetLongestSection(t, at, *radius) <= LongestStep * *radius) return std::nullopt;
+        if (m_IsConvex ? GetLongestSection(t, at, *radius) <= LongestStep * *radius : IsShortSection(t, at, *radius))
+            return std::nullopt;
 
         double longestBent = LongestStep * *radius;
         std::optional<int> bent;
@@ -112,6 +114,34 @@ private:
         if (atTip >= radius) return std::numeric_limits<double>::infinity();
         const double way = wayTo(least - width);
         return std::min(1.0, way / (longest - width)) * lengthAt(way, atTip);
+    }
+
+    // The same for any distance, but for this radius only: whether its line crosses the triangle in a short piece of
+    // it. From its tip the triangle widens, and the distance changes by no more than the way: so leaps from both ends
+    // of the longest edge stop where the line may begin.
+    bool IsShortSection(const Triangle& t, const std::array<double, 3>& at, double radius) const {
+        const auto lengthOf = [&](int k) { return (t.Corner(NextCorner(k)) - t.Corner(k)).Length(); };
+        const int base = std::ranges::min({0, 1, 2}, {}, lengthOf), tip = PreviousCorner(base);
+        const bool isFirstFarther = lengthOf(tip) > lengthOf(NextCorner(base));
+        const int end = isFirstFarther ? base : NextCorner(base), other = isFirstFarther ? NextCorner(base) : base;
+        if ((at[tip] < radius) == (at[end] < radius)) return false;
+
+        constexpr int MostLeaps = 8;
+        const double shortest = 0.1 * LongestStep * radius;
+        const GVector3 edge = t.Corner(end) - t.Corner(tip);
+        const double length = edge.Length(), widening = 2.0 * t.GetArea() / Dot(t.Corner(other) - t.Corner(tip), edge);
+        const auto leapFrom = [&](double place, double value, double sign) {
+            for (int i = 0; i < MostLeaps; ++i) {
+                const double leap = (std::abs(value - radius) - widening * place) / (1.0 + widening);
+                if (leap < shortest) break;
+                place += sign * leap;
+                value = ValueAt(t.Corner(tip) + place / length * edge);
+            }
+            return place;
+        };
+        const double last = leapFrom(length, at[end], -1.0);
+        if (widening * last > LongestStep * radius) return false;
+        return last - leapFrom(0.0, at[tip], 1.0) + widening * last <= LongestStep * radius;
     }
 
     std::optional<double> FirstValueBetween(double low, double high) const {

@@ -165,6 +165,14 @@ TEST(MeshCylindricSection, CrossesTheSpokesOfAnEndFaceOnce) {
     for (const Multiline& ring : rings) EXPECT_EQ(ring.GetPointCount(), 501u);
 }
 
+TEST(MeshPipeSection, CrossesTheSpokesOfAnEndFaceOnce) {
+    const Mesh drum(Shapes::Cylinder(10, 4, 1000, 1));
+    const std::vector<Multiline> bent{{{-3, 0.03, -9}, {0.02, 0.03, -2}, {0.02, 0.03, 9}}};
+    const auto rings = MeshPipeSection::Compute({drum, bent, {5.02, 0.03, 2}}).Output.Multilines;
+    ExpectLines(rings, {10 * pi, 10 * pi}, true);
+    for (const Multiline& ring : rings) EXPECT_EQ(ring.GetPointCount(), 1001u);
+}
+
 TEST(MeshSectionsAroundLines, HardInput) {
     const HandledExceptions handled;
     for (auto& [name, mesh] : HardInput::Meshes()) {
