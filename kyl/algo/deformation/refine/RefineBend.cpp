@@ -8,15 +8,20 @@
 #include <cmath>
 #include <cstdint>
 #include <Eigen/Dense>
+#include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
+#include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
@@ -132,35 +137,69 @@ bool IsCovered(const GPolyhedron& mesh, const GCloud& cloud, const std::vector<F
     return areaCovered >= NearlyAll * area;
 }
 
-}  // namespace
-
-bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const BendRules& rules, Thermometer* progress) {
-    constexpr double NearlyAll = 0.95, MostLeft = 0.5;
-    const std::vector<GPointDouble> points = SomePointsOf(cloud);
-    const std::vector<Foot> before = FindFeet(points, mesh, rules.Distance);
-    if (double(before.size()) < std::max(1.0, NearlyAll * double(points.size()))) return false;
-    if (TypicalDistance(before) <= rules.Deviation || !IsCovered(mesh, cloud, before, rules.Spacing)) return false;
-
+// Gives the feet of the points afterwards.
+std::vector<Foot> BendStepByStep(GPolyhedron& mesh, const std::vector<GPointDouble>& points, double distance,
+                                 Thermometer* progress) {
     const Data::Surface::MeshEdit edit(mesh);
-    std::vector<GPointDouble> formerPlaces;
-    for (const MeshVertex* const v : mesh.Vertices) formerPlaces.push_back(v->Position);
+    General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
     const auto bend = [&] {
-        General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
         for (int degree = 1; degree <= HighestDegree; ++degree) {
             for (int i = 0; i < FitsForEachDegree; ++i) {
                 GPointDouble lower, upper;
                 mesh.GetBoundingBox(lower, upper, /*force=*/1);
                 Bend field(GBBox(lower, upper), degree);
-                field.Fit(FindFeet(points, mesh, rules.Distance));
+                field.Fit(FindFeet(points, mesh, distance));
                 ForEach(mesh.Vertices, [&](MeshVertex& v) { v.Position += field.MotionAt(v.Position); });
                 steps.Progress(1.0, ProgressMode::Increment);
             }
         }
     };
     MoveWithoutCrossings(mesh, bend, progress);
-    if (TypicalDistance(FindFeet(points, mesh, rules.Distance)) <= MostLeft * TypicalDistance(before)) return true;
-    for (MeshVertex* const v : mesh.Vertices) v->Position = formerPlaces[v->TableIndex];
-    return false;
+    return FindFeet(points, mesh, distance);
+}
+
+void SplitLongEdges(Mesh& mesh, double longest) {
+    constexpr int MostHalvings = 10;
+    for (int i = 0; i < MostHalvings; ++i) {
+        const std::uint32_t before = mesh.GetTriangleCount();
+        RemeshInternal::RemeshSplitEdge::InOut inOut{mesh};
+        RemeshInternal::RemeshSplitEdge::Compute({.SquaredEdgeLength = longest * longest}, inOut);
+        if (mesh.GetTriangleCount() == before) break;
+    }
+    mesh.SelectAllVertices();
+}
+
+}  // namespace
+
+bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, const BendRules& rules,
+                 Thermometer* progress) {
+    constexpr double NearlyAll = 0.95, Most = 0.8, MostLeft = 0.5;
+    const std::vector<GPointDouble> points = SomePointsOf(cloud);
+    const std::vector<Foot> feet = FindFeet(points, mesh, rules.Distance);
+    if (double(feet.size()) < std::max(1.0, NearlyAll * double(points.size()))) return false;
+    if (TypicalDistance(feet) <= settings.DeviationError || !IsCovered(mesh, cloud, feet, rules.Spacing)) return false;
+
+    constexpr double Unsplit[] = {2.0}, Split[] = {0.2, 0.1, 0.05};  // the longest edges, over the size
+    double least = DistanceOf(Most, feet);
+    std::optional<Mesh> best;
+    std::uint32_t count = 0;
+    for (const double longest : rules.SplitsEdges ? std::span<const double>(Split) : Unsplit) {
+        const double length = longest * mesh.GetMaxDimension();
+        if (length < 2.0 * settings.MinimalTriangleSize) break;
+        Mesh bent{GPolyhedron(mesh, /*withOptimStruct=*/false)};
+        SplitLongEdges(bent, length);
+        if (rules.SplitsEdges && double(bent.GetTriangleCount()) > settings.MaxTriangles) break;
+        if (std::exchange(count, bent.GetTriangleCount()) == bent.GetTriangleCount()) continue;
+        const std::vector<Foot> bentFeet = BendStepByStep(bent.Convert(), points, rules.Distance, progress);
+        const double after = DistanceOf(Most, bentFeet);
+        if (after <= MostLeft * least) {
+            least = after;
+            best = std::move(bent);
+        }
+        if (after <= settings.DeviationError) break;
+    }
+    if (best) Data::Surface::Details::RestoreMesh(mesh, std::move(best->Convert()));
+    return best.has_value();
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -476,22 +476,28 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
         const bool mayBend = MayBend(mesh, settings);
         ProgressStages stages(settings.ProgressBar, {mayBend ? 1.0 : 0.0, 1.0, RefiningTime});
-        Thermometer* const bending = stages.Next();
-        if (mayBend) {
-            isAsItCame = false;  // after a stop amid it
-            const double distance = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
-            isAsItCame =
-                !BendTowards(mesh.Convert(), points.Convert(), {settings.DeviationError, distance, reach}, bending);
-        }
+        const auto bend = [&](bool splitsEdges, Thermometer* progress) {
+            if (!mayBend) return false;
+            const double distance = DistanceOfPoints(own, KylRefine::GetAverageEdgLen(mesh.Convert()));
+            const bool wasAsItCame = std::exchange(isAsItCame, false);  // also after a stop amid it
+            const bool isBent =
+                BendTowards(mesh.Convert(), points.Convert(), settings, {distance, reach, splitsEdges}, progress);
+            isAsItCame = wasAsItCame && !isBent;
+            return isBent;
+        };
+        bend(/*splitsEdges=*/false, stages.Next());
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
+        Thermometer onlyForStop(0.0, refining);
         if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting)) {
             isAsItCame = false;
-            Thermometer evening(0.2, ThermoShare::OfRest, refining), onlyForStop(0.0, refining);
+            Thermometer evening(0.2, ThermoShare::OfRest, refining);
             EvenOut(*slivers, mesh, &evening);
             own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(former.Convert()));
             fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
+        if (bend(/*splitsEdges=*/true, &onlyForStop))
+            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         isRefined = MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(restore);

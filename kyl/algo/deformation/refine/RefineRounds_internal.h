@@ -84,11 +84,13 @@ void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 // Bends a mesh as a whole towards a cloud with an octree, which most of it is farther from than the deviation. False if
 // it stays as it was: the cloud shows only a part of it, or is of another shape.
 struct BendRules {
-    double Deviation;
     double Distance;  // points farther from the mesh don't count
     double Spacing;   // of the points, generously
+    // Large flat faces have vertices at their rims only, and can't bend. With this they get some more.
+    bool SplitsEdges;
 };
-bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const BendRules& rules, Thermometer* progress);
+bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, const BendRules& rules,
+                 Thermometer* progress);
 
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there

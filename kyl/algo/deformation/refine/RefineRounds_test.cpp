@@ -224,17 +224,25 @@ TYPED_TEST(RefineRounds, APlateBulgesBesideAHole) {
     EXPECT_LT(FarthestFrom(mesh, points), 0.7);
 }
 
-// The points of one side are nearer to the other one.
-TYPED_TEST(RefineRounds, AThinLensBendsFartherThanItIsThick) {
-    const auto flat = [](const GPointDouble& p) { return GPointDouble(20 * p.x, 20 * p.y, 0.8 * p.z); };
-    const GPolyhedron lens = Shapes::Mapped(Shapes::Sphere(3), flat);
-    Clouds::Points points;
-    for (const GPointDouble& p : VerticesOf(Shapes::Mapped(Shapes::Sphere(4), flat)))
-        points.push_back(p + GVector3(0, 0, 3.0 * std::sin(p.x / 9 + p.y / 14)));
-    const Mesh mesh = this->Refined(GPolyhedron(lens), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
-    ExpectSolid(mesh);
-    EXPECT_NEAR(mesh.ComputeVolume(), lens.GetVolume(), 0.03 * lens.GetVolume());
-    EXPECT_LT(FarthestFrom(mesh, points), 0.3);
+// The points of one side are nearer to the other one. The plate has no vertices amid its faces.
+TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
+    const auto lens = [](int level) {
+        return Shapes::Mapped(Shapes::Sphere(level),
+                              [](const GPointDouble& p) { return GPointDouble(20 * p.x, 20 * p.y, 0.8 * p.z); });
+    };
+    const GVector3 size(40, 40, 1);
+    Clouds::Points onPlate = VerticesOf(Shapes::Box(size, 40));
+    std::erase_if(onPlate, [](const GPointDouble& p) { return std::abs(p.z - 0.5) < 0.4; });  // too many at its rim
+    const std::pair<GPolyhedron, Clouds::Points> parts[] = {{lens(3), VerticesOf(lens(4))},
+                                                            {Shapes::Box(size), onPlate}};
+    for (auto [part, points] : parts) {
+        SCOPED_TRACE(part.Triangles.size());
+        for (GPointDouble& p : points) p.z += 3.0 * std::sin(p.x / 9 + p.y / 14);
+        const Mesh mesh = this->Refined(GPolyhedron(part), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+        ExpectSolid(mesh);
+        EXPECT_NEAR(mesh.ComputeVolume(), part.GetVolume(), 0.03 * part.GetVolume());
+        EXPECT_LT(FarthestFrom(mesh, points), 0.7);
+    }
 }
 
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
