@@ -528,13 +528,20 @@ private:
             for (const int k : {0, 1, 2}) box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
             return box;
         };
-        std::vector<GBBox> boxes;
+        const auto startOf = [](const GBBox& box) { return box.GetLowerPt().x; };
+        std::vector<GBBox> boxes;  // by where they start along x
         std::ranges::transform(moved, std::back_inserter(boxes), boxOf);
+        std::ranges::sort(boxes, {}, startOf);
+        double widest = m_Accuracy;
+        for (const GBBox& box : boxes) widest = std::max(widest, m_Accuracy + box.GetUpperPt().x - startOf(box));
         std::vector<unsigned> near;
-        for (const Triangle* const t : m_Mesh.GetTriangles())
-            if (std::ranges::any_of(boxes,
-                                    [box = boxOf(t)](const GBBox& other) { return other.Intersects(box, false); }))
+        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+            const GBBox box = boxOf(t);
+            const std::ranges::subrange candidates(std::ranges::lower_bound(boxes, startOf(box) - widest, {}, startOf),
+                                                   std::ranges::upper_bound(boxes, box.GetUpperPt().x, {}, startOf));
+            if (std::ranges::any_of(candidates, [&](const GBBox& other) { return other.Intersects(box, false); }))
                 near.push_back(t->TableIndex);
+        }
         return near;
     }
     // Only where something has moved. Mostly that is little after the first rounds.
