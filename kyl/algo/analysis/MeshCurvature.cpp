@@ -13,6 +13,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::Analysis {
 
@@ -75,7 +76,8 @@ Result<MeshCurvature::Output, ExitCode> Run(const MeshCurvature::Input& iParam) 
         if (iParam.RingSize < MeshCurvature::SmallestRingSize) return {{}, ExitCode::RingSizeTooSmall};
     }
     const Mesh& mesh = iParam.Mesh;
-    const VerticesSelector selector(mesh);
+    const double radius = iParam.SelectionRadius;
+    const VerticesSelector selector(mesh, radius > 0.0 ? radius : NoLimit);
     if (!selector.IsValid()) return {{}, ExitCode::InvalidMesh};
 
     std::vector<GVector3> normals;  // uncompressed once, not for each neighbour

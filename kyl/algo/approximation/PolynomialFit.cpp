@@ -1,6 +1,8 @@
 #include "kyl/algo/approximation/PolynomialFit.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -27,7 +29,15 @@ auto PolynomialFit<PointContainer>::Compute(const Input& iParam)
     if (CountOf(iParam.Points) < Calculator::Count) return {{}, ExitCode::NotEnoughPoints};
 
     Calculator fit(iParam.Plane);
-    for (const auto& element : iParam.Points) fit.AddPoint(PositionOf(element), 1.0);
+    std::array<GPointDouble, 64> next;
+    std::size_t count = 0;
+    for (const auto& element : iParam.Points) {
+        next[count++] = PositionOf(element);
+        if (count < next.size()) continue;
+        fit.AddAll(next);
+        count = 0;
+    }
+    fit.AddAll(std::span(next).first(count));
     const typename Calculator::Surface surface = fit.GetSurface();
     const bool isFinite = std::ranges::all_of(surface.GetCoeffs(), [](double c) { return std::isfinite(c); });
     if (!surface.m_IsValid || !isFinite) return {{}, ExitCode::SolveFailed};

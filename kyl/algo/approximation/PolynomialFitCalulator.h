@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "kyl/algo/approximation/PolynomialSurface.h"
 
@@ -26,6 +27,10 @@ public:
     Surface GetSurface();  // not valid when the points don't determine it. Call SetPlane or Reset before the next fit
 
 private:
+    template <class PointContainer>
+    friend struct PolynomialFit;
+    void AddAll(std::span<const GPointDouble> points);  // with weight 1: takes a third less time, to the same bits
+
     UVPlane m_Plane;
     std::array<std::array<double, Count>, Count> m_NormalMatrix = {};  // the upper triangle only when it is solved
     std::array<double, Count> m_RightHandSide = {};

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
+#include "kyl/algo/approximation/PolynomialFitCalulator.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/MeshVertex.h"
 
@@ -25,6 +28,20 @@ TEST(PolynomialFit, CubicThroughACloudOverATiltedPlane) {
     const auto [output, code] = Fit::Compute<3, 1>({plane, cloud});
     ASSERT_EQ(code, Fit::ExitCode::Success);
     EXPECT_NEAR(output.Surface->Evaluate(0.3, -0.7), height(0.3, -0.7), 1e-5);
+}
+
+TEST(PolynomialFit, AgreesToTheBitWithPointsThatAreAddedOneByOne) {
+    const UVPlane plane({1, 2, 3}, GVector3(1, 2, 2) / 3.0, GVector3::XDir);
+    PolynomialFitCalulator<2, 0> single(plane);
+    std::deque<MeshVertex> vertices;
+    std::deque<const MeshVertex*> ring;
+    for (int i = 0; i < 150; ++i) {
+        ring.push_back(&vertices.emplace_back(GPointDouble(std::sin(1.3 * i), std::sin(2.1 * i), std::sin(0.7 * i))));
+        single.AddPoint(ring.back()->Position, 1.0);
+    }
+    const auto output = PolynomialFit<std::deque<const MeshVertex*>>::Compute<2, 0>({plane, ring}).Output;
+    ASSERT_TRUE(output.Surface);
+    EXPECT_EQ(output.Surface->GetCoeffs(), single.GetSurface().GetCoeffs());
 }
 
 TEST(PolynomialFit, QuadricThroughTheOriginFromFiveVertices) {

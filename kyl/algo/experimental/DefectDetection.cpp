@@ -43,7 +43,7 @@ DefectInfo Measure(const MeshVertex& v, const VerticesSelector& selector, const 
 
 ExitCode Run(const DefectDetection::Input& iParam, Mesh& mesh) {
     if (!(iParam.Radius > 0.0)) return ExitCode::InvalidRadius;
-    const VerticesSelector selector(mesh);
+    const VerticesSelector selector(mesh, iParam.Radius);
     if (!selector.IsValid()) return ExitCode::InvalidMesh;
 
     if (!mesh.AddVertexExtraData(General::GetFactoryTypeId<DefectExtraData>(), nullptr))

@@ -43,16 +43,26 @@ struct VerticesSelector::Search {
 
     void Begin() {
         Count = 0;
+        Found.clear();
         if (++Number != 0) return;
         std::fill_n(Numbers.get(), VertexCount, 0u);
         Number = 1;
     }
-    void AddNew(std::span<const std::uint32_t> vertices) {  // without a branch for each, as nobody can foresee it
+    void AddNew(std::span<const std::uint32_t> vertices) {
         if (Met.size() < Count + vertices.size()) Met.resize(2 * (Count + vertices.size()));
-        for (const std::uint32_t vertex : vertices) {
-            Met[Count] = vertex;
-            Count += std::exchange(Numbers[vertex], Number) != Number;
+        std::uint32_t *const numbers = Numbers.get(), *next = Met.data() + Count;
+        const std::uint32_t number = Number;  // as a member it would be read anew after each store
+        const auto isNew = [=](std::uint32_t vertex) { return std::exchange(numbers[vertex], number) != number; };
+        if (vertices.size() <= 2) {  // along a line the processor foresees the answer, and goes on without it
+            for (const std::uint32_t vertex : vertices)
+                if (isNew(vertex)) *next++ = vertex;
+        } else {  // no branch for each, as nobody can foresee it
+            for (const std::uint32_t vertex : vertices) {
+                *next = vertex;
+                next += isNew(vertex);
+            }
         }
+        Count = std::size_t(next - Met.data());
     }
 
     struct Release {
@@ -63,6 +73,7 @@ struct VerticesSelector::Search {
     std::uint32_t Number = 0;
     std::vector<std::uint32_t> Met;  // the first so many, in the order of meeting
     std::size_t Count = 0;
+    std::vector<const MeshVertex*> Found;
     std::unique_ptr<Search> Next;  // of those that are idle
 };
 
@@ -91,12 +102,14 @@ private:
 
 VerticesSelector::~VerticesSelector() = default;
 
-VerticesSelector::VerticesSelector(const Mesh& mesh)
+VerticesSelector::VerticesSelector(const Mesh& mesh, double greatestDistance)
     : m_Mesh(mesh),
       m_VertexCount(mesh.GetVertexCount()),
       m_Neighbors((m_VertexCount + BlockLength - 1) / BlockLength),
       m_Ends(m_VertexCount) {
     constexpr int TrustLinks = 1;
+    constexpr double Rounding = 1.0 + 1e-9;
+    const double longest = 4.0 * greatestDistance * greatestDistance * Rounding;  // squared: across the whole ball
     std::atomic<bool> hasLooseVertex = false;
     ParallelForEach(Indices<std::size_t>(0, m_Neighbors.size(), 1), [&](std::size_t block) {
         std::vector<std::uint32_t>& rings = m_Neighbors[block];
@@ -107,7 +120,9 @@ VerticesSelector::VerticesSelector(const Mesh& mesh)
             if (!v.TriUsing) return hasLooseVertex.store(true);
             ring.clear();
             v.TriUsing->VerticesAroundVertex(&v, ring, false, TrustLinks);
-            for (const MeshVertex* const neighbor : ring) rings.push_back(neighbor->TableIndex);
+            for (const MeshVertex* const neighbor : ring)
+                if (!((neighbor->Position - v.Position).SquareLength() > longest))
+                    rings.push_back(neighbor->TableIndex);
             m_Ends[i] = std::uint32_t(rings.size());
         }
         rings.shrink_to_fit();
@@ -125,8 +140,7 @@ std::span<const std::uint32_t> VerticesSelector::NeighborsOf(std::uint32_t verte
 template <class Accept>
 VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::uint32_t ringCount,
                                                   const Accept& accept) const {
-    Vertices found;
-    if (start.TableIndex >= m_Ends.size()) return found;
+    if (start.TableIndex >= m_Ends.size()) return {};
     const auto& vertices = CoreOf(m_Mesh).Vertices;
     BorrowedSearch borrowed(*this);
     Search& search = *borrowed;
@@ -136,14 +150,14 @@ VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::
             const std::uint32_t i = search.Met[next];
             const MeshVertex& v = *vertices[i];
             if (!accept(v)) continue;
-            found.push_back(&v);
+            search.Found.push_back(&v);
             if (ring == ringCount) continue;
             const auto neighbors = NeighborsOf(i);
             if (&v != &start && ringCount != AllRings && neighbors.size() > MostHandedOn) continue;
             search.AddNew(neighbors);
         }
     }
-    return found;
+    return Vertices(search.Found.begin(), search.Found.end());
 }
 
 VerticesSelector::Vertices VerticesSelector::GetWithKRing(const MeshVertex& start, std::uint32_t ringCount) const {

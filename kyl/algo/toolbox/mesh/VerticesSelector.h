@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -24,7 +25,9 @@ public:
     using Vertices = std::deque<const MeshVertex*>;
     using Predicate = std::function<bool(const MeshVertex&)>;
 
-    explicit VerticesSelector(const Mesh& mesh);
+    // With a greatest distance, that is all that queries may ask for, and no rings. It spares them the long edges of
+    // slivers: around a fine disc these take most of the time.
+    explicit VerticesSelector(const Mesh& mesh, double greatestDistance = std::numeric_limits<double>::infinity());
     ~VerticesSelector();
 
     bool IsValid() const { return m_Ends.size() == m_VertexCount; }  // every vertex has a triangle; else none is found

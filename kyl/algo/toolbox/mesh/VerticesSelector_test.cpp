@@ -63,6 +63,19 @@ TEST(VerticesSelector, RingsDontReachAcrossTheMiddleOfAFineDisc) {
     }
 }
 
+TEST(VerticesSelector, AGreatestDistanceSparesNothingWithinIt) {
+    const Mesh disc(Testing::Shapes::Mapped(Testing::Shapes::Sheet(60, 3), [](const GPointDouble& p) {
+        const double angle = 2 * std::numbers::pi * p.x / 60;
+        return GPointDouble(p.y * std::cos(angle), p.y * std::sin(angle), 0);
+    }));
+    const VerticesSelector any(disc);
+    for (const double distance : {0.3, 1.0, 2.5}) {
+        const VerticesSelector within(disc, distance);
+        for (const MeshVertex* const v : disc.GetVertices())
+            EXPECT_EQ(within.GetWithDistance(*v, distance * distance), any.GetWithDistance(*v, distance * distance));
+    }
+}
+
 TEST(VerticesSelector, DoesNotPassWhatItRefuses) {
     Mesh sheet(Testing::Shapes::Sheet(6, 6));
     const VerticesSelector selector(sheet);
