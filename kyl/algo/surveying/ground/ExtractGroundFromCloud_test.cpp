@@ -215,6 +215,8 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
         {"hall at the border, half hidden", false,
          [](double x, double y) { return std::abs(x - 60) < 40 && y < 30 ? 6.0 : 0.0; },
          [](double x, double y) { return std::abs(x - 60) > 25 || std::abs(y - 35) > 15; }},
+        {"gabled hall, cut along its ridge", false,
+         [](double x, double y) { return std::abs(x - 60) < 30 && y < 20 ? 11.0 - 0.25 * y : 0.0; }, everywhere},
         {"plateau with steep banks", true,
          [](double x, double y) {
              return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);

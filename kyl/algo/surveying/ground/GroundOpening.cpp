@@ -48,6 +48,12 @@ constexpr double MostOpenInCorner = 0.55;  // a corner of the scan cuts off half
 constexpr double MostOnCorner = 0.05;      // the share of that beside what stands on it: more may be land with houses
 constexpr double MostFootWalls = 0.25;     // the share of the outline of the ground around it: more may be a terrace
 
+// Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
+constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
+constexpr double LeastPitchedWall = 6.0;   // the mean height of the walls below, in the same
+constexpr double LeastPitchedSharp = 0.9;  // see LeastSharp
+constexpr double MostPitched = 0.25;       // the share of the ground under one: more may be land on a slope
+
 constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
 
@@ -150,13 +156,17 @@ struct Piece {
 
 class RoofSearch {
 public:
+    enum class Kind { Level, Pitched };
+
     // What is raised has been made unknown in the second surface. Noise hides the steps below it; without, it is 0.
-    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double step, double steepestRise, double noise)
+    RoofSearch(const HeightRaster& scanned, const HeightRaster& ground, double step, double steepestRise, double noise,
+               Kind kind = Kind::Level)
         : m_Scanned(scanned),
           m_Ground(ground),
           m_Step(step),
           m_SteepestRise(steepestRise),
-          m_LeastStep(std::max(LeastStep * steepestRise, LeastNoises * noise)),
+          m_Kind(kind),
+          m_LeastStep(std::max((kind == Kind::Pitched ? PitchedStep : LeastStep) * steepestRise, LeastNoises * noise)),
           m_LeastWall(LeastWall * steepestRise),
           m_IsNoisy(m_LeastStep > LeastStep * steepestRise),
           m_GroundCount(std::ranges::count_if(ground.Heights, [](double z) { return z != HeightRaster::Unknown; })),
@@ -302,7 +312,14 @@ private:
                IsWalled(piece);
     }
 
+    bool MayBePitched(const Piece& piece) const {
+        return piece.WallHeights >= LeastPitchedWall * m_SteepestRise * piece.Walls &&
+               piece.WallHeights >= LeastPitchedSharp * piece.Descents && piece.Ditches <= MostDitches * piece.Walls &&
+               double(piece.Cells.size() - piece.RaisedCount) <= MostPitched * double(m_GroundCount);
+    }
+
     bool IsWalled(const Piece& piece) const {
+        if (m_Kind == Kind::Pitched && !MayBePitched(piece)) return false;
         const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
         return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
                piece.WallHeights >= LeastSharp * piece.Descents &&
@@ -328,7 +345,9 @@ private:
     }
 
     const HeightRaster &m_Scanned, &m_Ground;
-    const double m_Step, m_SteepestRise, m_LeastStep, m_LeastWall;
+    const double m_Step, m_SteepestRise;
+    const Kind m_Kind;
+    const double m_LeastStep, m_LeastWall;
     const bool m_IsNoisy;  // then rugged ground has no steps either, and its raised cells say nothing about the others
     const std::size_t m_GroundCount;
     std::vector<Piece> m_Pieces;
@@ -463,13 +482,16 @@ void RemoveRaised(HeightRaster& surface, double step, double steepestRise, doubl
     bool hasFound = true;
     for (int round = 0; round < RoofRounds && hasFound; ++round) {
         hasFound = false;
-        for (const double leastNoise : {0.0, noise}) {
+        const auto remove = [&](double leastNoise, RoofSearch::Kind kind) {
             ThrowIfStopped(progress);
-            for (const std::size_t cell : RoofSearch(scanned, surface, step, steepestRise, leastNoise).Find()) {
+            for (const std::size_t cell : RoofSearch(scanned, surface, step, steepestRise, leastNoise, kind).Find()) {
                 surface.Heights[cell] = HeightRaster::Unknown;
                 hasFound = true;
             }
-        }
+        };
+        remove(0.0, RoofSearch::Kind::Level);
+        remove(noise, RoofSearch::Kind::Level);
+        remove(0.0, RoofSearch::Kind::Pitched);
     }
     HumpSearch(scanned, steepestRise, noise, surface).GiveBack();
 }
