@@ -670,7 +670,7 @@ void HealWhatCapsCross(const HealMesh::Input& iParam, const Details::Rescue& res
     Thermometer onlyForStop(0.0, iParam.ProgressBar);
     const GPolyhedron& mesh = healed.Mesh.Convert();
     const Data::Surface::Details::HarmJudge judge(iParam.Mesh->Convert(), 0.0);
-    constexpr std::uint32_t Large = 10'000;
+    constexpr std::uint32_t Large = 5'000;
     const auto isWorthIt = [&](const auto& pair) {
         return healed.FailedPartCount == 0 || mesh.Triangles.size() < Large ||
                rescued.ArePartedBy(*mesh.Triangles[pair.first], *mesh.Triangles[pair.second]);
