@@ -123,7 +123,31 @@ TEST(ReplaceContinuous, BulgesSliversBehindAFineBorder) {
     EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr), 0);
     Testing::ExpectSolid(mesh);
     EXPECT_GT(mesh.Vertices.size(), 2 * Edges);
-    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.02);
+    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.001);
+}
+
+// A flat band between two wavy lines.
+TEST(ReplaceContinuous, FoldsNothingBehindFineBorders) {
+    constexpr unsigned Edges = 1000;
+    std::vector<Math::Algebra::GPointDouble> points;
+    std::vector<Shapes::Corners> corners;
+    for (unsigned i = 0; i < Edges; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Edges, radius = 1.0 + 0.3 * std::sin(7.0 * angle);
+        points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), 0.0);
+        points.push_back(points.back() * 0.3);
+        const unsigned outer = 2 * i, next = 2 * ((i + 1) % Edges);
+        corners.push_back({outer, next, outer + 1});
+        corners.push_back({next, next + 1, outer + 1});
+    }
+    GPolyhedron mesh = Shapes::FromArrays(points, corners);
+    const double area = mesh.GetSurface();
+    for (MeshVertex* const v : mesh.Vertices) v->SetCompressedNormal(GVector3(0, 0, 1), 1);
+    std::vector<Triangle*> patch(mesh.Triangles.begin(), mesh.Triangles.end());
+    EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr), 0);
+    Testing::ExpectSound(mesh);
+    EXPECT_GT(mesh.Vertices.size(), 3 * Edges);
+    EXPECT_NEAR(mesh.GetSurface(), area, 1e-9);
+    for (const Triangle* const t : mesh.Triangles) EXPECT_GT(t->GetNormal(0).z, 0.0);
 }
 
 TEST(ReplaceContinuous, HasNoVerticesWhereTheyDontFit) {
