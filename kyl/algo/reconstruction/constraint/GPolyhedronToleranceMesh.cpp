@@ -66,11 +66,10 @@ bool HasPartsUpright(const Triangle& t, int edge, const GPointDouble& p) {
     return isUpright(t, edge) && (edge < 0 || (back >= 0 && isUpright(*t.Neighbor[edge], back)));
 }
 
-// An edit of the mesh by insertions, with the mesh's own octree if it has one, else with one that is built for it.
-//
-// Where thousands of slivers meet in a vertex, each lies in many leaves, and most of the time would go into taking them
-// out and putting their parts back. A line across them has about as many points. It gets an octree of coarse cells,
-// which is made for it sooner than the other one is kept up; the mesh's own goes.
+// An edit of the mesh by insertions, with the mesh's own octree if it has one, else with one that is built for it. That
+// one has coarse cells: where thousands of slivers meet in a vertex, each lies in many leaves, and most of the time
+// would go into taking them out and putting their parts back. A line across them has about as many points. It gets such
+// an octree in any case, as that is made sooner than the mesh's own is kept up, which goes.
 //
 // Lines whose points are vertices already have nothing to insert, and no octree is made for them.
 class Insertions {
@@ -100,8 +99,7 @@ public:
         else
             m_Search = m_Edit.emplace(mesh, Collection::Span<Triangle* const>()).BorrowOctree();
         if (m_Search) return;
-        using Cells = TriangleSearchOctree::Cells;
-        m_Built = std::make_unique<TriangleSearchOctree>(cutsSlivers ? Cells::Coarse : Cells::Fine);
+        m_Built = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
         m_Built->Init(mesh, progress, nullptr);
         m_Search = m_Built.get();
     }
