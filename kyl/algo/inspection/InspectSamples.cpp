@@ -18,6 +18,7 @@
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/KnownPlaces_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -125,11 +126,38 @@ private:
         sample.Foot = m_Engine.Project(sample.Position, normal.IsValid() ? &normal : nullptr);
     }
 
+    bool LiesOnReference(const PointOnMesh& foot) const { return m_Engine.DeviationOf(foot) == -m_Engine.Offset; }
+
+    // Whether a sample lies on the same triangle of the reference as the one before it, or on the next triangle. Where
+    // both meshes are alike, nearly all do, and needn't be searched for.
+    bool FindOnSameFace(const Sample& before, Sample& sample) const {
+        if (m_Engine.Direction || m_HasAngleLimit || !before.Foot || !LiesOnReference(*before.Foot)) return false;
+        const Triangle* face = before.Foot->Face;
+        for (int attempt = 0; attempt < 2 && face; ++attempt) {
+            signed char where = Triangle::Location::Inside;
+            GVector3 normal;
+            face->SquareDistPtTri(sample.Position, where, normal, NoLimit);
+            if (where == Triangle::Location::Inside) {
+                const PointOnMesh foot = PointOnMesh::Below(sample.Position, *face, where);
+                if (!LiesOnReference(foot)) return false;
+                sample.Foot = foot;
+                return true;
+            }
+            face = where < Triangle::Location::FirstCorner ? face->Neighbor[where] : nullptr;
+        }
+        return false;
+    }
+
     void Flush() {
-        Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(m_Batch, 256),
-                                                [&](Sample& sample) {
-                                                    if (!sample.IsRepeat) Project(sample);
-                                                });
+        constexpr std::size_t Row = 64;  // samples that lie beside each other, mostly
+        const std::size_t rows = (m_Batch.size() + Row - 1) / Row;
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, rows, 4), [&](std::size_t row) {
+            const std::size_t first = row * Row, end = std::min(first + Row, m_Batch.size());
+            for (std::size_t i = first; i < end; ++i) {
+                Sample& sample = m_Batch[i];
+                if (!sample.IsRepeat && (i == first || !FindOnSameFace(m_Batch[i - 1], sample))) Project(sample);
+            }
+        });
         for (Sample& sample : m_Batch) {
             if (sample.IsRepeat) {
                 if (m_Engine.TouchedVertices.GetBit(sample.Source->Vertex[sample.Corner]->TableIndex)) continue;
