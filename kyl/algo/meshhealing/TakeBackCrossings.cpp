@@ -1,6 +1,6 @@
 // Moves that are sound one by one may together push a surface through another that lies close, or lay a narrow step
 // onto the face beside it. With all vertices back in their places nothing new would cross or be folded, so searching
-// and stepping back comes to an end. Real meshes take two to five searches, of which only the first looks everywhere.
+// and stepping back comes to an end. Real meshes take two to five searches, each only around what has moved since.
 // All happens on a copy of the triangles in reach, and the mesh gets its outcome.
 //
 // The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
@@ -105,11 +105,6 @@ void Merge(const Pairs& added, Pairs& pairs) {
 }  // namespace
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
-    // Nobody knows how many searches there will be, so each gets a part of what is left.
-    const auto findCrossingPairs = [progress](GPolyhedron& part) {
-        Thermometer search(0.3, ThermoShare::OfRest, progress);
-        return FindCrossingPairs(part, &search);
-    };
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
         ThrowIfStopped(progress);
         if (!FindFoldedPairs(mesh).empty()) return false;
@@ -128,13 +123,18 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             originals[part.Triangles[i]->Vertex[k]->TableIndex] = mesh.Triangles[inReach[i]]->Vertex[k];
     Places former;
     for (const MeshVertex* const v : originals) former.push_back(formerPlaces[v->TableIndex]);
-    Pairs crossings = findCrossingPairs(part), folds = FindFoldedPairs(part);
-    if (crossings.empty() && folds.empty()) return;
 
+    // Nobody knows how many searches there will be, so each gets a part of what is left.
     const auto findCrossingPairsOf = [&](const std::vector<char>& isMarked) {
         Thermometer search(0.3, ThermoShare::OfRest, progress);
         return FindCrossingPairsOf(part, isMarked, &search);
     };
+    std::vector<bool> isMoved(part.Vertices.size());
+    for (const MeshVertex* const v : part.Vertices) isMoved[v->TableIndex] = v->Position != former[v->TableIndex];
+    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
+    Pairs folds = FindFoldedPairs(part);
+    if (crossings.empty() && folds.empty()) return;
+
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
         const auto cornersOf = [&](std::uint32_t i) {
             const Triangle& t = *part.Triangles[i];
