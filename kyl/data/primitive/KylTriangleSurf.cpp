@@ -113,6 +113,23 @@ void KylTriangleSurf::Init(const GVector3 (&given)[3], double tension, const GVe
     }
 }
 
+// Each place is the mean of the control points, with weights of which none is negative within the triangle. The same
+// mean of those of the flat patch lies on the triangle.
+double BulgeOf(const KylTriangleSurf& surface) {
+    if (surface.m_Status != KylTriangleSurf::Status::Usable) return 0.0;
+    double square = 0.0;
+    const auto compare = [&square](const GVector3& point, const GVector3& flat) {
+        square = std::max(square, (point - flat).SquareLength());
+    };
+    for (int i = 0; i < 3; ++i) {
+        const GVector3 &a = surface.m_Corner[i], &b = surface.m_Corner[NextCorner(i)],
+                       &c = surface.m_Corner[PreviousCorner(i)];
+        for (int k = 0; k < 3; ++k) compare(surface.m_Edge[i][k], a + 0.25 * (k + 1) * (b - a));
+        for (const GVector3& inner : surface.m_Inner[i]) compare(inner, 0.25 * (2.0 * a + b + c));
+    }
+    return std::sqrt(square);
+}
+
 // ---- Points and derivatives ----
 
 // add(factor, control point) for each control point but the third corner, which is null.

@@ -52,6 +52,9 @@ private:
         GVector3 a, b, aa, ab, bb;
     };
 
+    // No place of the surface within the triangle is farther from the flat one. 0 for an unusable patch.
+    friend double BulgeOf(const KylTriangleSurf& surface);
+
     void Init(const GVector3 (&given)[3], double tension, const GVector3& direction);
     template <class Number, class Add>
     void ForEachTerm(const Number (&weights)[3], Add add) const;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 #include "kyl/data/surface/MeshEdit.h"
@@ -12,6 +13,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -81,6 +83,27 @@ TEST(KylRefine, RangesTakeOnlyTheirOwnPointsAndTriangles) {
     ASSERT_TRUE(table[1]);
     EXPECT_NEAR(table[1]->Weight[2], 0.5, 1e-12);
     EXPECT_EQ(inner.GetNumber(), 2u);
+}
+
+// Points on the sphere lie near the bulging patches, but beyond the distance from the triangles.
+TEST(KylRefine, FarPointsChangeNothing) {
+    constexpr double Distance = 0.02;
+    const auto findWeights = [&](int farCount) {
+        Clouds::Points points = SurfacePoints::Sphere(2000, 1.0);
+        for (const GPointDouble& p : SurfacePoints::Sphere(farCount, 4.0)) points.push_back(p);
+        const PointCloud cloud = Clouds::From(points);
+        Work work(Shapes::Sphere(1));
+        TriangleSearchOctree octree(work.mesh, nullptr);
+        KylRefine refine(&cloud.Convert(), &work.mesh, &octree, true, Distance, -1.0, nullptr, nullptr, nullptr);
+        refine.ProjPointCloudOnTriangles();
+        refine.ComputeContributionOfProjectedPoints();
+        std::vector<float> weights;
+        for (const MeshVertex* const v : work.mesh.Vertices) weights.push_back(work.records[v->TableIndex].Weight);
+        return weights;
+    };
+    const std::vector<float> weights = findWeights(0);
+    EXPECT_GT(std::accumulate(weights.begin(), weights.end(), 0.0), 1900.0);
+    EXPECT_EQ(findWeights(20'000), weights);
 }
 
 TEST(KylRefine, VerticesBorrowFromFourRingsAndAreUncoveredBeyond) {

@@ -47,12 +47,39 @@ bool IsOnBorder(const Triangle& t, int where) {
 
 // ---- Points to triangles
 
+// How far off the triangles that these points count for may be. Mostly all points are near, and their search ends soon.
+// But where many are far, it takes long to find the nearest triangle, only to see that its patch is far, too.
+double FindReach(const Projection& in, std::size_t begin, std::size_t end) {
+    constexpr std::size_t Samples = 500, Many = Samples / 10, WorthSampling = 20 * Samples;
+    const double usual = SearchReach * in.DistanceMax;
+    const auto& triangles = CoreOf(*in.Poly).Triangles;
+    if (end < begin + std::max<std::size_t>(WorthSampling, triangles.size())) return usual;
+    std::size_t far = 0;
+    for (std::size_t i = 0; i < Samples; ++i) {
+        const GPointDouble p = in.Cloud->GetPoint(begin + i * ((end - begin) / Samples));
+        int where = Location::Inside;
+        double square = 0.0;
+        far += p.IsValid() && !in.Search->GetTriangle(p, 0.0, where, square, in.DistanceMax, nullptr, -1.0);
+    }
+    if (far < Many) return usual;
+    const double bulge = TBBHelper::ParallelReduce(
+        TBBHelper::MakeBlockedRange(triangles), 0.0,
+        [](const auto& chunk, double most) {
+            for (const Triangle* const t : chunk)
+                if (t) most = std::max(most, BulgeOf(Data::Primitive::KylTriangleSurf(*t, PatchCosine, 1.0, 0)));
+            return most;
+        },
+        [](double a, double b) { return std::max(a, b); });
+    constexpr double Rounding = 1e-6;
+    return std::min(usual, (1.0 + Rounding) * (in.DistanceMax + bulge));
+}
+
 // The triangle that a point counts for, or null. The direction may be null.
-const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVector3* direction, int& where) {
+const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, double reach, GVector3* direction,
+                             int& where) {
     if (!p.IsValid()) return nullptr;
     double square = 0.0;
-    const Triangle* const t =
-        in.Search->GetTriangle(p, 0.0, where, square, SearchReach * in.DistanceMax, direction, in.CosAngleMax);
+    const Triangle* const t = in.Search->GetTriangle(p, 0.0, where, square, reach, direction, in.CosAngleMax);
     if (!t || (in.RejectBorderPoints && IsOnBorder(*t, where))) return nullptr;
     const double limit = in.DistanceMax * in.DistanceMax;
     if (square <= limit) return t;
@@ -66,7 +93,7 @@ const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, GVecto
 // The search runs in parallel, the visits in the order of the cloud: so what they write to needs neither lock nor
 // sorting. Each gets what targetOf made of the point and its triangle in parallel, unless that is null.
 template <class TargetOf, class Visit>
-void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool testsDirection,
+void VisitBatch(const Projection& in, std::size_t first, std::size_t last, double reach, bool testsDirection,
                 const TargetOf& targetOf, const Visit& visit, Thermometer* onlyForStop) {
     namespace Component = Data::Cloud::Component;
     struct Found {
@@ -84,7 +111,7 @@ void VisitBatch(const Projection& in, std::size_t first, std::size_t last, bool 
                 auto&& [p, scan] = *at;
                 GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
                 int where = Location::Inside;
-                const Triangle* const t = FindTriangle(in, p, testsDirection ? &direction : nullptr, where);
+                const Triangle* const t = FindTriangle(in, p, reach, testsDirection ? &direction : nullptr, where);
                 if (!t) continue;
                 const auto& cursor = at.GetCursor();
                 found[at.GetPointIndex() - first] = {
@@ -104,9 +131,10 @@ void VisitPoints(const Projection& in, std::size_t begin, std::size_t end, Therm
     end = std::min<std::size_t>(end, in.Cloud->GetNumber());
     General::ThermProgress steps(progress, double(end - std::min(begin, end)));
     Thermometer onlyForStop(0.0, progress);
+    const double reach = FindReach(in, begin, end);
     for (std::size_t first = begin; first < end; first += BatchSize) {
         const std::size_t last = std::min(first + BatchSize, end);
-        VisitBatch(in, first, last, testsDirection, targetOf, visit, &onlyForStop);
+        VisitBatch(in, first, last, reach, testsDirection, targetOf, visit, &onlyForStop);
         steps.Progress(double(last - begin), ProgressMode::Position);
     }
 }
