@@ -90,7 +90,8 @@ void GradientTriangleRange(const std::array<double, 3>& corners, const IsoValues
 
 TrianglesByValue ClassifyTriangles(const MeshCore& mesh, const double* values, const IsoValues& iso, double accuracy,
                                    double period, Thermometer* progress) {
-    const double margin = 2.0 * SnappingTolerance(accuracy, period);  // twice: rounding must lose no triangle
+    // Generous, as rounding must lose no triangle.
+    const double margin = 2.0 * (SnappingTolerance(accuracy, period) + LargestRounding * period);
     const std::size_t count = mesh.Triangles.size();
     struct Range {
         std::uint32_t Triangle;

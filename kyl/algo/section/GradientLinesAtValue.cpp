@@ -166,8 +166,23 @@ private:
     // The value of a vertex less the iso value: exactly 0 on the line.
     double HeightOf(const MeshVertex& v) const {
         double height = m_Values[v.TableIndex] - m_IsoValue;
-        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : WithinHalfOf(m_Period, height);
+        if (m_Period != 0.0) height = m_Field.IsSingularAt(v.Position) ? 0.0 : WithinHalfTurn(v, height);
         return std::abs(height) < m_Tolerance ? 0.0 : height;
+    }
+
+    double WithinHalfTurn(const MeshVertex& v, double height) const {
+        height = WithinHalfOf(m_Period, height);
+        const double quarter = m_Period / 4, fromPlane = quarter - std::abs(std::abs(height) - quarter);
+        return fromPlane < LargestRounding * m_Period && m_Plane ? WithoutRounding(v, height) : height;
+    }
+
+    // Far from the origin, coordinates are rounded by more than the tolerance. What lies on the plane for all that
+    // they tell is there: on the line, or opposite to it.
+    [[gnu::noinline]] double WithoutRounding(const MeshVertex& v, double height) const {
+        const GPointDouble& p = v.Position;
+        const double distance = Dot(p - m_Plane->first, m_Plane->second);
+        if (std::abs(distance) > 1e-14 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)})) return height;
+        return std::abs(height) < m_Period / 4 ? 0.0 : std::copysign(m_Period / 2, height);
     }
 
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
@@ -184,9 +199,14 @@ private:
         return otherHeight < 0.0 ? Segment::Kind::None : Segment::Kind::Rim;
     }
 
-    // A step of half a period or more passes the value opposite to the iso value, or the singular point.
-    bool IsJump(double heightA, double heightB) const {
-        return m_Period != 0.0 && std::abs(heightA - heightB) >= m_Period / 2 - m_Tolerance;
+    // Whether an edge passes the value opposite to the iso value, or the singular point, in a field with a period.
+    bool IsJump(const Crossing& edge) const {
+        const double step = std::abs(edge.HeightOfA - edge.HeightOfB);
+        if (step >= m_Period / 2 - m_Tolerance) return true;
+        if (!m_Plane || step < 0.45 * m_Period) return false;  // from there, it passes far from the singular point
+        GPointDouble p;
+        FindPointOfPlane(edge, p);
+        return m_Field.IsSingularAt(p);
     }
 
     // To the same bit in whichever order the ends are given.
@@ -245,7 +265,7 @@ private:
             if (!(atA * atB < 0.0)) continue;
             const Crossing crossing{&a, &b, t.Neighbor[k], atA, atB};
             GPointDouble p;
-            if (IsJump(atA, atB) || (m_Period != 0.0 && !FindPoint(crossing, p))) continue;
+            if (m_Period != 0.0 && (IsJump(crossing) || !FindPoint(crossing, p))) continue;
             segment.Ends[count++] = crossing;
         }
         if (count == 2) segment.Is = kind;
@@ -260,10 +280,12 @@ private:
         if (singular.IsEqual(PointOf({&t, segment.Ends[0]}), m_Accuracy)) return;
         segment.Is = Segment::Kind::Boundary;
 
-        // The way there may be half of an edge, from a corner on the iso value towards one opposite to it.
+        // The way there may be a part of an edge, from a corner on the iso value towards one nearly opposite to it.
         for (int k = 0; k < 3; ++k) {
             const double atA = std::abs(heights[k]), atB = std::abs(heights[NextCorner(k)]);
-            if (std::min(atA, atB) == 0.0 && std::max(atA, atB) >= m_Period / 2 - m_Tolerance)
+            if (std::min(atA, atB) != 0.0 || std::max(atA, atB) < m_Period / 4) continue;
+            const GVector3 edge = t.Corner(NextCorner(k)) - t.Corner(k);
+            if (Cross(edge, singular - t.Corner(k)).Length() <= m_Accuracy * edge.Length())
                 segment.Is = KindOfEdge(t, k, heights[PreviousCorner(k)]);
         }
     }
@@ -296,8 +318,9 @@ private:
         }
         const bool staysAtA = height * end.HeightOfA < 0.0;
         if (!staysAtA && !(height * end.HeightOfB < 0.0)) return false;
-        if (IsJump(height, staysAtA ? end.HeightOfA : end.HeightOfB)) return PassBySegment(t, end);
         const MeshVertex* const kept = staysAtA ? end.A : end.B;
+        if (m_Period != 0.0 && IsJump({kept, t.Vertex[k], nullptr, staysAtA ? end.HeightOfA : end.HeightOfB, height}))
+            return PassBySegment(t, end);
         (staysAtA ? end.B : end.A) = t.Vertex[k];
         (staysAtA ? end.HeightOfB : end.HeightOfA) = height;
         end.Across = t.Neighbor[kept == next ? k : PreviousCorner(k)];

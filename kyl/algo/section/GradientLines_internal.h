@@ -18,6 +18,10 @@ struct IsoLines {
     Thermometer* Progress = nullptr;
 };
 
+// In periods: so far from a value, a vertex may still lie on the plane of its lines, but for the rounding of
+// coordinates.
+constexpr double LargestRounding = 1e-4;
+
 // Those of one value. "Values" holds the field by the TableIndex of vertices. The triangles are given by theirs, in
 // ascending order.
 std::vector<std::unique_ptr<GMultiLine>> TraceIsoValue(const InterfaceForGradLines& field, const double* values,

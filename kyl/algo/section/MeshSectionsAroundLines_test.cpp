@@ -90,6 +90,15 @@ TEST(MeshRadialSection, EndsAtTheAxisInAVertexOnAnEdgeOrInsideATriangle) {
     ExpectLines(cut(Shapes::Cube(), {0.5, 0.5, 0}, 8), {2, slanted, 2, slanted, 2, slanted, 2, slanted}, false);
 }
 
+// Their coordinates are rounded there, so that edges don't lie on the half-planes to the last bit.
+TEST(MeshRadialSection, RunsAlongTheEdgesOfACubeInMapCoordinates) {
+    const GVector3 shift(HardInput::MapOrigin + GVector3(0.1, 0.7, 0.3));
+    const Mesh cube(Shapes::Moved(Shapes::Cube(0.7), shift));
+    const GPointDouble middle = GPointDouble(0.35, 0.35, 0) + shift, corner = GPointDouble(0.7, 0.7, 0) + shift;
+    ExpectLines(MeshRadialSection::Compute({cube, middle, middle + Above, corner, 4}).Output.Multilines,
+                std::vector(4, 0.7 + 0.7 * std::sqrt(2.0)), false);
+}
+
 TEST(MeshPipeSection, GoesRoundASegment) {
     const Mesh sheet(Shapes::Patch(80, 40, [](double u, double v) { return GPointDouble(4 * u - 1, 2 * v - 1, 0); }));
     const std::vector<Multiline> centre{{{0, 0.01, 0}, {2, 0.01, 0}}}, lonePoint{Multiline{Origin}};
