@@ -169,9 +169,11 @@ public:
 
     std::uint32_t Of(std::uint32_t triangle) const { return m_FanOf[triangle]; }
 
-    // Hands out each triangle with those after it on the sweep that it may meet.
+    // Hands out each triangle with those after it on the sweep that it may meet. With marks, only pairs with a marked
+    // one.
     template <class Visit>
-    void ForEachNeighborhood(const Visit& visit) {
+    void ForEachNeighborhood(const std::vector<char>* isMarked, const Visit& visit) {
+        const auto isWanted = [isMarked](const Arc& arc) { return !isMarked || (*isMarked)[arc.Of->TableIndex]; };
         for (std::vector<Arc>& arcs : m_Arcs) {
             GVector3 low = arcs[0].Low, high = low;
             for (const Arc& arc : arcs)
@@ -182,11 +184,13 @@ public:
             const GVector3 spread = high - low;
             const std::size_t axis = spread.x >= std::max(spread.y, spread.z) ? 0 : spread.y >= spread.z ? 1 : 2;
             std::ranges::stable_sort(arcs, {}, [axis](const Arc& arc) { return arc.Low[axis]; });
+            std::vector<Triangle*> near;
             for (std::size_t i = 0; i < arcs.size(); ++i) {
-                std::vector<Triangle*> near{arcs[i].Of};
+                const bool areAllWanted = isWanted(arcs[i]);
+                near.assign(1, arcs[i].Of);
                 for (std::size_t j = i + 1; j < arcs.size() && arcs[j].Low[axis] <= arcs[i].High[axis]; ++j)
-                    if (arcs[i].Meets(arcs[j])) near.push_back(arcs[j].Of);
-                if (near.size() > 1) visit(std::move(near));
+                    if (arcs[i].Meets(arcs[j]) && (areAllWanted || isWanted(arcs[j]))) near.push_back(arcs[j].Of);
+                if (near.size() > 1) visit(near);
             }
         }
     }
@@ -255,13 +259,16 @@ private:
 };
 
 // The triangles of leaves that are full of slivers. Each fan has a tree of its own, and so have all others together.
+// With marks, there are trees of the marked ones only, in which all look for their partners.
 class Slivers {
 public:
     Slivers(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, const Fans& fans, double tolerance,
             const std::vector<char>* isMarked, Thermometer* gauge)
         : m_Mesh(mesh), m_Fans(fans), m_Tolerance(tolerance), m_IsMarked(isMarked), m_Boxes({}, {}) {
         std::map<std::uint32_t, std::vector<std::uint32_t>> members;
-        for (const std::uint32_t t : triangles) members[fans.Of(t)].push_back(t);
+        const auto isInTree = [isMarked](std::uint32_t t) { return !isMarked || (*isMarked)[t]; };
+        for (const std::uint32_t t : triangles)
+            if (isInTree(t)) members[fans.Of(t)].push_back(t);
         std::vector<GBBox> boxes;
         for (const auto& [fan, own] : members) {
             ThrowIfStopped(gauge);
@@ -276,6 +283,7 @@ public:
             for (const std::uint32_t t : own)
                 for (const GPointDouble& p : CornersOf(t)) box.Update(p);
         }
+        std::ranges::copy_if(triangles, std::back_inserter(m_Triangles), std::not_fn(isInTree));
         std::vector<std::uint32_t> numbers(boxes.size());
         std::iota(numbers.begin(), numbers.end(), 0u);
         m_Boxes = BoxTree(numbers, [&](std::uint32_t i) { return Widened(boxes[i], tolerance); });
@@ -286,11 +294,12 @@ public:
     template <class Visit>
     void ForEachGroup(const Visit& visit, Thermometer* gauge) const {
         std::vector<Triangle*> heaped, others;
-        std::vector<std::vector<Triangle*>> neighborhoods = FindNeighborhoods(gauge);
+        std::vector<char> isHeaped(m_Triangles.size());
+        std::vector<std::vector<Triangle*>> neighborhoods = FindNeighborhoods(isHeaped, gauge);
         for (std::size_t i = 0; i < m_Triangles.size(); ++i)
-            (neighborhoods[i].empty() ? heaped : others).push_back(m_Mesh.Triangles[m_Triangles[i]]);
+            (isHeaped[i] ? heaped : others).push_back(m_Mesh.Triangles[m_Triangles[i]]);
         for (std::vector<Triangle*>& near : neighborhoods)
-            if (near.size() > 1) visit(std::move(near), 1);
+            if (!near.empty()) visit(std::move(near), 1);
         if (heaped.empty()) return;
         const auto boxAround = [](const Triangle* t) {
             GBBox box;
@@ -314,9 +323,9 @@ public:
     }
 
 private:
-    // Of each triangle, itself first. A pair comes once; or with marks, for each marked one. Nothing where there are
-    // too many, as in a heap of equal triangles: their pairs would take all memory.
-    std::vector<std::vector<Triangle*>> FindNeighborhoods(Thermometer* gauge) const {
+    // Of each triangle that has any, itself first. A pair comes once, or with marks perhaps twice. Where there are too
+    // many, as in a heap of equal triangles, their pairs would take all memory: such triangles only get a mark.
+    std::vector<std::vector<Triangle*>> FindNeighborhoods(std::vector<char>& isHeaped, Thermometer* gauge) const {
         constexpr std::size_t FewNear = 8, MostNear = 1000;
         std::vector<std::vector<Triangle*>> all(m_Triangles.size());
         Multithread::TBBHelper::ParallelForEach(
@@ -326,20 +335,25 @@ private:
                 const SliverTree::Corners corners = CornersOf(t);
                 GBBox box;
                 for (const GPointDouble& p : corners) box.Update(p);
-                all[i].reserve(FewNear);
-                all[i].push_back(m_Mesh.Triangles[t]);
-                if (m_IsMarked && !(*m_IsMarked)[t]) return;
+                std::vector<Triangle*>& own = all[i];
                 m_Boxes.ForEachMeeting(box, [&](std::uint32_t number) {
                     const auto& [other, tree] = m_Trees[number];
                     if ((other < fan && !m_IsMarked) || (other == fan && fan != NoFan)) return;
                     const auto add = [&](std::uint32_t near) {
-                        if (near != t) all[i].push_back(m_Mesh.Triangles[near]);
-                        return all[i].size() <= MostNear;
+                        if (near == t) return true;
+                        if (own.empty()) {
+                            own.reserve(FewNear);
+                            own.push_back(m_Mesh.Triangles[t]);
+                        }
+                        own.push_back(m_Mesh.Triangles[near]);
+                        return own.size() <= MostNear;
                     };
                     const std::uint32_t from = other == fan && !m_IsMarked ? std::uint32_t(i) + 1 - m_FirstOfLast : 0;
                     tree.ForEach(SliverTree::Wanted::Near, corners, add, from);
                 });
-                if (all[i].size() > MostNear) all[i] = {};
+                if (own.size() <= MostNear) return;
+                isHeaped[i] = true;
+                own = {};
             },
             gauge);
         return all;
@@ -351,7 +365,7 @@ private:
     }
 
     const MeshCore& m_Mesh;
-    std::vector<std::uint32_t> m_Triangles;  // in the order of their trees
+    std::vector<std::uint32_t> m_Triangles;  // in the order of their trees; then those in none
     std::uint32_t m_FirstOfLast = 0;         // where those of the last one begin: of no fan, if there are any
     const Fans& m_Fans;
     const double m_Tolerance;
@@ -457,9 +471,9 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octre
             AddOwn(std::move(triangles), otherCount);
         }
     }
-    fans.ForEachNeighborhood([&](std::vector<Triangle*> near) {
+    fans.ForEachNeighborhood(isMarked, [&](const std::vector<Triangle*>& near) {
         ThrowIfStopped(gauge);
-        AddOwn(std::move(near), 1);
+        AddOwn(near, 1);
     });
     SpreadLargeGroups(m_Groups);
 }
