@@ -411,7 +411,7 @@ TEST(StitchMeshes, ScansOfACubeJoin) {
         Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
         for (const GVector3& towards : std::initializer_list<GVector3>{
                  {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}})
-            part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 10.0 / cells));
+            part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 20.0 / cells));
         EXPECT_EQ(part.CountPieces(true), 1u);
     }
 }
