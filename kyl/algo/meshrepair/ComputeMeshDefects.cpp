@@ -77,16 +77,17 @@ bool AreClose(const Triangle& a, const Triangle& b, const std::vector<TriangleSt
            !ArePartedAtCommonCorners(a, b, Safety * tolerance);
 }
 
-// Appends the pairs that may cut each other.
+// Appends the pairs that may cut each other; with degenerate triangles, also those whose pieces may.
 void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
-            TrianglePairs& pairs) {
+            bool withDegenerate, TrianglePairs& pairs) {
+    const auto isLeftOut = [&](std::uint32_t t) { return states[t].isDegenerate && !withDegenerate; };
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
-        if (states[a].isDegenerate) continue;
+        if (isLeftOut(a)) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const auto [first, second] = std::minmax(a, other->TableIndex);
-            if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
-                states[second].original > first && AreClose(*near.All[i], *other, states, tolerance))
+            if (!isLeftOut(other->TableIndex) && states[first].original == None && states[second].original > first &&
+                AreClose(*near.All[i], *other, states, tolerance))
                 pairs.emplace_back(first, second);
         }
     }
@@ -103,6 +104,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
     const auto examine = [&](TrianglePairs& pairs, Found& found) {
         for (const auto& [i, j] : pairs) {
             const Triangle &a = *mesh.Triangles[i], &b = *mesh.Triangles[j];
+            if (states[i].isDegenerate || states[j].isDegenerate) continue;
             if (!states[i].box.Intersects(states[j].box, false) || AreFarApart(a, b, tolerance)) continue;
             Intersections record = ComputeIntersections(a, b, tolerance);
             if (!record.Segments.empty()) found.Records.TriangleIntersections.push_back(std::move(record));
@@ -116,7 +118,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
     };
     const auto searchLeaves = [&](const auto& chunk, Found found) {
         TrianglePairs pairs;  // leaves that lie side by side share many
-        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, pairs);
+        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, close != nullptr, pairs);
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
         examine(pairs, found);
@@ -126,7 +128,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
         TrianglePairs pairs;
         for (const auto& [i, j] : chunk) {
             const std::array both{mesh.Triangles[i], mesh.Triangles[j]};
-            PairUp({both, 1}, states, tolerance, pairs);
+            PairUp({both, 1}, states, tolerance, close != nullptr, pairs);
         }
         examine(pairs, found);
         return found;

@@ -131,6 +131,19 @@ TEST(CorefineMesh, ATouchBesideASharpCornerIsNoCrossing) {
     EXPECT_EQ(Corefine(Mesh(Shapes::FromArrays(points, {{0, 1, 2}, {3, 2, 4}})), 5e-6), ExitCode::Success);
 }
 
+// The sliver is too thin to be compared with others. But a cut through its edge makes pieces that aren't.
+TEST(CorefineMesh, PiecesOfSliversAreCutToo) {
+    const GPolyhedron sheet =
+        Shapes::FromArrays({{0, 0, 0}, {140, 0, 0}, {70, 80, 0}, {90, -0.008, 0}}, {{0, 1, 2}, {1, 0, 3}});
+    const GPolyhedron blade = Shapes::FromArrays({{90.3, -1, -1}, {90.5, 1, -1}, {90.4, 0, 1}}, {{0, 1, 2}});
+    const GPolyhedron farCube = Shapes::GriddedCube(3, 1.0, {0, 0, 100});
+    const Mesh mesh(Shapes::Together(Shapes::Together(sheet, blade), farCube));
+    EXPECT_EQ(Corefine(mesh, 1e-3), ExitCode::Success);
+    const auto [defects, code] = ComputeMeshDefects::Compute({mesh, 1e-3});
+    ASSERT_EQ(code, ComputeMeshDefects::ExitCode::Success);
+    EXPECT_TRUE(defects.IntersectingPairs.empty());
+}
+
 // Sheets that are as rough as the tolerance lie neither in one plane nor apart, and so do their pieces.
 TEST(CorefineMesh, CrossingsThatAreLeftAreCounted) {
     constexpr double Tolerance = 0.02;
