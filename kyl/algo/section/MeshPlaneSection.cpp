@@ -74,7 +74,9 @@ std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan
         for (std::uint32_t i = 0; i < mesh.Triangles.size(); ++i) {
             const Triangle& t = *mesh.Triangles[i];
             const double a = heightOf(t.Vertex[0]), b = heightOf(t.Vertex[1]), c = heightOf(t.Vertex[2]);
-            if (std::min({a, b, c}) <= accuracy && std::max({a, b, c}) >= -accuracy) triangles.push_back(i);
+            const bool isNear = std::min({a, b, c}) <= accuracy && std::max({a, b, c}) >= -accuracy;
+            if (isNear && InterfaceForGradLines::IsDefined(std::abs(a) + std::abs(b) + std::abs(c)))
+                triangles.push_back(i);
         }
     } else {
         triangles = SearchOctree(iParam.Mesh, root, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <numbers>
 
 #include "kyl/algo/section/GradientLines.h"
@@ -77,6 +78,17 @@ TEST(MeshPlaneSection, GivesTheSameLineWithAndWithoutOctree) {
         ASSERT_EQ(plain.size(), 1u);
         ASSERT_EQ(fast.size(), 1u);
         EXPECT_EQ(plain[0].Convert().GetPoints(), fast[0].Convert().GetPoints());
+    }
+}
+
+TEST(MeshPlaneSection, LeavesOutTrianglesThatReachInfinity) {
+    const GPointDouble lost(10, 0, 4), infinite(std::numeric_limits<double>::infinity(), 0, 4);
+    const auto place = [&](const GPointDouble& p) { return p.IsEqual(lost) ? infinite : p; };
+    for (const Mesh& drum : BothRoads(Shapes::Mapped(Shapes::Cylinder(10, 4, 500, 1), place))) {
+        const Lines lines = Cut({drum, GVector3(0.1, 0, 1), {0, 0, 2}, 1});
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_FALSE(lines[0].IsClosed());
+        EXPECT_NEAR(lines[0].GetLength(), 20 * std::numbers::pi, 0.3);
     }
 }
 

@@ -28,10 +28,14 @@ using Box = Partition::Cell<3>;
 
 namespace {
 
+// Around the triangles that the tree can hold: some files have corners at infinity.
 GBBox BoxOf(const Surface::GPolyhedron& mesh) {
-    GBBox box;
     Math::Algebra::GPointDouble low, high;
-    if (mesh.GetBoundingBox(low, high) == 0) box = GBBox(low, high);
+    if (mesh.GetBoundingBox(low, high) == 0 && low.IsValid() && high.IsValid()) return GBBox(low, high);
+    GBBox box;
+    for (const Triangle* const t : mesh.Triangles)
+        if (TriangleTree::IsUsable(t))
+            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
     return box;
 }
 

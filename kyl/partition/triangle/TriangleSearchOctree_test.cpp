@@ -586,6 +586,13 @@ TEST(TriangleSearchOctree, TakesWhatItCanOfUnusableInput) {
         double square;
         EXPECT_TRUE(small.GetTriangle({}, 0.0, where, square, Unlimited, nullptr, 0.0));
     }
+    const GPolyhedron endless =
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {infinity, 1, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    int where;
+    double square;
+    EXPECT_EQ(
+        TriangleSearchOctree(endless, nullptr).GetTriangle({2, 2, 2}, 0.0, where, square, Unlimited, nullptr, 0.0),
+        endless.Triangles[0]);
 }
 
 TEST(TriangleSearchOctree, FindsTheTriangleAlongALine) {
