@@ -1,5 +1,6 @@
-// A pass only reads the mesh. It notes which triangles and vertices go and which triangles come, with no two operations
-// on the same triangle, and then builds a new mesh from arrays.
+// A pass only reads a mesh. It notes which triangles and vertices go and which triangles come, with no two operations
+// on the same triangle. Few are degenerated, mostly, so the work goes on in a draft: arrays, of which each further pass
+// gets a small mesh with what lies around these.
 #include "kyl/algo/meshhealing/SuppressDegeneratedTriangles.h"
 
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -44,14 +46,24 @@ constexpr double FlatCosine = 0.98;  // 11.5 degrees
 
 using Triangles = std::vector<const Triangle*>;
 using Vertices = std::vector<const MeshVertex*>;
+using Corners = std::array<const MeshVertex*, 3>;
+
+Corners CornersOf(const Triangle& t) { return {t.Vertex[0], t.Vertex[1], t.Vertex[2]}; }
+
+bool HasRepeated(const Corners& t) { return t[0] == t[1] || t[1] == t[2] || t[2] == t[0]; }
+
+bool IsDegenerated(const Corners& t, double tolerance) {
+    if (HasRepeated(t)) return true;
+    const GVector3 a = t[1]->Position - t[0]->Position, b = t[2]->Position - t[1]->Position,
+                   c = t[0]->Position - t[2]->Position;
+    const auto [shortest, longest] = std::minmax({a.Length(), b.Length(), c.Length()});
+    return shortest < tolerance || 0.5 * Cross(a, b).Length() < tolerance * longest;
+}
+bool IsDegenerated(const Triangle& t, double tolerance) { return IsDegenerated(CornersOf(t), tolerance); }
 
 double ShortestEdge(const Triangle& t) {
     return std::min({(t.Corner(1) - t.Corner(0)).Length(), (t.Corner(2) - t.Corner(1)).Length(),
                      (t.Corner(0) - t.Corner(2)).Length()});
-}
-
-bool IsDegenerated(const Triangle& t, double tolerance) {
-    return HasRepeatedCorner(t) || ShortestEdge(t) < tolerance || t.GetArea() < tolerance * t.LongestEdge();
 }
 
 Triangles FindDegenerated(const Mesh& mesh, double tolerance) {
@@ -80,29 +92,29 @@ struct NewTriangle {
 };
 
 // By their places. Where sheets touch, they have a vertex each in the same place.
-struct VertexOrder {
-    explicit VertexOrder(const Mesh& mesh)
-        : Sorted(mesh.GetVertices().begin(), mesh.GetVertices().end()), IsTouching(Sorted.size()) {
+class VertexOrder {
+public:
+    explicit VertexOrder(const Mesh& mesh) : m_Ranks(mesh.GetVertexCount()), m_Places(mesh.GetVertexCount()) {
+        Vertices sorted(mesh.GetVertices().begin(), mesh.GetVertices().end());
         const auto placeOf = [](const MeshVertex* v) {
             return std::tuple(v->Position.x, v->Position.y, v->Position.z);
         };
-        std::ranges::stable_sort(Sorted, {}, placeOf);
-        for (std::size_t i = 1; i < Sorted.size(); ++i)
-            if (placeOf(Sorted[i]) == placeOf(Sorted[i - 1]))
-                IsTouching[Sorted[i]->TableIndex] = IsTouching[Sorted[i - 1]->TableIndex] = true;
+        std::ranges::stable_sort(sorted, {}, placeOf);
+        for (unsigned i = 0; i < sorted.size(); ++i) {
+            if (i == 0 || placeOf(sorted[i]) != placeOf(sorted[i - 1])) m_Counts.push_back(0);
+            ++m_Counts.back();
+            m_Ranks[sorted[i]->TableIndex] = i;
+            m_Places[sorted[i]->TableIndex] = unsigned(m_Counts.size() - 1);
+        }
     }
-    Vertices Sorted;
-    std::vector<bool> IsTouching;  // by table index
-};
+    void Remove(const MeshVertex& v) { --m_Counts[m_Places[v.TableIndex]]; }
+    bool IsTouching(const MeshVertex& v) const { return m_Counts[m_Places[v.TableIndex]] > 1; }
+    std::pair<bool, unsigned> RankOf(const MeshVertex& v) const { return {!IsTouching(v), m_Ranks[v.TableIndex]}; }
 
-// Whose triangles take after those of the former one.
-std::optional<Mesh> Build(const Mesh& former, const std::vector<GPointDouble>& points,
-                          const std::vector<unsigned>& indices, const std::vector<const Triangle*>& origins) {
-    auto [mesh, code] = CreateMesh::Compute({points, indices});
-    if (code != CreateMesh::ExitCode::Success) return std::nullopt;
-    if (Data::Surface::HasCarriedData(former.Convert())) Data::Surface::CarryOver(origins, mesh.Convert());
-    return mesh;
-}
+private:
+    std::vector<unsigned> m_Ranks, m_Places;  // by table index
+    std::vector<unsigned> m_Counts;           // of the vertices in each place
+};
 
 enum class Welding {
     AllOver,     // whatever lies within the tolerance
@@ -111,22 +123,22 @@ enum class Welding {
 
 class Pass {
 public:
-    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance, Welding welding)
-        : m_Mesh(mesh),
-          m_Tolerance(tolerance),
+    // Which vertices stay is told by their table index.
+    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance, std::vector<bool> stays)
+        : m_Tolerance(tolerance),
           m_IsDegenerated(mesh.GetTriangleCount()),
           m_IsTriangleRemoved(mesh.GetTriangleCount()),
           m_IsVertexRemoved(mesh.GetVertexCount()),
-          m_Stays(welding == Welding::AllOver ? std::vector<bool>(mesh.GetVertexCount())
-                                              : VertexOrder(mesh).IsTouching) {
+          m_Stays(std::move(stays)) {
+        std::vector<bool> isChosen(mesh.GetVertexCount());
         for (const Triangle* const t : degenerated) {
             m_IsDegenerated[t->TableIndex] = true;
-            m_Fans[t->Vertex[ChooseCorner(*t)]];
+            isChosen[t->Vertex[ChooseCorner(*t)]->TableIndex] = true;
         }
         for (const Triangle* const t : mesh.GetTriangles())
             for (int k = 0; k < 3; ++k)
-                if (const auto fan = m_Fans.find(t->Vertex[k]); fan != m_Fans.end())
-                    if (t->FindVertexIndex(t->Vertex[k]) == k) fan->second.push_back(t);
+                if (isChosen[t->Vertex[k]->TableIndex] && t->FindVertexIndex(t->Vertex[k]) == k)
+                    m_Fans[t->Vertex[k]].push_back(t);
     }
 
     // False when the triangle needs another pass.
@@ -151,27 +163,12 @@ public:
 
     bool HasTreatedAny() const { return std::ranges::find(m_IsTriangleRemoved, true) != m_IsTriangleRemoved.end(); }
 
-    std::optional<Mesh> Rebuild() const {
-        std::vector<GPointDouble> points;
-        std::vector<unsigned> numbers, indices;
-        std::vector<const Triangle*> origins;
-        for (const MeshVertex* const v : m_Mesh.GetVertices()) {
-            numbers.push_back(unsigned(points.size()));
-            if (!m_IsVertexRemoved[v->TableIndex]) points.push_back(v->Position);
-        }
-        const auto emit = [&](const auto& corners, const Triangle* origin) {
-            for (const MeshVertex* const v : corners) {
-                assert(!m_IsVertexRemoved[v->TableIndex]);
-                indices.push_back(numbers[v->TableIndex]);
-            }
-            origins.push_back(origin);
-        };
-        for (const Triangle* const t : m_Mesh.GetTriangles())
-            if (!m_IsTriangleRemoved[t->TableIndex]) emit(t->Vertex, t);
-        for (const NewTriangle& made : m_Flipped) emit(made.Corners, made.Origin);
-        for (const NewTriangle& made : m_Filled) emit(made.Corners, made.Origin);
-
-        return Build(m_Mesh, points, indices, origins);
+    bool IsRemoved(const Triangle& t) const { return m_IsTriangleRemoved[t.TableIndex]; }
+    bool IsRemoved(const MeshVertex& v) const { return m_IsVertexRemoved[v.TableIndex]; }
+    std::vector<NewTriangle> GetMade() const {
+        std::vector<NewTriangle> made = m_Flipped;
+        made.insert(made.end(), m_Filled.begin(), m_Filled.end());
+        return made;
     }
 
 private:
@@ -250,12 +247,176 @@ private:
         return true;
     }
 
-    const Mesh& m_Mesh;
     double m_Tolerance;
     std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved, m_Stays;
     std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
     std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
     std::vector<NewTriangle> m_Flipped, m_Filled;
+};
+
+// The mesh between two passes. No vertex moves, nor does one come.
+class Draft {
+public:
+    Draft(const Mesh& source, double tolerance, Welding welding)
+        : m_Source(source),
+          m_Tolerance(tolerance),
+          m_IsVertexRemoved(source.GetVertexCount()),
+          m_VertexCount(source.GetVertexCount()) {
+        if (welding == Welding::AlongEdges) m_Order.emplace(source);
+        m_Facets.reserve(source.GetTriangleCount());
+        for (const Triangle* const t : source.GetTriangles()) Add(CornersOf(*t), t);
+    }
+
+    bool HasDegenerated() const { return std::ranges::find(m_Facets, true, &Facet::IsDegenerated) != m_Facets.end(); }
+    std::size_t CountVertices() const { return m_VertexCount; }
+
+    // What a pass may look at: all triangles at the corners of those that are degenerated.
+    struct Surroundings {
+        kyl::Mesh Mesh;
+        std::vector<std::size_t> Facets;  // by triangle
+        Vertices Originals;               // by vertex
+        std::vector<bool> AreTouching;    // by vertex; none when all may be welded
+    };
+    Surroundings FindSurroundings() const {
+        Surroundings around;
+        if (m_IsChanged) {
+            CopySurroundings(around);
+        } else {  // it has links of its own
+            around.Mesh = m_Source;
+            around.Facets.resize(m_Facets.size());
+            std::iota(around.Facets.begin(), around.Facets.end(), std::size_t{0});
+            around.Originals.assign(m_Source.GetVertices().begin(), m_Source.GetVertices().end());
+        }
+        for (const MeshVertex* const v : around.Originals)
+            around.AreTouching.push_back(m_Order && m_Order->IsTouching(*v));
+        return around;
+    }
+
+    void Take(const Pass& pass, const Surroundings& around) {
+        m_IsChanged = true;
+        for (const MeshVertex* const v : around.Mesh.GetVertices())
+            if (pass.IsRemoved(*v)) Remove(*around.Originals[v->TableIndex]);
+        const auto originalOf = [&](const MeshVertex* v) { return around.Originals[v->TableIndex]; };
+        for (const NewTriangle& made : pass.GetMade()) {
+            const auto& [a, b, c] = made.Corners;
+            Add({originalOf(a), originalOf(b), originalOf(c)}, m_Facets[around.Facets[made.Origin->TableIndex]].Origin);
+        }
+        for (const Triangle* const t : around.Mesh.GetTriangles())
+            if (pass.IsRemoved(*t)) m_Facets[around.Facets[t->TableIndex]].Origin = nullptr;
+        DropRemoved();
+    }
+
+    // Only vertices that share an edge become one. Each joins the first one around it, but none that has come too far.
+    // Those where sheets touch come first, and in the order of their places: so the sheets stay on each other.
+    void CollapseShortEdges() {
+        // Two that join the same one are less than two tolerances apart, so that their triangles are degenerated, too.
+        Vertices order;
+        for (const Facet& facet : m_Facets)
+            if (facet.IsDegenerated) order.insert(order.end(), facet.Corners.begin(), facet.Corners.end());
+        const auto rankOf = [&](const MeshVertex* v) { return m_Order->RankOf(*v); };
+        std::ranges::sort(order, {}, rankOf);
+        order.erase(std::unique(order.begin(), order.end()), order.end());
+        std::vector<unsigned> ranks(m_Source.GetVertexCount()), joined(order.size());
+        std::iota(joined.begin(), joined.end(), 0u);
+        for (const unsigned rank : joined) ranks[order[rank]->TableIndex] = rank;
+        std::vector<std::pair<unsigned, unsigned>> edges;  // from the later vertex
+        for (const Facet& facet : m_Facets)
+            for (int k = 0; k < 3 && facet.IsDegenerated; ++k) {
+                const auto [first, last] = std::minmax(ranks[facet.Corners[std::size_t(k)]->TableIndex],
+                                                       ranks[facet.Corners[std::size_t(NextCorner(k))]->TableIndex]);
+                edges.emplace_back(last, first);
+            }
+        std::ranges::sort(edges);
+        for (const auto& [last, first] : edges)
+            if (joined[last] == last && (order[joined[first]]->Position - order[last]->Position).Length() < m_Tolerance)
+                joined[last] = joined[first];
+
+        for (unsigned rank = 0; rank < order.size(); ++rank)
+            if (joined[rank] != rank) Remove(*order[rank]);
+        for (Facet& facet : m_Facets) {
+            bool isChanged = false;
+            for (const MeshVertex*& v : facet.Corners)
+                if (m_IsVertexRemoved[v->TableIndex]) v = order[joined[ranks[v->TableIndex]]], isChanged = true;
+            if (isChanged) facet.IsDegenerated = MeshHealing::Details::IsDegenerated(facet.Corners, m_Tolerance);
+            if (facet.IsDegenerated && HasRepeated(facet.Corners)) facet.Origin = nullptr;
+        }
+        DropRemoved();
+    }
+
+    // Nothing when no triangle is left.
+    std::optional<Mesh> Build() const {
+        if (!m_IsChanged) return m_Source;
+        std::vector<GPointDouble> points;
+        std::vector<unsigned> numbers, indices;
+        for (const MeshVertex* const v : m_Source.GetVertices()) {
+            numbers.push_back(unsigned(points.size()));
+            if (!m_IsVertexRemoved[v->TableIndex]) points.push_back(v->Position);
+        }
+        Triangles origins;
+        for (const Facet& facet : m_Facets) {
+            for (const MeshVertex* const v : facet.Corners) {
+                assert(!m_IsVertexRemoved[v->TableIndex]);
+                indices.push_back(numbers[v->TableIndex]);
+            }
+            origins.push_back(facet.Origin);
+        }
+        auto [mesh, code] = CreateMesh::Compute({points, indices});
+        if (code != CreateMesh::ExitCode::Success) return std::nullopt;
+        if (Data::Surface::HasCarriedData(m_Source.Convert())) Data::Surface::CarryOver(origins, mesh.Convert());
+        return mesh;
+    }
+
+private:
+    struct Facet {
+        MeshHealing::Details::Corners Corners;  // the source's
+        const Triangle* Origin;                 // of the source; null once it is removed
+        bool IsDegenerated;
+    };
+
+    void Add(const Corners& corners, const Triangle* origin) {
+        m_Facets.push_back({corners, origin, MeshHealing::Details::IsDegenerated(corners, m_Tolerance)});
+    }
+    void Remove(const MeshVertex& v) {
+        m_IsVertexRemoved[v.TableIndex] = true;
+        if (m_Order) m_Order->Remove(v);
+        --m_VertexCount;
+    }
+    void DropRemoved() {
+        std::erase_if(m_Facets, [](const Facet& facet) { return !facet.Origin; });
+    }
+
+    void CopySurroundings(Surroundings& around) const {
+        std::vector<bool> isNear(m_Source.GetVertexCount());
+        for (const Facet& facet : m_Facets)
+            if (facet.IsDegenerated)
+                for (const MeshVertex* const v : facet.Corners) isNear[v->TableIndex] = true;
+        std::vector<unsigned> numbers(m_Source.GetVertexCount(), ~0u), indices;
+        std::vector<GPointDouble> points;
+        for (std::size_t i = 0; i < m_Facets.size(); ++i) {
+            const Corners& corners = m_Facets[i].Corners;
+            if (std::ranges::none_of(corners, [&](const MeshVertex* v) { return isNear[v->TableIndex]; })) continue;
+            around.Facets.push_back(i);
+            for (const MeshVertex* const v : corners) {
+                unsigned& number = numbers[v->TableIndex];
+                if (number == ~0u) {
+                    number = unsigned(points.size());
+                    points.push_back(v->Position);
+                    around.Originals.push_back(v);
+                }
+                indices.push_back(number);
+            }
+        }
+        around.Mesh = Mesh(Reconstruction::MeshFromArrays(points, indices, false, nullptr));
+        Reconstruction::BuildNeighborhood(around.Mesh);
+    }
+
+    Mesh m_Source;
+    double m_Tolerance;
+    std::vector<Facet> m_Facets;
+    std::vector<bool> m_IsVertexRemoved;
+    std::size_t m_VertexCount;
+    std::optional<VertexOrder> m_Order;  // when only edges are welded
+    bool m_IsChanged = false;
 };
 
 // Those that would leave no slit: the border gets no longer without them, or the whole piece is like that.
@@ -284,45 +445,6 @@ std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
     return found;
 }
 
-// Only vertices that share an edge become one. Each joins the first one around it, but none that has come too far.
-// Those where sheets touch come first, and in the order of their places: so the sheets stay on each other.
-std::optional<Mesh> CollapseShortEdges(const Mesh& mesh, double tolerance) {
-    VertexOrder vertices(mesh);
-    Vertices& order = vertices.Sorted;
-    std::ranges::stable_partition(order, [&](const MeshVertex* v) { return vertices.IsTouching[v->TableIndex]; });
-    std::vector<unsigned> ranks(order.size()), joined(order.size());
-    std::iota(joined.begin(), joined.end(), 0u);
-    for (const unsigned rank : joined) ranks[order[rank]->TableIndex] = rank;
-    std::vector<std::pair<unsigned, unsigned>> edges;  // from the later vertex
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k) {
-            const auto [first, last] =
-                std::minmax(ranks[t->Vertex[k]->TableIndex], ranks[t->Vertex[NextCorner(k)]->TableIndex]);
-            edges.emplace_back(last, first);
-        }
-    std::ranges::sort(edges);
-    for (const auto& [last, first] : edges)
-        if (joined[last] == last && (order[joined[first]]->Position - order[last]->Position).Length() < tolerance)
-            joined[last] = joined[first];
-
-    std::vector<GPointDouble> points;
-    std::vector<unsigned> numbers(order.size()), indices;
-    for (const MeshVertex* const v : mesh.GetVertices()) {
-        const unsigned rank = ranks[v->TableIndex];
-        if (joined[rank] != rank) continue;
-        numbers[rank] = unsigned(points.size());
-        points.push_back(v->Position);
-    }
-    std::vector<const Triangle*> origins;
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        const auto corner = [&](int k) { return numbers[joined[ranks[t->Vertex[k]->TableIndex]]]; };
-        if (corner(0) == corner(1) || corner(1) == corner(2) || corner(2) == corner(0)) continue;
-        indices.insert(indices.end(), {corner(0), corner(1), corner(2)});
-        origins.push_back(t);
-    }
-    return Build(mesh, points, indices, origins);
-}
-
 // Nothing when no triangle is left.
 std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
@@ -349,36 +471,40 @@ bool HasJoinedMany(const Mesh& mesh, const Mesh& former, std::size_t degenerated
 
 // Nothing after an error.
 std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance, Welding welding) {
-    Mesh mesh = *iParam.Mesh;
-    Triangles degenerated = FindDegenerated(mesh, tolerance);
+    std::optional<Draft> draft(std::in_place, *iParam.Mesh, tolerance, welding);
     std::vector<std::uint64_t> signatures;  // before each pass
-    bool areJoined = false;
-    for (int count = 0; count < MostPasses && !degenerated.empty(); ++count) {
+    bool areAllWelded = welding == Welding::AlongEdges;
+    for (int count = 0; count < MostPasses && draft->HasDegenerated(); ++count) {
+        const Draft::Surroundings around = draft->FindSurroundings();
+        const Triangles degenerated = FindDegenerated(around.Mesh, tolerance);
         // Passes may flip the same triangles to and fro. Where that would end where it is now, it ends at once.
         const auto same = std::ranges::find(signatures, SignatureOf(degenerated));
         if (same != signatures.end() && (MostPasses - count) % (signatures.end() - same) == 0) break;
         signatures.push_back(SignatureOf(degenerated));
         Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
         General::ThermProgress steps(&progress, double(degenerated.size()));
-        Pass pass(mesh, degenerated, tolerance, welding);
+        Pass pass(around.Mesh, degenerated, tolerance, around.AreTouching);
         bool isDone = true;
         for (const Triangle* const t : degenerated) {
             steps.Progress(1, ProgressMode::Increment);
             isDone &= pass.Treat(*t);
         }
-        std::optional<Mesh> rebuilt = pass.Rebuild();
-        if (rebuilt)
-            rebuilt = welding == Welding::AllOver ? Weld(*rebuilt, tolerance) : CollapseShortEdges(*rebuilt, tolerance);
-        if (!rebuilt) return std::nullopt;
-        areJoined = count == 0 && welding == Welding::AllOver && HasJoinedMany(*rebuilt, mesh, degenerated.size());
-        if (areJoined) break;
-        const bool isStuck = !pass.HasTreatedAny() && rebuilt->GetVertexCount() == mesh.GetVertexCount();
-        mesh = *rebuilt;
+        const std::size_t vertexCount = draft->CountVertices();
+        draft->Take(pass, around);
+        if (welding == Welding::AlongEdges) draft->CollapseShortEdges();
+        if (!areAllWelded) {
+            const std::optional<Mesh> built = draft->Build(), welded = built ? Weld(*built, tolerance) : std::nullopt;
+            if (!welded) return std::nullopt;
+            if (count == 0 && HasJoinedMany(*welded, *iParam.Mesh, degenerated.size()))
+                return Clean(iParam, tolerance, Welding::AlongEdges);
+            areAllWelded = welded->GetVertexCount() == built->GetVertexCount();  // and none will come nearer
+            draft.emplace(*welded, tolerance, welding);
+        }
+        const bool isStuck = !pass.HasTreatedAny() && draft->CountVertices() == vertexCount;
         if (isDone || isStuck || progress.IsStopRequested()) break;
-        degenerated = FindDegenerated(mesh, tolerance);
     }
-    if (areJoined) return Clean(iParam, tolerance, Welding::AlongEdges);
-    if (iParam.RemoveUnrepairedTriangles) DeleteWithVertices(mesh, FindRemovable(mesh, tolerance));
+    std::optional<Mesh> mesh = draft->Build();
+    if (mesh && iParam.RemoveUnrepairedTriangles) DeleteWithVertices(*mesh, FindRemovable(*mesh, tolerance));
     return mesh;
 }
 
