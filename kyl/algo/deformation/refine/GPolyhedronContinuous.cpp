@@ -6,7 +6,7 @@
 // still don't fit, as beside very short edges of the border, they lose their inner vertices.
 //
 // The copy lies near the origin, where clouds are precise. Its first vertices are the copies of the old ones, and keep
-// their indices throughout; those on the border never move.
+// their indices; those on the border never move. Where these are close together, most of them are left out meanwhile.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
