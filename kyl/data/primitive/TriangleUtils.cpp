@@ -15,8 +15,10 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/primitive/ContourProjection.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
+#include "kyl/data/primitive/TriangleSamples_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/platform/LargePages.h"
 
 namespace kyl::Data::Primitive {
 
@@ -87,7 +89,7 @@ public:
     using Edges = std::array<bool, 3>;  // which edges get points here; those of others come from elsewhere
 
     Sampler(double step, const TriangleUtils::StepWithin& stepWithin, const KylTriangleSurf* patch,
-            Cloud::PointCloud& out)
+            std::vector<GPointDouble>& out)
         : m_Step(step), m_StepWithin(stepWithin), m_Patch(patch), m_Out(out) {}
 
     // Cuts the triangle into four at the middles of its edges, until it is narrow. Then its longest edge gets points.
@@ -110,9 +112,9 @@ public:
         }
         const GPointDouble uw = OnSurface((u + w) * 0.5), wa = OnSurface((w + apex) * 0.5);
         const GPointDouble au = OnSurface((apex + u) * 0.5);
-        if (onUw) m_Out.AddPoint(uw);
-        if (onWa) m_Out.AddPoint(wa);
-        if (onAu) m_Out.AddPoint(au);
+        if (onUw) AppendLarge(m_Out, uw);
+        if (onWa) AppendLarge(m_Out, wa);
+        if (onAu) AppendLarge(m_Out, au);
         SampleTriangle({u, uw, au}, {onUw, true, onAu});
         SampleTriangle({w, wa, uw}, {onWa, true, onUw});
         SampleTriangle({apex, au, wa}, {onAu, true, onWa});
@@ -126,10 +128,10 @@ public:
         const double parts = std::ceil(length / (m_StepWithin ? m_StepWithin(middle, length / 2.0) : m_Step));
         if (m_StepWithin && parts > MostEvenSteps && std::isfinite(parts) && middle != start && middle != end) {
             SampleSegment(start, middle);
-            m_Out.AddPoint(OnSurface(middle));
+            AppendLarge(m_Out, OnSurface(middle));
             return SampleSegment(middle, end);
         }
-        for (double i = 1.0; i < parts; ++i) m_Out.AddPoint(OnSurface(start + i / parts * (end - start)));
+        for (double i = 1.0; i < parts; ++i) AppendLarge(m_Out, OnSurface(start + i / parts * (end - start)));
     }
 
 private:
@@ -142,7 +144,7 @@ private:
     double m_Step;
     const TriangleUtils::StepWithin& m_StepWithin;  // may be empty
     const KylTriangleSurf* m_Patch;                 // may be null
-    Cloud::PointCloud& m_Out;
+    std::vector<GPointDouble>& m_Out;
 };
 
 // The directions in which the corners face; empty when one has no normal.
@@ -170,8 +172,16 @@ void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& ou
 
 void TriangleUtils::Sample(const Triangle& t, double step, const StepWithin& stepWithin, Cloud::PointCloud& out,
                            short options, double offset) {
+    thread_local std::vector<GPointDouble> samples;
+    samples.clear();
+    AppendSamples(t, step, stepWithin, options, offset, samples);
+    for (const GPointDouble& p : samples) out.AddPoint(p);
+}
+
+void AppendSamples(const Triangle& t, double step, const TriangleUtils::StepWithin& stepWithin, short options,
+                   double offset, std::vector<GPointDouble>& out) {
     const GVector3 normal = t.GetNormal(1);
-    const auto normals = options & OnSmoothPatch ? CornerNormals(t, normal) : std::nullopt;
+    const auto normals = options & TriangleUtils::OnSmoothPatch ? CornerNormals(t, normal) : std::nullopt;
     std::array<GPointDouble, 3> corners;
     for (std::size_t i = 0; i < 3; ++i) corners[i] = t.Corner(int(i)) + offset * (normals ? (*normals)[i] : normal);
     // Moved inwards too far, it is turned over.
@@ -182,8 +192,7 @@ void TriangleUtils::Sample(const Triangle& t, double step, const StepWithin& ste
         const auto& [n0, n1, n2] = *normals;
         patch.emplace(corners[0], corners[1], corners[2], n0, n1, n2, 1.0, nullptr);
     }
-    if (options & WithCorners)
-        for (const GPointDouble& corner : corners) out.AddPoint(corner);
+    if (options & TriangleUtils::WithCorners) out.insert(out.end(), corners.begin(), corners.end());
     if (!(step > 0.0)) return;
     const Sampler sampler(step, stepWithin, patch ? &*patch : nullptr, out);
     // Free edges get points at equal distances.

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
+#include <vector>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
@@ -23,26 +25,36 @@ namespace {
 
 class Collector {
 public:
-    explicit Collector(bool withNormals) : m_WithNormals(withNormals) {
-        if (withNormals) m_Record.AddExtraData<CloudNormalExtraData>(m_Normal);
-    }
+    explicit Collector(PointCloud& cloud) : m_Cloud(cloud) { m_Record.AddExtraData<CloudNormalExtraData>(m_Normal); }
 
-    void Add(const GPointDouble& p, const GVector3& normal, PointCloud& cloud) {
-        if (m_WithNormals) {
-            m_LacksNormal |= normal.SquareLength() == 0.0;
-            m_Normal.VectorSet(normal);
-        }
+    void Add(const GPointDouble& p, const GVector3& normal) {
+        m_LacksNormal |= normal.SquareLength() == 0.0;
+        m_Normal.VectorSet(normal);
         m_Record.Point = &p;
-        cloud.AddPoint(m_Record, true);
+        m_Cloud.AddPoint(m_Record, true);
     }
     bool LacksNormal() const { return m_LacksNormal; }
 
 private:
-    const bool m_WithNormals;
+    PointCloud& m_Cloud;
     bool m_LacksNormal = false;
     CloudNormalExtraData::Value m_Normal;
     Data::Cloud::GCloudPointData m_Record;
 };
+
+// Many at once to an empty cloud, but for the first ones, which its frame follows.
+void AddDifferent(std::span<const GPointDouble> places, PointCloud& cloud) {
+    constexpr std::size_t First = 16, Many = 4096;
+    for (const GPointDouble& p : places.first(std::min(places.size(), First))) cloud.AddPoint(p);
+    const Math::Algebra::Matrix3x4 toFrame = cloud.Convert().GetInverseMatrix(0);
+    std::vector<Math::Algebra::GPointSimple> next;
+    for (std::size_t i = First; i < places.size(); i += Many) {
+        next.clear();
+        for (const GPointDouble& p : places.subspan(i, std::min(Many, places.size() - i)))
+            next.emplace_back(toFrame * p);
+        cloud.Convert().AddPointsInMemory(next);
+    }
+}
 
 std::optional<int> OptionsFor(Mode mode) {
     switch (mode) {
@@ -65,16 +77,21 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     if (iParam.MaxPointCount == 0u) return {{}, ExitCode::ZeroMaxPointCount};
     if (!options && !mesh.Triangles.empty()) return {{}, ExitCode::InvalidSamplingMode};
 
-    Collector collector(iParam.ComputeNormals);
-    Partition::KnownPlaces known(Math::Utility::s_AbsoluteAccuracy);
     PointCloud vertices, samples;
+    std::vector<GPointDouble> known;
     if (iParam.IncludeVertices) {
-        for (const MeshVertex* const v : mesh.Vertices) {
-            ThrowIfStopped(iParam.ProgressBar);
-            if (known.Add(v->Position)) collector.Add(v->Position, v->GetCompressedNormal(), vertices);
+        const std::vector<const MeshVertex*> different = VerticesAtDifferentPlaces(mesh);
+        ThrowIfStopped(iParam.ProgressBar);
+        known.reserve(different.size());
+        for (const MeshVertex* const v : different) known.push_back(v->Position);
+        if (iParam.ComputeNormals) {
+            Collector collector(vertices);
+            for (const MeshVertex* const v : different) collector.Add(v->Position, v->GetCompressedNormal());
+            if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
+        } else {
+            AddDifferent(known, vertices);
         }
     }
-    if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
 
     constexpr unsigned Unlimited = std::numeric_limits<unsigned>::max();
     const auto most = unsigned(std::min<std::uint64_t>(iParam.MaxPointCount.value_or(Unlimited), Unlimited));
@@ -82,9 +99,17 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     const unsigned room = most - unsigned(vertices.GetPointCount());
     if (room == 0 || mesh.Triangles.empty()) return {vertices, ExitCode::Success};
 
-    ForEachSample(mesh, iParam.SamplingStep, *options, iParam.MaxPointCount ? room : 0, iParam.ProgressBar, known,
-                  [&](const GPointDouble& p, const GVector3& normal) { collector.Add(p, normal, samples); });
-    if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
+    const auto found =
+        SampleSurface(mesh, iParam.SamplingStep, *options, iParam.MaxPointCount ? room : 0, iParam.ProgressBar, known);
+    if (iParam.ComputeNormals) {
+        Collector collector(samples);
+        found.ForEachTriangle([&](std::span<const GPointDouble> places, const GVector3& normal) {
+            for (const GPointDouble& p : places) collector.Add(p, normal);
+        });
+        if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
+    } else {
+        AddDifferent(found.Places, samples);
+    }
     ThrowIfStopped(iParam.ProgressBar);
     if (samples.GetPointCount() > room) samples.Convert().Reduce(room, nullptr);
     if (samples.GetPointCount() > room) return {{}, ExitCode::InconsistentSampling};

@@ -1,19 +1,20 @@
 // Triangles are sampled one by one, and points at the same place are welded. Under a limit, the step grows with the
 // surface, so that no more than some ten times the wanted number are ever made.
 #include <algorithm>
-#include <array>
 #include <cmath>
+#include <cstddef>
 #include <span>
+#include <utility>
 #include <vector>
 
-#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
-#include "kyl/data/primitive/TriangleUtils.h"
+#include "kyl/data/primitive/TriangleSamples_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/SurfaceSamples_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/partition/RepeatedPlaces_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
@@ -55,42 +56,44 @@ short PatchOption(const Triangle& t, int options) {
 
 }  // namespace
 
-void ForEachSample(const GPolyhedron& mesh, double step, int options, unsigned maximumCount, Thermometer* gauge,
-                   Partition::KnownPlaces& known,
-                   const std::function<void(const GPointDouble& point, const GVector3& normal)>& take) {
-    struct Source {
-        const Triangle* Of;
-        std::size_t End;  // of its samples
-    };
-    std::vector<Source> sources;
-    Cloud::PointCloud samples;
+SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, unsigned maximumCount,
+                             Thermometer* gauge, const std::vector<GPointDouble>& known) {
+    std::vector<SurfaceSamples::Run> runs;
+    std::vector<GPointDouble> places = known;
     General::ThermProgress progress(gauge, mesh.Triangles.size());
     // Under a limit, some ten times as many samples are enough to choose from. Small triangles keep a few of their own.
     const double enough = maximumCount == 0 ? 0.0 : std::sqrt(mesh.GetSurface() / (10.0 * maximumCount));
     for (const Triangle* t : mesh.Triangles) {
         const double spacing = enough > step ? std::clamp(std::sqrt(t->GetArea()), step, enough) : step;
-        TriangleUtils::Sample(*t, spacing, samples, PatchOption(*t, options), 0.0);
-        const std::size_t count = samples.GetPointCount();
-        if (count > (sources.empty() ? 0 : sources.back().End)) sources.push_back({t, count});
+        const std::size_t before = places.size();
+        AppendSamples(*t, spacing, {}, PatchOption(*t, options), 0.0, places);
+        if (places.size() > before) runs.push_back({t, places.size()});
         progress.Progress(1, ProgressMode::Increment);
     }
+    ThrowIfStopped(gauge);
 
-    std::array<GPointDouble, 32> next;  // they are looked up together
-    std::size_t i = 0;
-    auto source = sources.begin();
-    const Triangle* of = nullptr;
-    GVector3 normal;
-    for (auto sample = samples.cbegin(); i < samples.GetPointCount();) {
-        ThrowIfStopped(gauge);
-        const std::span places(next.data(), std::min(next.size(), samples.GetPointCount() - i));
-        for (GPointDouble& p : places) p = *sample, ++sample, known.Expect(p);
-        for (const GPointDouble& p : places) {
-            if (i++ == source->End) ++source;
-            if (!known.Add(p)) continue;
-            if (of != source->Of) of = source->Of, normal = of->GetNormal(1);
-            take(p, normal);
-        }
+    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
+    ThrowIfStopped(gauge);
+    std::size_t from = known.size(), to = 0;
+    for (SurfaceSamples::Run& run : runs) {
+        for (; from < run.End; ++from)
+            if (!areRepeats[from]) places[to++] = places[from];
+        run.End = to;
     }
+    places.resize(to);
+    return {std::move(places), std::move(runs)};
+}
+
+std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh) {
+    std::vector<GPointDouble> places;
+    places.reserve(mesh.Vertices.size());
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
+    std::vector<const MeshVertex*> vertices;
+    vertices.reserve(places.size());
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (!areRepeats[v->TableIndex]) vertices.push_back(v);
+    return vertices;
 }
 
 void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigned maximumCount,
@@ -100,14 +103,18 @@ void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigne
     if (isLimited && withVertices && maximumCount < Vertices.size()) return cloud.Empty();
 
     CentredOutput output(cloud, GetCentroid(), options & SampleWithNormals);
-    Partition::KnownPlaces known(Math::Utility::s_AbsoluteAccuracy);
+    std::vector<GPointDouble> known;
     if (withVertices) {
-        for (const MeshVertex* v : Vertices)
-            if (known.Add(v->Position)) output.Add(v->Position, v->GetCompressedNormal());
+        for (const MeshVertex* const v : VerticesAtDifferentPlaces(*this)) {
+            known.push_back(v->Position);
+            output.Add(v->Position, v->GetCompressedNormal());
+        }
     }
     if (std::abs(step) > Math::Utility::ZERO_DBLE) {
-        ForEachSample(*this, std::abs(step), options, maximumCount, progress, known,
-                      [&](const GPointDouble& p, const GVector3& normal) { output.Add(p, normal); });
+        SampleSurface(*this, std::abs(step), options, maximumCount, progress, known)
+            .ForEachTriangle([&](std::span<const GPointDouble> places, const GVector3& normal) {
+                for (const GPointDouble& p : places) output.Add(p, normal);
+            });
     }
     if (isLimited && cloud.GetNumber() > maximumCount) cloud.Reduce(maximumCount, nullptr);
 }
