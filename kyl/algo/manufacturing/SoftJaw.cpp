@@ -253,12 +253,14 @@ void AddWallsAndBack(const std::vector<unsigned>& contour, double depth, std::ve
     points.push_back({0.0, 0.0, -depth});
 }
 
-// Empty on failure, when the imprint reaches the back, and when it has no outline, as sheets that are seen edge-on.
+// Empty on failure, when the imprint reaches the back, and when it has no outline or comes between all nodes, as sheets
+// that are seen edge-on.
 Mesh BuildBlock(const Imprint& imprint, const Face& face, double depth, Thermometer* gauge) {
     if (imprint.outlines.empty()) return {};
     ProgressStages progress(gauge, {2, 1});
     std::vector<GPointDouble> points = SampleRelief(imprint.pieces, face, progress.Next());
-    if (std::ranges::any_of(points, [&](const GPointDouble& p) { return p.z <= -depth; })) return {};
+    const double deepest = std::ranges::min(points, {}, &GPointDouble::z).z;
+    if (deepest <= -depth || deepest == 0.0) return {};
     const Edges outlines = AddOutlines(imprint.outlines, face, points);
     std::vector<unsigned> corners = TriangulateFront(points, outlines);
     AddWallsAndBack(GetFrontContour(face), depth, points, corners);

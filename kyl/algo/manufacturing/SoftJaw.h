@@ -41,7 +41,9 @@ struct SoftJaw {
         InvalidNormalAxis = 6,
         InvalidMainAxis = 7,
         NullAxesCrossProduct = 8,
-        EmptyResult = 9,       // nothing lies behind that plane, the part reaches the back face, or no block came of it
+        // Nothing lies behind that plane, or only what is so thin that it comes between the nodes of the grid; the part
+        // reaches the back face; or no block came of it.
+        EmptyResult = 9,
         ExceptionCaught = 10,  // also a requested stop, and a grid too fine to be had
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

@@ -88,6 +88,12 @@ TEST(SoftJaw, ASheetSeenEdgeOnLeavesNoImprint) {
     EXPECT_EQ(SoftJaw::Compute({sheet, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
 }
 
+TEST(SoftJaw, AWallBetweenTheNodesIsNotMissedInSilence) {
+    const Mesh wall(Shapes::Box({1.0, 0.1, 1.0}, 1, {-0.5, 0.05, -0.5}));
+    EXPECT_EQ(SoftJaw::Compute({wall, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
+    EXPECT_EQ(SoftJaw::Compute({wall, Z, X, {}, 3.0, 3.0, 2.0, 0.05}).ExitCode, ExitCode::Success);
+}
+
 TEST(HardMeshes, SoftJaw) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const GPointDouble centre = mesh.IsEmpty() ? c.origin : mesh.GetTriangle(0).Corner(0) + GVector3(0.1, 0.03, 0);
