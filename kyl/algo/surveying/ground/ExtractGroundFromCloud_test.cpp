@@ -222,6 +222,12 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
              return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);
          },
          everywhere},
+        {"field in a corner, between sunken lanes", true,
+         [](double x, double y) {
+             const double fromMiddle = std::abs(std::max(x, y) + 0.1 * std::min(x, y) - 50);
+             return std::clamp(4.0 * (fromMiddle - 3.5), -4.0, 0.0);
+         },
+         everywhere},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -48,6 +48,12 @@ constexpr double MostOpenInCorner = 0.55;  // a corner of the scan cuts off half
 constexpr double MostOnCorner = 0.05;      // the share of that beside what stands on it: more may be land with houses
 constexpr double MostFootWalls = 0.25;     // the share of the outline of the ground around it: more may be a terrace
 
+// Land that the scan cuts, such as a field between sunken lanes, may have walls on all other sides. But these are less
+// sharp than those of halls, and lower for its width.
+constexpr double LeastCut = 0.3;        // the share of its outline where the scan ends
+constexpr double MostLandWall = 2.0;    // the height of its walls, in steepest rises to its middle
+constexpr double LeastCutSharp = 0.95;  // see LeastSharp
+
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
 constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
 constexpr double LeastPitchedWall = 6.0;   // the mean height of the walls below, in the same
@@ -318,12 +324,20 @@ private:
                double(piece.Cells.size() - piece.RaisedCount) <= MostPitched * double(m_GroundCount);
     }
 
+    double RiseToMiddle(const Piece& piece) const {
+        return m_SteepestRise * 0.5 * std::sqrt(double(piece.Cells.size()));
+    }
+
+    bool MayBeCutLand(const Piece& piece) const {
+        return piece.OpenEnds > LeastCut * piece.Outline && piece.WallHeights < LeastCutSharp * piece.Descents &&
+               piece.WallHeights < MostLandWall * RiseToMiddle(piece) * piece.Walls;
+    }
+
     bool IsWalled(const Piece& piece) const {
-        if (m_Kind == Kind::Pitched && !MayBePitched(piece)) return false;
-        const double toMiddle = 0.5 * std::sqrt(double(piece.Cells.size()));
+        if (MayBeCutLand(piece) || (m_Kind == Kind::Pitched && !MayBePitched(piece))) return false;
         return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
                piece.WallHeights >= LeastSharp * piece.Descents &&
-               piece.WallHeights >= LeastHeight * m_SteepestRise * toMiddle * piece.Walls &&
+               piece.WallHeights >= LeastHeight * RiseToMiddle(piece) * piece.Walls &&
                piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
                (piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides) || IsCutByCorner(piece));
