@@ -11,6 +11,7 @@
 #include <memory>
 #include <numeric>
 #include <optional>
+#include <set>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -127,15 +128,16 @@ enum class Edits {
 
 class Mender {
 public:
-    Mender(GPolyhedron& mesh, const GPolyhedron& whole, Edits allowed, Mending mending, double mostMoved)
+    // The size and the area are those of the whole.
+    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, Mending mending, double mostMoved)
         : m_Mesh(mesh),
           m_Allowed(allowed),
           m_Mending(mending),
-          m_Depth(Rounding * whole.GetMaxDimension()),
-          m_MostHeight(mostMoved * whole.GetMaxDimension()),
-          m_MostInEdit(LargestCrumb * whole.GetSurface()),
-          m_MostBared(LargestGap * whole.GetSurface()),
-          m_AreaLeft(MostOfArea * whole.GetSurface()) {}
+          m_Depth(Rounding * size),
+          m_MostHeight(mostMoved * size),
+          m_MostInEdit(LargestCrumb * area),
+          m_MostBared(LargestGap * area),
+          m_AreaLeft(MostOfArea * area) {}
 
     // Whether no fold is left.
     bool MendAll(Thermometer* progress) {
@@ -157,15 +159,33 @@ private:
     static constexpr double MostOfArea = 5e-3;    // of all edits
     static constexpr double LargestGap = 1e-4;    // of the area
 
+    // A triangle, with what each round asks of it. Edits change only what is near to them.
+    struct Member {
+        Member() = default;
+        explicit Member(Triangle& t) : Of(&t), Box(BoxAround(CornersOf(t))) {}
+        void FindFolds() {
+            AreFoldsKnown = true;
+            const GVector3 normal = Of->GetNormal(0);
+            for (std::size_t k = 0; k < 3; ++k)
+                IsFolded[k] = Of->Neighbor[k] && LieOnEachOther(normal, Of->Neighbor[k]->GetNormal(0));
+        }
+        Triangle* Of = nullptr;  // null once gone
+        GBBox Box;
+        bool AreFoldsKnown = false;
+        std::array<bool, 3> IsFolded = {};  // on the neighbour there
+    };
+
     // Makes edits that are far enough from each other. False if there was none to make.
     bool DoRound(const std::vector<Pair>& pairs) {
         const std::vector<GBBox> formerlyChanged = std::exchange(m_Changed, {});
+        const std::set<Pair> formerlyDeferred = std::exchange(m_Deferred, {});
+        std::vector<GBBox> taken;  // places
         std::vector<GBBox> places;
         std::vector<const Pair*> tried;
         for (const Pair& pair : pairs) {
             const GBBox place = BoxAroundFans(pair);
             // Where nothing has changed, it would be in vain again.
-            if (m_IsFirstRound || MeetsAny(formerlyChanged, place)) {
+            if (m_IsFirstRound || formerlyDeferred.contains(Sorted(pair)) || MeetsAny(formerlyChanged, place)) {
                 places.push_back(place);
                 tried.push_back(&pair);
             }
@@ -173,10 +193,21 @@ private:
         m_IsFirstRound = false;
         GatherNear(places);
         for (std::size_t i = 0; i < tried.size(); ++i) {
-            if (MeetsAny(m_Changed, places[i])) continue;
-            if (m_Allowed == Edits::Opening ? Open(*tried[i]) : MakeBest(*tried[i])) m_Changed.push_back(places[i]);
+            if (MeetsAny(taken, places[i])) {
+                m_Deferred.insert(Sorted(*tried[i]));
+                continue;
+            }
+            if (m_Allowed == Edits::Opening ? Open(*tried[i]) : MakeBest(*tried[i])) taken.push_back(places[i]);
         }
-        return !m_Changed.empty();
+        if (taken.empty()) return false;
+        for (std::size_t i = 0; i < m_Near.size(); ++i)
+            m_Region[m_InRegion[i]] = m_Near[i] ? Member(*m_Near[i]) : Member();
+        return true;
+    }
+
+    static Pair Sorted(Pair pair) {
+        std::ranges::sort(pair, std::less());
+        return pair;
     }
 
     bool MakeBest(const Pair& pair) {
@@ -224,6 +255,7 @@ private:
         if (SumFolded(edit.Made, around) < folded && IsClear(edit, Exact * m_Depth)) {
             for (const Triangle* const member : edit.Removed)
                 for (MeshVertex* const corner : member->Vertex) corner->ResetCompressedNormal();
+            NoteChange(edit);
             return true;
         }
         v.Position = former;
@@ -259,9 +291,13 @@ private:
     GBBox BoxAroundFans(const Pair& pair) const {
         GBBox box;
         for (const Triangle* const t : pair)
-            for (const MeshVertex* const v : t->Vertex)
-                Data::Primitive::WalkFan(
-                    t, v, [&](const Triangle& member, int) { box.Update(BoxAround(CornersOf(member))); });
+            for (const MeshVertex* const v : t->Vertex) box.Update(BoxAroundFan(*t, *v));
+        return box;
+    }
+    static GBBox BoxAroundFan(const Triangle& t, const MeshVertex& v) {
+        GBBox box;
+        Data::Primitive::WalkFan(&t, &v,
+                                 [&](const Triangle& member, int) { box.Update(BoxAround(CornersOf(member))); });
         return box;
     }
 
@@ -274,30 +310,39 @@ private:
         const std::size_t count = m_Around.size();
         for (const GBBox& place : places)
             if (!isInside(place)) m_Around.push_back(Widened(place, Margin * place.GetMaxDimension()));
-        if (m_Around.size() > count) m_Region = FindMeeting(m_Around, m_Mesh.Triangles);
+        if (m_Around.size() == count) return;
+        const BoxTree tree = TreeOf(m_Around);
+        m_Region.clear();
+        for (Triangle* const t : m_Mesh.Triangles)
+            if (const Member member(*t); tree.MeetsAny(member.Box)) m_Region.push_back(member);
     }
 
-    template <class Table>
-    static Triangles FindMeeting(const std::vector<GBBox>& places, const Table& triangles) {
-        const BoxTree tree(IndicesOf(places), [&](std::uint32_t i) { return places[i]; });
-        Triangles found;
-        for (Triangle* const t : triangles)
-            if (tree.MeetsAny(BoxAround(CornersOf(*t)))) found.push_back(t);
-        return found;
+    static BoxTree TreeOf(const std::vector<GBBox>& boxes) {
+        return {IndicesOf(boxes), [&](std::uint32_t i) { return boxes[i]; }};
     }
 
     void GatherNear(const std::vector<GBBox>& places) {
         GatherRegion(places);
-        m_Near = FindMeeting(places, m_Region);
-        m_Tree.emplace(IndicesOf(m_Near), [&](std::uint32_t i) { return BoxAround(CornersOf(*m_Near[i])); });
+        const BoxTree tree = TreeOf(places);
+        m_Near.clear();
+        m_InRegion.clear();
+        for (std::uint32_t i = 0; i < m_Region.size(); ++i) {
+            if (!m_Region[i].Of || !tree.MeetsAny(m_Region[i].Box)) continue;
+            m_Near.push_back(m_Region[i].Of);
+            m_InRegion.push_back(i);
+        }
+        m_Tree.emplace(IndicesOf(m_Near), [&](std::uint32_t i) { return m_Region[m_InRegion[i]].Box; });
     }
 
-    std::vector<Pair> FindFoldsInRegion() const {
+    std::vector<Pair> FindFoldsInRegion() {
         std::vector<Pair> folds;
-        for (Triangle* const t : m_Region)
-            for (Triangle* const n : t->Neighbor)
-                if (n && n->TableIndex > t->TableIndex && LieOnEachOther(t->GetNormal(0), n->GetNormal(0)))
-                    folds.push_back({t, n});
+        for (Member& member : m_Region) {
+            if (!member.Of) continue;
+            if (!member.AreFoldsKnown) member.FindFolds();
+            for (std::size_t k = 0; k < 3; ++k)
+                if (member.IsFolded[k] && member.Of->Neighbor[k]->TableIndex > member.Of->TableIndex)
+                    folds.push_back({member.Of, member.Of->Neighbor[k]});
+        }
         return folds;
     }
 
@@ -464,7 +509,20 @@ private:
         return true;
     }
 
+    // Before all but a move: that goes no farther than the margin.
+    void NoteChange(const Edit& edit) {
+        GBBox box;
+        for (const Triangles* const triangles : {&edit.Removed, &edit.Parted})
+            for (const Triangle* const t : *triangles) {
+                box.Update(BoxAround(CornersOf(*t)));
+                if (edit.Parted.empty()) continue;
+                for (const MeshVertex* const v : t->Vertex) box.Update(BoxAroundFan(*t, *v));  // some get another one
+            }
+        m_Changed.push_back(Widened(box, m_MostHeight));
+    }
+
     void Make(const Edit& edit) {
+        NoteChange(edit);
         m_AreaLeft -= AreaChangeOf(edit);
         for (const Triangle* const t : edit.Removed)
             for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
@@ -473,12 +531,11 @@ private:
             if (!edit.Parted.empty()) Part(edit);
             return;
         }
-        // Triangles of another fan may share the edge, and stay.
-        const auto goes = [&](const Triangle* t) {
-            return t && t->GetEdge(edit.Lost, edit.Kept) >= 0 && Contains(edit.Removed, t);
-        };
-        std::erase_if(m_Region, goes);
-        std::ranges::replace_if(m_Near, goes, nullptr);  // the tree knows the others by their numbers
+        Triangles going = edit.Removed;  // those of another fan may share the edge, and stay
+        std::erase_if(going, [&](const Triangle* t) { return t->GetEdge(edit.Lost, edit.Kept) < 0; });
+        // The tree knows the others by their numbers.
+        std::ranges::replace_if(
+            m_Near, [&](const Triangle* t) { return Contains(going, t); }, nullptr);
         Data::Surface::TrackedMesh tracked(m_Mesh, nullptr);
         CollapseFan(tracked, edit.Removed, *edit.Lost, *edit.Kept, Data::Surface::CollapseMarks::OfEither);
     }
@@ -512,19 +569,21 @@ private:
     Mending m_Mending;
     double m_Depth, m_MostHeight, m_MostInEdit, m_MostBared, m_AreaLeft;
     std::vector<GBBox> m_Changed;  // in the last round
+    std::set<Pair> m_Deferred;     // to the next round, since another edit was close by
     bool m_IsFirstRound = true;
     std::vector<GBBox> m_Around;
-    Triangles m_Region;  // that meet these
-    Triangles m_Near;    // those of them that a round may come across; null once gone
+    std::vector<Member> m_Region;           // that meet these
+    Triangles m_Near;                       // those of them that a round may come across; null once gone
+    std::vector<std::uint32_t> m_InRegion;  // their numbers there
     std::optional<BoxTree> m_Tree;
     mutable std::optional<Data::Surface::Details::Outlook> m_Before;  // edits change little of it
 };
 
 // Whether no fold is left.
-bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, const GPolyhedron& whole, Mending mending,
+bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, double area, Mending mending,
             Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    const bool isDone = Mender(mesh, whole, allowed, mending, mostMoved).MendAll(progress);
+    const bool isDone = Mender(mesh, size, area, allowed, mending, mostMoved).MendAll(progress);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return isDone;
@@ -539,9 +598,11 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhe
     // Of the size. Between sheets that are farther apart than the former is a gap; but a fold that nothing else undoes
     // is worth a dent.
     constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
+    const GPolyhedron& all = whole ? *whole : mesh.Convert();
+    const double size = all.GetMaxDimension(), area = all.GetSurface();
     Mesh mended = mesh.Clone();
     const auto mendBy = [&](Edits allowed, double mostMoved) {
-        return MendBy(allowed, mostMoved, mended.Convert(), whole ? *whole : mesh.Convert(), mending, progress);
+        return MendBy(allowed, mostMoved, mended.Convert(), size, area, mending, progress);
     };
     if (!mendBy(Edits::Final, MostMoved)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
