@@ -19,6 +19,7 @@
 #include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/edit/SharpEdges_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
@@ -52,6 +53,7 @@ struct Request {
     double MinCosine;
     bool* HidesDeviations = nullptr;     // receives whether the vertices of a mesh are too few to show them
     MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
+    std::optional<TriangleSearchOctree>* Octree = nullptr;  // receives that of the result, if one was made for it
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -74,6 +76,9 @@ public:
         m_Octree = &m_Own;
     }
     TriangleSearchOctree* Get() const { return m_Octree; }
+    void GiveTo(std::optional<TriangleSearchOctree>* next) {  // null: to nobody. What is the mesh's stays there
+        if (next && m_Octree == &m_Own) m_Octree = &next->emplace(std::move(m_Own));
+    }
 
 private:
     TriangleSearchOctree m_Own;
@@ -120,7 +125,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
                             {hasOctree ? 0.0 : OctreeShare * mesh.Triangles.size(), cloud.GetNumber() + 1.0});
     MakeFurtherClouds(cloud, request);
     auto inspected = std::make_unique<GCloud>(cloud);
-    const BorrowedOctree octree(mesh, request.Direction, progress.Next());
+    BorrowedOctree octree(mesh, request.Direction, progress.Next());
     CompareInspectStruct engine(inspected.get(), octree.Get(), request.Reach(), request.Reach() * request.Reach(),
                                 request.Mask, request.Mode, request.Offset, request.DistMax, request.ProjectionCloud,
                                 request.DeviationCloud, progress.Next(), copy ? mesh.Vertices.size() : 0,
@@ -133,6 +138,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
     if (copy) {
         engine.ShowMeansOn(*copy);
         if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
+        octree.GiveTo(request.Octree);
         return copy.release();
     }
     ValueRange{engine.ValueMin, engine.ValueMax}.OrZero().GiveTo(*inspected);
@@ -230,7 +236,7 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
     std::unique_ptr<GPolyhedron>& result = request.IsOnCompared() ? ownCompared : ownReference;
 
     ProgressStages progress(request.Progress, {3, 7});
-    const BorrowedOctree octree(*reference, request.Direction, progress.Next());
+    BorrowedOctree octree(*reference, request.Direction, progress.Next());
     CompareInspectStructBase engine(octree.Get(), request.Reach(), request.Reach() * request.Reach(), request.Mask,
                                     request.Offset, request.DistMax, progress.Next(), result->Vertices.size(),
                                     request.Direction, const_cast<GPolyhedron*>(reference),
@@ -240,6 +246,7 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
     if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
+    octree.GiveTo(request.Octree);
     return result.release();
 }
 
@@ -251,7 +258,7 @@ GComp* Inspect(const GComp& reference, const GComp& compared, const Request& req
 // ---- A model with long triangles
 //
 // Its vertices get the means over these, and what bulges within a face shows nowhere, nor does what wasn't scanned of
-// it. So when they hide either, the measuring is done again on a copy with shorter edges.
+// it. So when they hide either, a copy with shorter edges shows what was measured around each of its vertices.
 
 // That much data can tell apart, or 0 when it is too little for any.
 double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const MeasuredSurface& surface) {
@@ -273,19 +280,23 @@ bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
 }
 
 // Null when the vertices are close enough, or show all the same.
-std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething,
-                                              Thermometer* progress) {
-    constexpr double DontCut = 0.0;
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, TriangleSearchOctree* octree, double longest,
+                                              const auto& hidesSomething, Thermometer* progress) {
+    constexpr double QuarterDegree = 0.99999;  // its cosine; what is as flat may get other triangles
+    constexpr int Depth = 32;
     const bool isCoarse = longest > 0.0 && HasLongerEdges(mesh, longest);
     if (!isCoarse || !hidesSomething(Slack * longest)) return nullptr;
     Thermometer onlyForStop(0.0, progress);
-    auto finer = CutAtSharpEdges(mesh, DontCut, longest, &onlyForStop);
+    auto finer = std::make_unique<GPolyhedron>(mesh, false);
+    finer->UpdateTriUsing(GPolyhedron::DeleteUnused);
+    General::ThermProgress steps(&onlyForStop, double(mesh.Triangles.size()));
+    SplitLongEdges(*finer, longest * longest, mesh, steps, &onlyForStop, {QuarterDegree, Depth, octree});
     ThrowIfStopped(progress);
     return finer;
 }
 
-// How long the first look takes, the search for gaps between its feet, the second look on shorter edges, if one is
-// likely, and what remains to be done for the vertices of a reference: in points to be searched for.
+// How long the measuring takes, the search for gaps between its feet, the making of shorter edges, if they are likely
+// to be needed, and what remains to be done for the vertices of a reference: in points to be searched for.
 std::array<double, 4> EstimateStages(const GPolyhedron* model, const GComp& compared, bool isOnReference,
                                      bool mayRefine) {
     const auto* const cloud = dynamic_cast<const GCloud*>(&compared);
@@ -294,7 +305,7 @@ std::array<double, 4> EstimateStages(const GPolyhedron* model, const GComp& comp
     const double triangles = model ? model->Triangles.size() : 0.0;
     const bool isCoarse = mayRefine && HasLongerEdges(*model, model->GetMaxDimension() / (cloud ? 100.0 : 40.0));
     return {points + OctreeShare * triangles + 1.0, isOnReference ? 0.2 * std::min(points, 1e6) : 0.0,
-            isCoarse ? 2.0 * points : 0.0, isOnReference ? 0.05 * points + 0.2 * triangles : 0.0};
+            isCoarse ? points : 0.0, isOnReference ? 0.05 * points + 0.2 * triangles : 0.0};
 }
 
 // The side that a triangle faces gives the sign, and files may have some turned over. The reference itself, or a copy
@@ -347,28 +358,31 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const GComp& reference = Oriented(*Comp1, holder);
         const auto* const model = dynamic_cast<const GPolyhedron*>(&reference);
         const bool mayRefine = model && iMode == CompareMode_OnReference && iSharpEdges == 0;
-        const auto [first, gaps, second, rest] =
+        const auto [measuring, gaps, refining, rest] =
             EstimateStages(model, *Comp2, iMode == CompareMode_OnReference, mayRefine);
-        ProgressStages progress(iThermo, {first, gaps, second, rest});
+        ProgressStages progress(iThermo, {measuring, gaps, refining, rest});
         bool hidesDeviations = false;
         MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
                         shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
+        std::optional<TriangleSearchOctree> octree;
         if (iMode == CompareMode_OnReference) request.Surface = &surface;
+        if (mayRefine) request.Octree = &octree;
         result.reset(Inspect(reference, *Comp2, request));
         Thermometer* const forGaps = progress.Next();
         if (result) surface.Finish(forGaps);
-        request.Progress = progress.Next();  // also without a second look, so that the gauge comes to its end
+        request.Progress = progress.Next();  // also without shorter edges, so that the gauge comes to its end
         if (result && mayRefine) {
             const auto hidesSomething = [&](double longestEdge) {
                 Thermometer look(0.1, request.Progress);
                 return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge, &look);
             };
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
-            if (const auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
-                emptyFurtherClouds();
-                request.Surface = nullptr;  // it is the same
-                result.reset(Inspect(*finer, *Comp2, request));
+            if (auto finer =
+                    WithShorterEdges(*model, octree ? &*octree : nullptr, shortest, hidesSomething, request.Progress)) {
+                finer->SetType(GPolyhedron::FloatValue);
+                for (auto* const v : finer->Vertices) v->Colour.SetValueFloat(NoValue);  // each gets that of its place
+                result = std::move(finer);
             }
         }
         Thermometer* const forVertices = progress.Next();

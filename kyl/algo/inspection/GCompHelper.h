@@ -52,11 +52,11 @@ public:
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
     // On a reference with edges too long for its deviations, or for the border of what was measured, the result has
     // shorter ones: some two distances between points, but at least a 100th of the size, and against a mesh a 40th.
-    // Thousands of slivers around a vertex become some six times as many triangles, and that takes as much longer. The
-    // vertices of the reference come first, in their order; the others follow. They have values up to one and a half
-    // distances from the nearest point; beside sharp edges as much farther as the part deviates, up to some ten
-    // distances. A point that stands alone counts for none. Below 40 points, long edges stay, and just their ends have
-    // means.
+    // Thousands of slivers around a vertex become some three times as many triangles, and that takes as much longer.
+    // The vertices of the reference come first, in their order; the others follow. They lie on it, but what is flat to
+    // a quarter of a degree may get other triangles. They have values up to one and a half distances from the nearest
+    // point; beside sharp edges as much farther as the part deviates, up to some ten distances. A point that stands
+    // alone counts for none. Below 40 points, long edges stay, and just their ends have means.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points

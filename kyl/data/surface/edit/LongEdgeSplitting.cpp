@@ -35,8 +35,8 @@ using Primitive::PreviousCorner;
 
 namespace {
 
-// Down to which cosine triangles are made anew together: 30 degrees where given normals bring the shape back later.
-constexpr double SmoothCosine = double(0.866f), FlatCosine = 0.999999;
+// Down to which cosine triangles are made anew together where given normals bring the shape back later: 30 degrees.
+constexpr double SmoothCosine = double(0.866f);
 
 // ---- Where new vertices belong ----
 
@@ -96,10 +96,12 @@ void MoveToTargets(GPolyhedron& mesh, std::uint32_t first) {
     }
 }
 
-void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t first, Thermometer* gauge) {
+void MoveOnto(const GPolyhedron& original, Primitive::TriangleSearchOctree* known, GPolyhedron& mesh,
+              std::uint32_t first, Thermometer* gauge) {
     if (first == mesh.Vertices.size()) return;
     Thermometer onlyForStop(0.0, gauge);
-    Primitive::TriangleSearchOctree octree(original, &onlyForStop);
+    std::optional<Primitive::TriangleSearchOctree> own;
+    Primitive::TriangleSearchOctree& octree = known ? *known : own.emplace(original, &onlyForStop);
     const auto move = [&](std::uint32_t i) {
         GPointDouble &p = mesh.GetVertices()[i]->Position, foot = p;
         if (const Triangle* const t = NearestTriangleTo(octree, p, NoLimit).Found)
@@ -159,7 +161,8 @@ bool IsFit(const Primitive::VDoublet& region, const MeshVertex& v) {
 }
 
 // Where no region can be made anew, the triangle is just halved. v is not joined to "spared", which may be null.
-Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, double cosine, MeshVertex* spared) {
+Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, const EdgeSplitting& how,
+               MeshVertex* spared) {
     MeshVertex *const a = t->Vertex[edge], *const b = t->Vertex[NextCorner(edge)];
     const GVector3 normal = std::as_const(*t).GetNormal(1);
     Primitive::VDoublet region;
@@ -167,11 +170,12 @@ Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, doubl
         Collection::TableSimpleOf<MeshVertex> ring;
         if (spared) ring.Add(spared);
         region = FindRegion(static_cast<GPolyhedron&>(tracked.mesh), v, t, b, a,
-                            {.Ring = spared ? &ring : nullptr,
+                            {.Depth = how.Depth,
+                             .Ring = spared ? &ring : nullptr,
                              .Frame = &frame,
                              .IsOnEdge = true,
                              .Normal = &normal,
-                             .LeastCosine = cosine});
+                             .LeastCosine = how.FlatCosine});
     }
     region.Records.push_front({b, 1, nullptr, region.OuterTriangle});
     region.Records.push_back({a, 1, t, nullptr});
@@ -188,15 +192,14 @@ Fan JoinToSide(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, doubl
     return {halves.front(), halves.back()};
 }
 
-void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge) {
-    const bool isSmooth = HasGivenNormal(*t->Vertex[edge]) && HasGivenNormal(*t->Vertex[NextCorner(edge)]);
-    const double cosine = isSmooth ? SmoothCosine : FlatCosine;
+void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge, EdgeSplitting how) {
+    if (HasGivenNormal(*t->Vertex[edge]) && HasGivenNormal(*t->Vertex[NextCorner(edge)])) how.FlatCosine = SmoothCosine;
     Triangle* const across = t->Neighbor[edge];
     const int back = EdgeBack(*t, edge);
     assert(!t->Neighbor[edge] || back >= 0);
-    const Fan near = JoinToSide(tracked, v, t, edge, cosine, across ? across->Vertex[PreviousCorner(back)] : nullptr);
+    const Fan near = JoinToSide(tracked, v, t, edge, how, across ? across->Vertex[PreviousCorner(back)] : nullptr);
     if (!across) return;
-    const Fan far = JoinToSide(tracked, v, across, back, cosine, nullptr);
+    const Fan far = JoinToSide(tracked, v, across, back, how, nullptr);
     Link(near.First, 2, far.Last, 1);
     Link(near.Last, 1, far.First, 2);
 }
@@ -204,7 +207,7 @@ void JoinToBothSides(TrackedMesh& tracked, MeshVertex& v, Triangle* t, int edge)
 }  // namespace
 
 void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& original, General::ThermProgress& progress,
-                    Thermometer* gauge) {
+                    Thermometer* gauge, const EdgeSplitting& how) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~Triangle::EdgeFlags);
     CutBrokenLinks(mesh);
     LongEdgeQueue queue(mesh, squareSize);
@@ -231,7 +234,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& ori
         auto* const target = new SurfProjPointExtraData;
         v->ExtraData.AddExtraData(*target);
         if (surface) surface->Place(*v, *t, edge, target->Point);
-        JoinToBothSides(tracked, *v, t, edge);
+        JoinToBothSides(tracked, *v, t, edge, how);
         std::ranges::sort(made.Triangles, {}, &Triangle::TableIndex);
         for (const Triangle* const each : made.Triangles) queue.Push(*each);
         made.Triangles.clear();
@@ -239,7 +242,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& ori
     if (surface)
         MoveToTargets(mesh, firstNew);
     else
-        MoveOnto(original, mesh, firstNew, gauge);
+        MoveOnto(original, how.Octree, mesh, firstNew, gauge);
 }
 
 }  // namespace kyl::Data::Surface
