@@ -3,6 +3,8 @@
 // next one, which would take longer than the search.
 #include "kyl/algo/toolbox/mesh/VerticesSelector.h"
 
+#include <oneapi/tbb/enumerable_thread_specific.h>
+
 #include <algorithm>
 #include <atomic>
 #include <limits>
@@ -74,29 +76,25 @@ struct VerticesSelector::Search {
     std::vector<std::uint32_t> Met;  // the first so many, in the order of meeting
     std::size_t Count = 0;
     std::vector<const MeshVertex*> Found;
-    std::unique_ptr<Search> Next;  // of those that are idle
+};
+
+// One for each thread, so that none waits for another, nor for what another has in its cache.
+struct VerticesSelector::Searches {
+    tbb::enumerable_thread_specific<std::unique_ptr<Search>> Idle;
 };
 
 class VerticesSelector::BorrowedSearch {
 public:
-    explicit BorrowedSearch(const VerticesSelector& selector) : m_Selector(selector) {
-        {
-            const std::lock_guard lock(selector.m_Mutex);
-            m_Search = std::move(selector.m_Idle);
-            if (m_Search) selector.m_Idle = std::move(m_Search->Next);
-        }
+    explicit BorrowedSearch(const VerticesSelector& selector)
+        : m_Idle(selector.m_Searches->Idle.local()), m_Search(std::move(m_Idle)) {
         if (!m_Search) m_Search = std::make_unique<Search>(selector.m_Ends.size());
         m_Search->Begin();
     }
-    ~BorrowedSearch() {
-        const std::lock_guard lock(m_Selector.m_Mutex);
-        m_Search->Next = std::move(m_Selector.m_Idle);
-        m_Selector.m_Idle = std::move(m_Search);
-    }
+    ~BorrowedSearch() { m_Idle = std::move(m_Search); }
     Search& operator*() { return *m_Search; }
 
 private:
-    const VerticesSelector& m_Selector;
+    std::unique_ptr<Search>& m_Idle;  // null meanwhile: what is accepted may depend on another search
     std::unique_ptr<Search> m_Search;
 };
 
@@ -106,7 +104,8 @@ VerticesSelector::VerticesSelector(const Mesh& mesh, double greatestDistance)
     : m_Mesh(mesh),
       m_VertexCount(mesh.GetVertexCount()),
       m_Neighbors((m_VertexCount + BlockLength - 1) / BlockLength),
-      m_Ends(m_VertexCount) {
+      m_Ends(m_VertexCount),
+      m_Searches(std::make_unique<Searches>()) {
     constexpr int TrustLinks = 1;
     constexpr double Rounding = 1.0 + 1e-9;
     const double longest = 4.0 * greatestDistance * greatestDistance * Rounding;  // squared: across the whole ball

@@ -12,7 +12,6 @@
 #include <functional>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <vector>
 
@@ -42,6 +41,7 @@ public:
 
 private:
     struct Search;
+    struct Searches;
     class BorrowedSearch;
 
     std::span<const std::uint32_t> NeighborsOf(std::uint32_t vertex) const;
@@ -53,8 +53,7 @@ private:
     // For each block of vertices their one-rings, one behind the other; and for each vertex where its own ends there.
     std::vector<std::vector<std::uint32_t>> m_Neighbors;
     std::vector<std::uint32_t> m_Ends;
-    mutable std::mutex m_Mutex;
-    mutable std::unique_ptr<Search> m_Idle;
+    std::unique_ptr<Searches> m_Searches;
 };
 
 }  // namespace kyl::Algo::MeshToolbox
