@@ -69,7 +69,9 @@ public:
         ReserveLarge(entries, places.size() + places.size() / 4);
         m_Ends.resize(count);
         for (std::uint32_t i = 0; i < places.size(); ++i) {
-            ForEachCell(places[i], cellsPerUnit, [&](std::uint32_t hash, bool isVisit) {
+            const GPointDouble& p = places[i];
+            if (!std::isfinite(p.x + p.y + p.z)) continue;  // repeats nothing, and all others would be compared with it
+            ForEachCell(p, cellsPerUnit, [&](std::uint32_t hash, bool isVisit) {
                 AppendLarge(entries, Entry{hash, i | (isVisit ? VisitBit : 0)});
                 ++m_Ends[hash >> shift];
             });
