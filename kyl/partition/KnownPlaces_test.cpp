@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cmath>
-#include <vector>
+#include <limits>
+#include <set>
+#include <tuple>
 
 #include "kyl/testing/Random.h"
 
@@ -13,25 +14,18 @@ namespace {
 
 using Math::Algebra::GPointDouble;
 
-// Many of them nearly at the accuracy from each other, on both sides of the cells' borders.
-TEST(KnownPlaces, AreThoseThatAComparisonWithAllFinds) {
-    for (const double accuracy : {0.0, 1e-5, 0.5}) {
-        const double step = accuracy > 0.0 ? accuracy : 1.0;
-        for (const GPointDouble& corner : {GPointDouble(0, 0, 0), GPointDouble(-4e5, 5e6, 20)}) {
-            Testing::Random random(7);
-            KnownPlaces places(accuracy);
-            std::vector<GPointDouble> known;
-            for (int i = 0; i < 4000; ++i) {
-                const auto at = [&](double most) { return step * std::floor(random.Number(0.0, most) * 4) / 4 * 1.02; };
-                const GPointDouble p = corner + Math::Algebra::GVector3(at(70), at(40), at(2));
-                const bool isKnown = std::ranges::any_of(known, [&](const GPointDouble& q) {
-                    return (q - p).SquareLength() < accuracy * accuracy || (q - p).SquareLength() == 0.0;
-                });
-                ASSERT_EQ(places.Add(p), !isKnown) << i;
-                if (!isKnown) known.push_back(p);
-            }
-        }
+TEST(KnownPlaces, AreThoseThatCameBefore) {
+    Testing::Random random(7);
+    KnownPlaces places;
+    std::set<std::tuple<double, double, double>> known;
+    for (int i = 0; i < 20000; ++i) {
+        const auto at = [&](double most) { return std::floor(random.Number(-most, most)) * 0.1; };
+        const GPointDouble p(at(30), at(20), at(5));
+        ASSERT_EQ(places.Add(p), known.emplace(p.x, p.y, p.z).second) << i;
     }
+    EXPECT_TRUE(places.Add({0.05, 0.0, 0.0}));
+    EXPECT_FALSE(places.Add({0.05, -0.0, 0.0}));
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(places.Add({std::numeric_limits<double>::quiet_NaN(), 0, 0}));
 }
 
 }  // namespace

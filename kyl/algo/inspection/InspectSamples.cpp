@@ -211,7 +211,7 @@ private:
     const bool m_IsOnCompared, m_HasAngleLimit;
     GCloud *const m_Feet, *const m_Shifted;
     std::vector<bool> m_IsVertexSampled;
-    Partition::KnownPlaces m_Places{0.0};  // of all samples so far
+    Partition::KnownPlaces m_Places;  // of all samples so far
     Data::Cloud::PointCloud m_Scratch;
     std::vector<GPointDouble> m_Within;  // the samples of one triangle
     std::vector<Sample> m_Batch;

@@ -172,8 +172,7 @@ void TriangleUtils::Sample(const Triangle& t, double step, Cloud::PointCloud& ou
 
 void TriangleUtils::Sample(const Triangle& t, double step, const StepWithin& stepWithin, Cloud::PointCloud& out,
                            short options, double offset) {
-    thread_local std::vector<GPointDouble> samples;
-    samples.clear();
+    std::vector<GPointDouble> samples;
     AppendSamples(t, step, stepWithin, options, offset, samples);
     for (const GPointDouble& p : samples) out.AddPoint(p);
 }
