@@ -217,6 +217,8 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
          [](double x, double y) { return std::abs(x - 60) > 25 || std::abs(y - 35) > 15; }},
         {"gabled hall, cut along its ridge", false,
          [](double x, double y) { return std::abs(x - 60) < 30 && y < 20 ? 11.0 - 0.25 * y : 0.0; }, everywhere},
+        {"halls in all corners", false,
+         [](double x, double y) { return std::min(std::abs(x - 60), std::abs(y - 60)) < 7 ? 0.0 : 4.5; }, everywhere},
         {"plateau with steep banks", true,
          [](double x, double y) {
              return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);

@@ -53,6 +53,7 @@ constexpr double MostFootWalls = 0.25;     // the share of the outline of the gr
 constexpr double LeastCut = 0.3;        // the share of its outline where the scan ends
 constexpr double MostLandWall = 2.0;    // the height of its walls, in steepest rises to its middle
 constexpr double LeastCutSharp = 0.95;  // see LeastSharp
+constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLandWall
 
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
 constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
@@ -353,9 +354,11 @@ private:
                2.0 * double(std::ranges::count_if(piece.Feet, isOnTerrace)) < piece.Walls;
     }
 
-    // Land between streets or canals isn't: it ends with the scan, or goes on across them.
-    static bool IsFreestanding(const Piece& piece) {
-        return piece.OpenEnds == 0.0 && piece.Ditches <= MostDitches * piece.Walls;
+    // Land between streets or canals isn't: it ends with the scan between low walls, or goes on across them.
+    bool IsFreestanding(const Piece& piece) const {
+        const bool isCutHall = piece.WallHeights >= LeastCutSharp * piece.Descents &&
+                               piece.WallHeights >= LeastHallWall * RiseToMiddle(piece) * piece.Walls;
+        return piece.Ditches <= MostDitches * piece.Walls && (piece.OpenEnds == 0.0 || isCutHall);
     }
 
     const HeightRaster &m_Scanned, &m_Ground;
