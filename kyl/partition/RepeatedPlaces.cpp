@@ -12,6 +12,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/LargePages.h"
 
 namespace kyl::Partition {
@@ -61,7 +62,7 @@ template <class Add>
 // The entries of one portion after the other, each in the order in which they came.
 class Portions {
 public:
-    Portions(std::span<const GPointDouble> places, double cellsPerUnit) {
+    Portions(std::span<const GPointDouble> places, double cellsPerUnit, const Thermometer* onlyForStop) {
         constexpr std::size_t Usual = 1024, Most = 4096;  // entries, and portions
         const std::size_t count = std::bit_ceil(std::clamp<std::size_t>(places.size() / Usual, 2, Most));
         const int shift = 32 - std::countr_zero(count);
@@ -69,6 +70,7 @@ public:
         ReserveLarge(entries, places.size() + places.size() / 4);
         m_Ends.resize(count);
         for (std::uint32_t i = 0; i < places.size(); ++i) {
+            if (i % 65536 == 0) ThrowIfStopped(onlyForStop);
             const GPointDouble& p = places[i];
             if (!std::isfinite(p.x + p.y + p.z)) continue;  // repeats nothing, and all others would be compared with it
             ForEachCell(p, cellsPerUnit, [&](std::uint32_t hash, bool isVisit) {
@@ -95,7 +97,7 @@ private:
 
 }  // namespace
 
-std::vector<bool> FindRepeats(std::span<const GPointDouble> places, double accuracy) {
+std::vector<bool> FindRepeats(std::span<const GPointDouble> places, double accuracy, const Thermometer* onlyForStop) {
     if (places.size() >= VisitBit) throw std::length_error("too many places");
     std::vector<bool> areRepeats(places.size());
     std::vector<std::uint32_t> last, former;  // of each slot, and before each entry in its slot; counted from 1, or 0
@@ -107,7 +109,8 @@ std::vector<bool> FindRepeats(std::span<const GPointDouble> places, double accur
             for (const std::uint32_t k : {other - 1, i}) __builtin_prefetch(&places[entries[k].Number & ~VisitBit]);
         }
     };
-    Portions(places, 1.0 / (Width * accuracy)).ForEach([&](std::span<const Entry> entries) {
+    Portions(places, 1.0 / (Width * accuracy), onlyForStop).ForEach([&](std::span<const Entry> entries) {
+        ThrowIfStopped(onlyForStop);
         last.assign(2 * std::bit_ceil(entries.size() + 1), 0);
         fetchAlike(entries);
         std::ranges::fill(last, 0u);

@@ -43,12 +43,13 @@ private:
 };
 
 // Many at once to an empty cloud, but for the first ones, which its frame follows.
-void AddDifferent(std::span<const GPointDouble> places, PointCloud& cloud) {
+void AddDifferent(std::span<const GPointDouble> places, PointCloud& cloud, const Thermometer* onlyForStop) {
     constexpr std::size_t First = 16, Many = 4096;
     for (const GPointDouble& p : places.first(std::min(places.size(), First))) cloud.AddPoint(p);
     const Math::Algebra::Matrix3x4 toFrame = cloud.Convert().GetInverseMatrix(0);
     std::vector<Math::Algebra::GPointSimple> next;
     for (std::size_t i = First; i < places.size(); i += Many) {
+        ThrowIfStopped(onlyForStop);
         next.clear();
         for (const GPointDouble& p : places.subspan(i, std::min(Many, places.size() - i)))
             next.emplace_back(toFrame * p);
@@ -89,7 +90,7 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
             for (const MeshVertex* const v : different) collector.Add(v->Position, v->GetCompressedNormal());
             if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
         } else {
-            AddDifferent(known, vertices);
+            AddDifferent(known, vertices, iParam.ProgressBar);
         }
     }
 
@@ -104,11 +105,12 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
     if (iParam.ComputeNormals) {
         Collector collector(samples);
         found.ForEachTriangle([&](std::span<const GPointDouble> places, const GVector3& normal) {
+            ThrowIfStopped(iParam.ProgressBar);
             for (const GPointDouble& p : places) collector.Add(p, normal);
         });
         if (collector.LacksNormal()) return {{}, ExitCode::MissingNormal};
     } else {
-        AddDifferent(found.Places, samples);
+        AddDifferent(found.Places, samples, iParam.ProgressBar);
     }
     ThrowIfStopped(iParam.ProgressBar);
     if (samples.GetPointCount() > room) samples.Convert().Reduce(room, nullptr);

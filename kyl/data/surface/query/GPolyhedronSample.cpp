@@ -69,11 +69,10 @@ SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, 
         AppendSamples(*t, spacing, {}, PatchOption(*t, options), 0.0, places);
         if (places.size() > before) runs.push_back({t, places.size()});
         progress.Progress(1, ProgressMode::Increment);
+        ThrowIfStopped(gauge);
     }
-    ThrowIfStopped(gauge);
 
-    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
-    ThrowIfStopped(gauge);
+    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy, gauge);
     std::size_t from = known.size(), to = 0;
     for (SurfaceSamples::Run& run : runs) {
         for (; from < run.End; ++from)
@@ -113,6 +112,7 @@ void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigne
     if (std::abs(step) > Math::Utility::ZERO_DBLE) {
         SampleSurface(*this, std::abs(step), options, maximumCount, progress, known)
             .ForEachTriangle([&](std::span<const GPointDouble> places, const GVector3& normal) {
+                ThrowIfStopped(progress);
                 for (const GPointDouble& p : places) output.Add(p, normal);
             });
     }
