@@ -97,19 +97,22 @@ CutTriangles Cut(Mesh& mesh, const std::vector<TriangleIntersection>& contacts, 
 }
 
 // Appends all pairs of triangles around vertices that lie within some tolerances of each other. False where there would
-// be more pairs than "most".
+// be more pairs than "most", as where edges are no longer than that.
 bool AddAroundCloseVertices(const Mesh& mesh, double tolerance, std::size_t most, Details::TrianglePairs& pairs) {
     const double reach = 30.0 * tolerance;
     const std::uint32_t count = mesh.GetVertexCount();
-    Partition::PointCells cells(count, reach);
+    Partition::PointCells cells(count, reach, 4.0);  // larger ones would hold many vertices of a fine mesh
     Collection::DisjointSets groups(count);
     std::vector<bool> isInGroup(count);
+    std::size_t compared = 0;
     for (const MeshVertex* const v : mesh.GetVertices()) {
         cells.ForEachNear(v->Position, [&](std::uint32_t i) {
+            ++compared;
             if (!((mesh.GetVertex(i).Position - v->Position).Length() < reach)) return;
             groups.unite_lock_free(i, v->TableIndex);
             isInGroup[i] = isInGroup[v->TableIndex] = true;
         });
+        if (compared > most) return false;
         cells.Add(v->TableIndex, v->Position);
     }
     const Collection::PackedLists<std::uint32_t> around(count, [&](const auto& add) {
