@@ -603,7 +603,7 @@ private:
             if (!m_IsCorner[i]) continue;
             ThrowIfStopped(m_OnlyForStop);
             MeshVertex *const v = m_Mesh.Vertices[i], *const first = m_Vertices.Find(v->Position);
-            if (first == v || !m_IsCorner[first->TableIndex]) continue;
+            if (!first || first == v || !m_IsCorner[first->TableIndex]) continue;  // null: it isn't finite
             const std::span<Triangle*const> around = TrianglesAt(v), kept = TrianglesAt(first);
             if (std::ranges::any_of(around, [&](const Triangle* t) { return t->FindVertexIndex(first) >= 0; }))
                 continue;
@@ -704,7 +704,9 @@ private:
         for (const Triangle* const t : aroundA.size() < aroundB.size() ? aroundA : aroundB) {
             Face* const face = t->GetEdge(a, b) < 0 ? nullptr : m_FaceOf[t->TableIndex];
             if (!face) continue;
-            face->onEdges[std::size_t(t->GetEdge(a, b))] = &onEdge;
+            for (int k = 0; k < 3; ++k)  // a triangle without area may have the edge twice
+                if (KeyOf(t->Vertex[k], t->Vertex[NextCorner(k)]) == KeyOf(a, b))
+                    face->onEdges[std::size_t(k)] = &onEdge;
             if (!face->places.Add(v, v)) *face->places.Find(v) = v;
             face->isSettled = false;
             OfferToPartners(*face, v);

@@ -418,7 +418,6 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
     EXPECT_GT(Healed(std::move(winged), 1e-6).ComputeSurface(), 97.4);
 }
 
-// Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
 // Three sheets meet in its rim, and the hidden one is the largest.
 TEST(HealMesh, KeepsTheGlassOfALampAndNotTheReflector) {
     // With a slit, so that it is no solid.
@@ -442,6 +441,7 @@ TEST(HealMesh, KeepsTheGlassOfALampAndNotTheReflector) {
     EXPECT_NEAR(healed.ComputeSurface(), housing.GetSurface(), 1e-9);
 }
 
+// Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
 TEST(HealMesh, KeepsFinsThatAreMany) {
     const Arrays cube = ToArrays(GriddedCube(4, 4.0));
     const struct {

@@ -1,6 +1,7 @@
 // The search for crossings, and the cuts along them.
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 
+#include <cmath>
 #include <numbers>
 #include <random>
 
@@ -215,6 +216,18 @@ TEST(TrianglesSplit, CutsOneTriangleInEachWayWithoutCrackOrFold) {
     const std::vector<TriangleIntersection> none, foreign{{{&mesh.GetTriangle(0), nullptr}, {}}};
     EXPECT_TRUE(TrianglesSplit::Compute({&mesh, &none}).Output.Mesh.IsShallowCopy(mesh));
     EXPECT_EQ(TrianglesSplit::Compute({&mesh, &foreign}).ExitCode, TrianglesSplit::ExitCode::Error);
+}
+
+TEST(TrianglesSplit, CutsWhatMeetsATriangleWithoutAPlaceOrAnArea) {
+    const Mesh mesh = FromArrays({{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {1, 1, -1}, {1, 2, -1}, {NAN, NAN, NAN}},
+                                 {{0, 1, 2}, {3, 4, 5}, {1, 0, 1}});
+    const auto cutWith = [&](unsigned other) {
+        const std::vector<TriangleIntersection> cuts{
+            {{&mesh.GetTriangle(0), &mesh.GetTriangle(other)}, {{{1, 0, 0}, {1, 1, 0}}}}};
+        return TrianglesSplit::Compute({&mesh, &cuts, 1e-6, true}).Output.Mesh.GetTriangleCount();
+    };
+    EXPECT_EQ(cutWith(1), 5u);
+    EXPECT_EQ(cutWith(2), 5u);
 }
 
 }  // namespace
