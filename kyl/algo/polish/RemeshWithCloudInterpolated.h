@@ -17,8 +17,8 @@
 // uneven; take AvoidLateSmoothing for machined parts, which mostly halves that.
 //
 // A part may have bent by more than its walls are thick. Where most points are farther off than the deviation, and lie
-// around all of the mesh, it is first bent as a whole, with its faces and edges. That isn't done if some of it is to
-// stay, such as a free border, nor with MaxAngle.
+// around all of a closed mesh, it is first bent as a whole, with its faces and edges. That isn't done if some of it is
+// to stay, nor with MaxAngle, nor where the points would squash it, as those of one side do with a thin wall.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

@@ -24,6 +24,7 @@
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/ScatterBits_internal.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 namespace {
@@ -103,11 +104,60 @@ private:
     Eigen::MatrixXd m_Factors;
 };
 
+// Three short edges at some vertices. They move along, and tell how the space around the mesh is distorted.
+class Frames {
+public:
+    explicit Frames(GPolyhedron& mesh) {
+        constexpr std::size_t Enough = 500;
+        GPointDouble lower, upper;
+        mesh.GetBoundingBox(lower, upper, /*force=*/1);
+        const GBBox box(lower, upper);
+        m_Length = 1e-3 * box.GetMaxDimension();
+        for (std::size_t i = 0; i < mesh.Vertices.size(); i += 1 + mesh.Vertices.size() / Enough) {
+            const GPointDouble corner = mesh.Vertices[i]->Position;
+            m_Places.push_back(corner);
+            for (const int axis : {0, 1, 2}) {  // inwards: a bend ends at the box
+                m_Places.push_back(corner);
+                m_Places.back()[axis] += corner[axis] < box.GetCenter()[axis] ? m_Length : -m_Length;
+            }
+        }
+    }
+
+    void Move(const Bend& bend) {
+        for (GPointDouble& p : m_Places) p += bend.MotionAt(p);
+    }
+
+    // Points of one side alone would squash a thin wall, and those of another part pull the mesh out of shape.
+    bool AreMostlyInShape() const {
+        constexpr double MostStretched = 2.0, Most = 0.75;  // at corners, few points tell how a thin wall turns
+        std::size_t count = 0;
+        for (std::size_t i = 0; i < m_Places.size(); i += 4) {
+            Eigen::Matrix3d edges;
+            for (const int axis : {0, 1, 2}) {
+                const GVector3 edge = (m_Places[i + 1 + std::size_t(axis)] - m_Places[i]) / m_Length;
+                edges.col(axis) << edge.x, edge.y, edge.z;
+            }
+            const Eigen::Vector3d stretches = edges.jacobiSvd().singularValues();  // the largest first
+            count += stretches[0] <= MostStretched && stretches[2] >= 1.0 / MostStretched;
+        }
+        return 4.0 * double(count) >= Most * double(m_Places.size());
+    }
+
+private:
+    double m_Length;
+    std::vector<GPointDouble> m_Places;  // of each vertex, and of the three other ends
+};
+
+// One out of each stretch of the cloud, at any place in it: scanners measure row by row, and equal steps would meet a
+// single line across the rows.
 std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
     std::vector<GPointDouble> points;
-    const std::size_t count = std::min<std::size_t>(cloud.GetNumber(), EnoughPlaces);
-    for (std::size_t i = 0; i < count; ++i)
-        if (const GPointDouble p = cloud.GetPoint(i * cloud.GetNumber() / count); p.IsValid()) points.push_back(p);
+    const std::size_t total = cloud.GetNumber(), count = std::min(total, EnoughPlaces);
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
+        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
+        if (p.IsValid()) points.push_back(p);
+    }
     return points;
 }
 
@@ -137,11 +187,12 @@ bool IsCovered(const GPolyhedron& mesh, const GCloud& cloud, const std::vector<F
     return areaCovered >= NearlyAll * area;
 }
 
-// Gives the feet of the points afterwards.
+// Gives the feet of the points afterwards; none if the mesh has lost its shape.
 std::vector<Foot> BendStepByStep(GPolyhedron& mesh, const std::vector<GPointDouble>& points, double distance,
                                  Thermometer* progress) {
     const Data::Surface::MeshEdit edit(mesh);
     General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
+    Frames frames(mesh);
     const auto bend = [&] {
         for (int degree = 1; degree <= HighestDegree; ++degree) {
             for (int i = 0; i < FitsForEachDegree; ++i) {
@@ -150,12 +201,13 @@ std::vector<Foot> BendStepByStep(GPolyhedron& mesh, const std::vector<GPointDoub
                 Bend field(GBBox(lower, upper), degree);
                 field.Fit(FindFeet(points, mesh, distance));
                 ForEach(mesh.Vertices, [&](MeshVertex& v) { v.Position += field.MotionAt(v.Position); });
+                frames.Move(field);
                 steps.Progress(1.0, ProgressMode::Increment);
             }
         }
     };
     MoveWithoutCrossings(mesh, bend, progress);
-    return FindFeet(points, mesh, distance);
+    return frames.AreMostlyInShape() ? FindFeet(points, mesh, distance) : std::vector<Foot>();
 }
 
 void SplitLongEdges(Mesh& mesh, double longest) {
@@ -176,7 +228,8 @@ bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& setting
     constexpr double NearlyAll = 0.95, Most = 0.8, MostLeft = 0.5;
     const std::vector<GPointDouble> points = SomePointsOf(cloud);
     const std::vector<Foot> feet = FindFeet(points, mesh, rules.Distance);
-    if (double(feet.size()) < std::max(1.0, NearlyAll * double(points.size()))) return false;
+    const double enough = std::max(1.0, NearlyAll * double(points.size()));
+    if (double(feet.size()) < enough) return false;
     if (TypicalDistance(feet) <= settings.DeviationError || !IsCovered(mesh, cloud, feet, rules.Spacing)) return false;
 
     constexpr double Unsplit[] = {2.0}, Split[] = {0.2, 0.1, 0.05};  // the longest edges, over the size
@@ -191,6 +244,7 @@ bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& setting
         if (rules.SplitsEdges && double(bent.GetTriangleCount()) > settings.MaxTriangles) break;
         if (std::exchange(count, bent.GetTriangleCount()) == bent.GetTriangleCount()) continue;
         const std::vector<Foot> bentFeet = BendStepByStep(bent.Convert(), points, rules.Distance, progress);
+        if (double(bentFeet.size()) < enough) continue;
         const double after = DistanceOf(Most, bentFeet);
         if (after <= MostLeft * least) {
             least = after;

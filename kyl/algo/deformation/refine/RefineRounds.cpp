@@ -80,9 +80,9 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
 // Where vertices come unselected, these are to stay: new ones have no part in that.
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
+// An open mesh would slide sidewards, where no point tells how far.
 bool MayBend(const Mesh& mesh, const Settings& settings) {
-    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
-           (settings.Borders != KylRefine::FixedBorders || mesh.IsClosed()) &&
+    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 && mesh.IsClosed() &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
 

@@ -245,6 +245,44 @@ TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
     }
 }
 
+// Every twentieth point lies on the same line.
+TYPED_TEST(RefineRounds, AScanOfManyShortRowsBendsTheWholeRing) {
+    constexpr int Rows = 2000, PointsOfRow = 20;
+    const auto bent = [](const GPointDouble& p) { return p + GVector3(0, 0, 1.5 * std::sin(p.x / 5 + p.y / 9)); };
+    Clouds::Points points;
+    for (int i = 0; i < Rows; ++i)
+        for (int j = 0; j < PointsOfRow; ++j) {
+            const double around = 2 * std::numbers::pi * i / Rows, across = 2 * std::numbers::pi * j / PointsOfRow;
+            const double radius = 10 + 2 * std::cos(across);
+            points.push_back(bent({radius * std::cos(around), radius * std::sin(around), 2 * std::sin(across)}));
+        }
+    const Mesh mesh =
+        this->Refined(Shapes::Torus(10, 2, 80, 20), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
+    ExpectSolid(mesh, 0);
+    EXPECT_LT(FarthestFrom(mesh, points), 0.1);
+}
+
+// An open mesh isn't bent: it would slide.
+TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
+    const auto height = [](double x, double y) { return 0.6 * std::sin(x / 6) * std::cos(y / 5); };
+    const Mesh mesh = this->Refined(Shapes::Sheet(20, 20),
+                                    {.Cloud = Ground(0, 20, height), .DeviationError = 0.01, .MoveFreeBorders = true});
+    GPointDouble lower, upper;
+    mesh.Convert().GetBoundingBox(lower, upper, /*force=*/1);
+    EXPECT_LT(std::hypot(lower.x, lower.y) + std::hypot(upper.x - 20, upper.y - 20), 0.1);
+}
+
+TYPED_TEST(RefineRounds, AScanOfOneSideSquashesNoThinPlate) {
+    const GVector3 size(20, 20, 0.5);
+    Clouds::Points points = VerticesOf(Shapes::Box(size, 20));
+    std::erase_if(points, [](const GPointDouble& p) { return p.z < 0.49; });
+    for (GPointDouble& p : points) p.z += std::sin(p.x / 5 + p.y / 7);
+    const Mesh mesh =
+        this->Refined(Mesh(Shapes::Box(size, 8)),
+                      {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MaximalNumberOfTriangle = 500});
+    EXPECT_GT(mesh.ComputeVolume(), 0.7 * size.x * size.y * size.z);
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
