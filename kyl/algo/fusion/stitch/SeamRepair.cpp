@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <unordered_set>
@@ -207,16 +208,17 @@ bool IsWall(const Triangle& t, double height) {
            });
 }
 
+using Place = std::array<double, 3>;
+Place PlaceOf(const GPointDouble& p) { return {p.x, p.y, p.z}; }
+
 // Triangles with free edges that others lie along, as where more than two triangles meet: there the mesh is closed, and
 // would be open without them.
 std::unordered_set<const Triangle*> FindClosedBorderTriangles(const GPolyhedron& mesh) {
-    using Place = std::array<double, 3>;
     std::vector<std::pair<std::pair<Place, Place>, const Triangle*>> edges;
-    const auto placeOf = [](const GPointDouble& p) { return Place{p.x, p.y, p.z}; };
     for (const Triangle* const t : mesh.Triangles)
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k])
-                edges.emplace_back(std::minmax({placeOf(t->Corner(k)), placeOf(t->Corner(NextCorner(k)))}), t);
+                edges.emplace_back(std::minmax({PlaceOf(t->Corner(k)), PlaceOf(t->Corner(NextCorner(k)))}), t);
     std::ranges::sort(edges, {}, [](const auto& edge) { return edge.first; });
     std::unordered_set<const Triangle*> closed;
     for (std::size_t i = 1; i < edges.size(); ++i)
@@ -276,6 +278,19 @@ void RemoveFoldedEars(GPolyhedron& mesh, const std::vector<const Triangle*>& spa
     for (Triangle* const t : ears)
         if (IsFoldedEar(t)) edit.Delete(t);  // of two that hang on each other, one stays
     mesh.UpdateTriUsing();
+}
+
+std::vector<const Triangle*> FindTurnedOver(const GPolyhedron& mesh) {
+    std::map<std::pair<Place, Place>, std::vector<const Triangle*>> alongFreeEdges;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k])
+                alongFreeEdges[{PlaceOf(t->Corner(k)), PlaceOf(t->Corner(NextCorner(k)))}].push_back(t);
+    std::vector<const Triangle*> turned;
+    for (const auto& [ends, along] : alongFreeEdges)
+        if (along.size() > 1 && !alongFreeEdges.contains({ends.second, ends.first}))
+            turned.insert(turned.end(), along.begin(), along.end());
+    return turned;
 }
 
 void RemoveScraps(GPolyhedron& mesh, const std::vector<bool>& isTouched, double distance) {

@@ -9,6 +9,8 @@
 namespace kyl::Algo::Fusion::Stitch {
 
 std::vector<const Triangle*> FindFoldedEars(const GPolyhedron& mesh);
+// Those that have a free edge in the same place, and run along it the same way: one of them is turned over.
+std::vector<const Triangle*> FindTurnedOver(const GPolyhedron& mesh);
 
 // ---- These two open their own edit.
 // Border triangles that turn away from their surroundings by 78 degrees more than these vary, but for those that have

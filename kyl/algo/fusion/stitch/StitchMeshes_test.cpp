@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <map>
 #include <numbers>
 #include <random>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -430,6 +432,30 @@ TEST(StitchMeshes, CoarseAndFineScansCloseACube) {
             part = Stitched(part, ScanOfCube(10.0, isFine ? 30 : cells, towards, random), Options(8, 2 * 10.0 / cells));
         }
         ExpectSolid(part);
+    }
+}
+
+// Noise has crumpled two faces of a scanned part there. The seam had a triangle that was turned over.
+TEST(StitchMeshes, NoTriangleIsTurnedOverBesideASharpEdge) {
+    const Mesh left = Shapes::FromArrays({{-50, -44.9, -14.3},
+                                          {-50.2, -48.5, -15.9},
+                                          {-50.2, -48.7, -13.2},
+                                          {-50.1, -44.9, -11.5},
+                                          {-50.1, -45.1, -8.8}},
+                                         {{0, 1, 2}, {0, 2, 3}, {3, 2, 4}}),
+               front = Shapes::FromArrays({{-46.7, -49.8, -10.8},
+                                           {-48.4, -49.8, -12.5},
+                                           {-46.9, -50.4, -14},
+                                           {-49.9, -50.5, -13.8},
+                                           {-49.8, -50.1, -10.5}},
+                                          {{0, 1, 2}, {2, 1, 3}, {0, 4, 1}, {1, 4, 3}});
+    std::set<std::array<double, 6>> edges;
+    const Mesh mesh = Stitched(left, front, Options(8, 2.5));
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        for (const int k : {0, 1, 2}) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner((k + 1) % 3);
+            EXPECT_TRUE(edges.insert({a.x, a.y, a.z, b.x, b.y, b.z}).second);
+        }
     }
 }
 

@@ -209,15 +209,19 @@ std::vector<std::uint32_t> iS3_Stitch::FindNewToBoth(const GPolyhedron& mesh, Fi
 
 std::vector<std::uint32_t> iS3_Stitch::FindTwistedCorners(const GPolyhedron& mesh) const {
     if (!m_BaseJudge || !m_OverlapJudge) return {};
+    std::vector<std::uint32_t> corners;
+    const auto addCornersOf = [&](const Triangle& t) {
+        for (const MeshVertex* const v : t.Vertex) corners.push_back(v->TableIndex);
+    };
+    if (const auto turned = FindTurnedOver(mesh); turned.size() > m_TurnedOverBefore)
+        for (const Triangle* const t : turned) addCornersOf(*t);
     Thermometer onlyForStop(0.0, m_Param.ProgressBar);
     const auto newToBase = m_BaseJudge->FindTwistedPairs(mesh, &onlyForStop);
-    if (newToBase.empty()) return {};
+    if (newToBase.empty()) return corners;
     const auto newToOverlap = m_OverlapJudge->FindTwistedPairs(mesh, &onlyForStop);
-    std::vector<std::uint32_t> corners;
     for (const auto& pair : newToBase)
         if (std::ranges::binary_search(newToOverlap, pair))
-            for (const std::uint32_t i : {pair.first, pair.second})
-                for (const MeshVertex* const v : mesh.Triangles[i]->Vertex) corners.push_back(v->TableIndex);
+            for (const std::uint32_t i : {pair.first, pair.second}) addCornersOf(*mesh.Triangles[i]);
     return corners;
 }
 

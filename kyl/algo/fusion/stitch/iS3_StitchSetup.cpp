@@ -183,6 +183,7 @@ void iS3_Stitch::Setup() {
     m_Judge.emplace(base, overlap, LossReach * m_Reach.MaxDistance);
     m_BaseJudge.emplace(base, m_Reach.MaxDistance);
     m_OverlapJudge.emplace(overlap, m_Reach.MaxDistance);
+    m_TurnedOverBefore = FindTurnedOver(base).size() + FindTurnedOver(overlap).size();
     Step();
     m_TexturesInBase = Details::ShareTextures(overlap, base);
     const auto textureInBase = [&](std::uint16_t texture) { return TextureInBase(texture); };

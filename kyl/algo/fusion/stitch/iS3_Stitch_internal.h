@@ -12,6 +12,7 @@
 // The phases run once each, in this order. They fail by exceptions, and leave both meshes sound between their steps.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -56,7 +57,8 @@ private:
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
     std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
                                              Mesh& mesh) const;
-    // The corners of triangles that cross or lie on each other, though they did so in neither mesh.
+    // The corners of triangles that cross or lie on each other, or run along an edge the same way, though they did so
+    // in neither mesh.
     std::vector<std::uint32_t> FindTwistedCorners(const GPolyhedron& mesh) const;
     // What either judge finds in the result: triangles at fault that neither mesh had.
     using Find = std::vector<std::uint32_t> (Data::Surface::Details::HarmJudge::*)(const GPolyhedron&) const;
@@ -70,6 +72,7 @@ private:
     General::ThermProgress m_Progress;
 
     std::optional<Data::Surface::Details::HarmJudge> m_Judge, m_BaseJudge, m_OverlapJudge;  // of both, and of each
+    std::size_t m_TurnedOverBefore = 0;                                                     // triangles, in both
     std::optional<LastingBorder> m_LastingBorder;
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
