@@ -54,6 +54,7 @@ constexpr double LeastCut = 0.3;        // the share of its outline where the sc
 constexpr double MostLandWall = 2.0;    // the height of its walls, in steepest rises to its middle
 constexpr double LeastCutSharp = 0.95;  // see LeastSharp
 constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLandWall
+constexpr double LeastLaneWall = 0.5;   // where the same goes on across a narrow lane
 
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
 constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
@@ -344,20 +345,25 @@ private:
                (piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides) || IsCutByCorner(piece));
     }
 
+    // The least height is in steepest rises to the middle.
+    bool HasWallsOf(double leastHeight, const Piece& piece) const {
+        return piece.WallHeights >= leastHeight * RiseToMiddle(piece) * piece.Walls;
+    }
+
     bool IsCutByCorner(const Piece& piece) const {
         const auto isOnTerrace = [&](std::size_t foot) {
             const Piece& ground = m_Pieces[m_PieceOf[foot]];
             return ground.Walls > MostFootWalls * ground.Outline;
         };
         return piece.OpenEnds <= MostOpenInCorner * piece.Outline &&
+               (piece.Ditches <= MostDitches * piece.Walls || HasWallsOf(LeastLaneWall, piece)) &&
                piece.ObjectSides <= MostOnCorner * piece.Outline &&
                2.0 * double(std::ranges::count_if(piece.Feet, isOnTerrace)) < piece.Walls;
     }
 
     // Land between streets or canals isn't: it ends with the scan between low walls, or goes on across them.
     bool IsFreestanding(const Piece& piece) const {
-        const bool isCutHall = piece.WallHeights >= LeastCutSharp * piece.Descents &&
-                               piece.WallHeights >= LeastHallWall * RiseToMiddle(piece) * piece.Walls;
+        const bool isCutHall = piece.WallHeights >= LeastCutSharp * piece.Descents && HasWallsOf(LeastHallWall, piece);
         return piece.Ditches <= MostDitches * piece.Walls && (piece.OpenEnds == 0.0 || isCutHall);
     }
 
