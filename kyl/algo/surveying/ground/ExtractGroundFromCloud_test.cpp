@@ -224,6 +224,9 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
              return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);
          },
          everywhere},
+        {"field in a corner, between deep ditches", true,
+         [](double x, double y) { return std::clamp(2.0 * (std::abs(std::max(x, y) - 47) - 3.2), -2.8, 0.0); },
+         everywhere},
         {"field in a corner, between sunken lanes", true,
          [](double x, double y) {
              const double fromMiddle = std::abs(std::max(x, y) + 0.1 * std::min(x, y) - 50);
