@@ -79,6 +79,11 @@ public:
         const Eigen::Vector3d motion = m_Factors.transpose() * TermsAt(p);
         return {motion.x(), motion.y(), motion.z()};
     }
+    double GetMeanMotion(const std::vector<Foot>& feet) const {
+        double sum = 0.0;
+        for (const Foot& foot : feet) sum += MotionAt(foot.Place).Length();
+        return feet.empty() ? 0.0 : sum / double(feet.size());
+    }
 
 private:
     Eigen::VectorXd TermsAt(const GPointDouble& p) const {
@@ -187,23 +192,29 @@ bool IsCovered(const GPolyhedron& mesh, const GCloud& cloud, const std::vector<F
     return areaCovered >= NearlyAll * area;
 }
 
-// Gives the feet of the points afterwards; none if the mesh has lost its shape.
+// Gives the feet of the points afterwards; none if the mesh has lost its shape. Fits that would move it by a negligible
+// distance are left out.
 std::vector<Foot> BendStepByStep(GPolyhedron& mesh, const std::vector<GPointDouble>& points, double distance,
-                                 Thermometer* progress) {
+                                 double negligible, Thermometer* progress) {
     const Data::Surface::MeshEdit edit(mesh);
     General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
     Frames frames(mesh);
     const auto bend = [&] {
+        std::vector<Foot> feet;  // as long as nothing moves
         for (int degree = 1; degree <= HighestDegree; ++degree) {
             for (int i = 0; i < FitsForEachDegree; ++i) {
+                if (feet.empty()) feet = FindFeet(points, mesh, distance);
                 GPointDouble lower, upper;
                 mesh.GetBoundingBox(lower, upper, /*force=*/1);
                 Bend field(GBBox(lower, upper), degree);
-                field.Fit(FindFeet(points, mesh, distance));
+                field.Fit(feet);
+                if (field.GetMeanMotion(feet) < negligible) break;
                 ForEach(mesh.Vertices, [&](MeshVertex& v) { v.Position += field.MotionAt(v.Position); });
                 frames.Move(field);
+                feet.clear();
                 steps.Progress(1.0, ProgressMode::Increment);
             }
+            steps.Progress(degree * FitsForEachDegree, ProgressMode::Position);
         }
     };
     MoveWithoutCrossings(mesh, bend, progress);
@@ -243,7 +254,8 @@ bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& setting
         SplitLongEdges(bent, length);
         if (rules.SplitsEdges && double(bent.GetTriangleCount()) > settings.MaxTriangles) break;
         if (std::exchange(count, bent.GetTriangleCount()) == bent.GetTriangleCount()) continue;
-        const std::vector<Foot> bentFeet = BendStepByStep(bent.Convert(), points, rules.Distance, progress);
+        const std::vector<Foot> bentFeet =
+            BendStepByStep(bent.Convert(), points, rules.Distance, 0.1 * settings.DeviationError, progress);
         if (double(bentFeet.size()) < enough) continue;
         const double after = DistanceOf(Most, bentFeet);
         if (after <= MostLeft * least) {
