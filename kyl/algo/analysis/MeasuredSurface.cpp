@@ -38,6 +38,7 @@ constexpr double Reach = 1.9, Spacing = 1.4;
 // The least cosine between normals: a wall beside a face is another one. What has points of its own needs only to tell
 // them from those on the other side of a thin sheet.
 constexpr double SameFace = 0.2, SameSide = -0.2;
+constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
 constexpr double NoPlace = std::numeric_limits<double>::quiet_NaN();
 
 // Of the values, which change their order.
@@ -81,11 +82,26 @@ void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vec
     }
 }
 
-std::vector<GVector3> VertexNormalsOf(const GPolyhedron& mesh) {
-    std::vector<GVector3> normals(mesh.Vertices.size());
+struct VertexNormal {
+    GVector3 Sum;
+    double LeastCosine = SameFace;  // that tells the faces around the vertex from others
+};
+
+// On a knife edge, the mean normal lies across both faces, which are the vertex's own all the same.
+std::vector<VertexNormal> VertexNormalsOf(const GPolyhedron& mesh) {
+    constexpr double Rounding = 0.01;
+    std::vector<VertexNormal> normals(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles) {
         const GVector3 normal = t->GetNormal(1);
-        for (const MeshVertex* const v : t->Vertex) normals[v->TableIndex] += normal;
+        for (const MeshVertex* const v : t->Vertex) normals[v->TableIndex].Sum += normal;
+    }
+    for (const Triangle* const t : mesh.Triangles) {
+        const GVector3 normal = t->GetNormal(1);
+        for (const MeshVertex* const v : t->Vertex) {
+            auto& [sum, least] = normals[v->TableIndex];
+            const double length = sum.Length(), cosine = length > Cancelled ? Dot(normal, sum) / length : 0.0;
+            least = std::clamp(cosine - Rounding, SameSide, least);
+        }
     }
     return normals;
 }
@@ -227,7 +243,6 @@ double MeasuredSurface::GapAt(const GPointDouble& place) const {
 
 const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& place, const GVector3& normal,
                                                          const Search& search) const {
-    constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
     const GVector3 up = normal.Length() > Cancelled ? normal.Normalized() : GVector3();
     const double reach = search.Gaps * GapAt(place);
     const Filter isOnFace = [&](const KNNResult& foot) {
@@ -291,9 +306,10 @@ bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& 
     return !beyond.Results.empty();
 }
 
-std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const GVector3& normal) const {
+std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const GVector3& normal,
+                                               double leastCosine) const {
     constexpr unsigned Enough = 64;
-    const Feet& found = FeetAround(place, normal, {Enough, Reach, SameFace});
+    const Feet& found = FeetAround(place, normal, {Enough, Reach, leastCosine});
     double weights = 0.0, values = 0.0;
     for (const KNNResult& foot : found.Results) {
         const double weight = 1.0 - std::sqrt(foot.SquareDistance / found.SquareRadius);
@@ -306,13 +322,14 @@ std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const 
 void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {
     if (!IsKnown()) return;
     constexpr double OwnReach = 1.3 * Reach;  // at the border of a mesh, feet lie on one side only
-    const std::vector<GVector3> normals = VertexNormalsOf(mesh);
+    const std::vector<VertexNormal> normals = VertexNormalsOf(mesh);
     const auto complete = [&](const auto& chunk, ValueRange range) {
         for (const std::uint32_t i : chunk) {
             MeshVertex& v = *mesh.Vertices[i];
+            const auto& [normal, leastCosine] = normals[i];
             if (!v.Colour.HasValue()) {
-                if (const auto value = ValueAt(v.Position, normals[i])) v.Colour.SetValueFloat(float(*value));
-            } else if (FeetAround(v.Position, normals[i], {2, OwnReach, SameSide}).Results.empty()) {
+                if (const auto value = ValueAt(v.Position, normal, leastCosine)) v.Colour.SetValueFloat(float(*value));
+            } else if (FeetAround(v.Position, normal, {2, OwnReach, SameSide}).Results.empty()) {
                 v.Colour.SetValueFloat(NoValue);
             }
             if (v.Colour.HasValue()) range.Add(v.Colour.GetValueFloat());

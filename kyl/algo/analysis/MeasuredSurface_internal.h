@@ -58,7 +58,8 @@ private:
     bool FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const;
     bool FindBesideEdge(const GPointDouble& place, const GVector3& normal, double reach, const Filter& isOnFace,
                         Feet& found) const;
-    std::optional<double> ValueAt(const GPointDouble& place, const GVector3& normal) const;  // the mean around it
+    // The mean around it.
+    std::optional<double> ValueAt(const GPointDouble& place, const GVector3& normal, double leastCosine) const;
 
     std::size_t m_PointsPerFoot = 1;
     std::vector<GPointDouble> m_Places;  // of the feet; NaN for points without one

@@ -260,6 +260,27 @@ TEST(CompareInspect, APartThatIsTooSmallLeavesNoEdgesWithoutValues) {
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(shown->Vertices.size(), -1.0)));
 }
 
+// Both of its long faces were scanned, and what belongs to the edge lies across their normals.
+TEST(CompareInspect, AKnifeEdgeHasValuesLikeItsFaces) {
+    const GPolyhedron blade =
+        Shapes::FromArrays({{0, 0, 0}, {0, 20, 0}, {20, 0, 1}, {20, 20, 1}, {20, 0, -1}, {20, 20, -1}},
+                           {{0, 2, 3}, {0, 3, 1}, {0, 5, 4}, {0, 1, 5}, {2, 4, 5}, {2, 5, 3}, {0, 4, 2}, {1, 3, 5}});
+    PointCloud scan;
+    for (const GPointDouble& p : Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.0})) {
+        const double height = p.x / 20.0 + (p.y < 10.0 ? 0.1 : 0.3);
+        for (const double side : {1.0, -1.0}) scan.AddPoint(GPointDouble(p.x, p.y, side * height));
+    }
+    const auto shown = Inspection().Run<GPolyhedron>(blade, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    int onEdge = 0;
+    for (const auto* const v : shown->Vertices) {
+        if (v->Position.x > 1e-6 || std::abs(v->Position.y - 10.0) < 2.0) continue;
+        ++onEdge;
+        EXPECT_NEAR(v->Colour.GetValueFloat(), v->Position.y < 10.0 ? 0.1 : 0.3, 0.01) << v->Position.y;
+    }
+    EXPECT_GT(onEdge, 8);
+}
+
 // All its points have their feet on the lower edges.
 TEST(CompareInspect, ATableTellsNothingOfTheWallsOfAPart) {
     const GPolyhedron model = Shapes::Box({20.0, 20.0, 5.0}, 20);
