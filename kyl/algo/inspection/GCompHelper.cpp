@@ -258,7 +258,8 @@ GComp* Inspect(const GComp& reference, const GComp& compared, const Request& req
 // ---- A model with long triangles
 //
 // Its vertices get the means over these, and what bulges within a face shows nowhere, nor does what wasn't scanned of
-// it. So when they hide either, a copy with shorter edges shows what was measured around each of its vertices.
+// it. So when they hide either, a copy with shorter edges shows what was measured around each of its vertices. Where
+// many points lie between these, the measuring is done again on the copy.
 
 // That much data can tell apart, or 0 when it is too little for any.
 double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const MeasuredSurface& surface) {
@@ -270,6 +271,12 @@ double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const 
     return std::max({isCloud ? std::sqrt(PointsPerCell) * surface.GetSpacing() : 0.0,
                      mesh.GetMaxDimension() / (isCloud ? ForClouds : ForMeshes),
                      std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles))});
+}
+
+// The points nearest to a vertex are too few then: the mean over all between it and the next has far less noise.
+bool HasManyPointsForEachEdge(double edge, const MeasuredSurface& surface) {
+    constexpr double Many = 4.0;  // spacings; the shortest useful edge has 2.4
+    return edge > Many * surface.GetSpacing();
 }
 
 constexpr double Slack = 2.0;  // for edges that are left as they are
@@ -380,9 +387,16 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
             if (auto finer =
                     WithShorterEdges(*model, octree ? &*octree : nullptr, shortest, hidesSomething, request.Progress)) {
-                finer->SetType(GPolyhedron::FloatValue);
-                for (auto* const v : finer->Vertices) v->Colour.SetValueFloat(NoValue);  // each gets that of its place
-                result = std::move(finer);
+                if (HasManyPointsForEachEdge(shortest, surface)) {
+                    emptyFurtherClouds();
+                    request.Surface = nullptr;  // it is the same
+                    request.Octree = nullptr;
+                    result.reset(Inspect(*finer, *Comp2, request));
+                } else {
+                    finer->SetType(GPolyhedron::FloatValue);
+                    for (auto* const v : finer->Vertices) v->Colour.SetValueFloat(NoValue);  // filled below
+                    result = std::move(finer);
+                }
             }
         }
         Thermometer* const forVertices = progress.Next();

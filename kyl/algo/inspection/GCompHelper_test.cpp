@@ -9,6 +9,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/Inspections.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -279,6 +280,25 @@ TEST(CompareInspect, AKnifeEdgeHasValuesLikeItsFaces) {
         EXPECT_NEAR(v->Colour.GetValueFloat(), v->Position.y < 10.0 ? 0.1 : 0.3, 0.01) << v->Position.y;
     }
     EXPECT_GT(onEdge, 8);
+}
+
+// Ten of its points lie along each of the new edges.
+TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
+    constexpr double Noise = 0.3;
+    const GPolyhedron strip =
+        Shapes::FromArrays({{0, 0, 0}, {100, 0, 0}, {0, 2, 0}, {100, 2, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    const auto heightAt = [](double x) { return std::sin(x / 10.0); };
+    Testing::Random random;
+    PointCloud scan;
+    for (const GPointDouble& p : Testing::Grid(1000, 20, 1, 0.1, {0.05, 0.05, 0.0}))
+        scan.AddPoint(GPointDouble(p.x, p.y, heightAt(p.x) + random.Gaussian(Noise)));
+    const auto shown = Inspection().Run<GPolyhedron>(strip, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_GT(shown->Vertices.size(), 200u);
+    double squares = 0.0;
+    for (const auto* const v : shown->Vertices)
+        squares += std::pow(v->Colour.GetValueFloat() - heightAt(v->Position.x), 2);
+    EXPECT_LT(std::sqrt(squares / shown->Vertices.size()), 0.2 * Noise);
 }
 
 // All its points have their feet on the lower edges.
