@@ -2,8 +2,8 @@
 // triangles is refined and smoothed, and then twice pulled onto the samples and smoothed again. Only when that is done
 // does it take their place, so an exception leaves the mesh as it was.
 //
-// Where the curved surface would run into the mesh beside it, the patch isn't pulled onto it. If some of its triangles
-// still don't fit, as beside very short edges of the border, they lose their inner vertices.
+// Where a few triangles of the patch would run into the mesh beside it, as behind very short edges of the border, they
+// lose their inner vertices. If that doesn't help, the patch isn't pulled onto the curved surface.
 //
 // The copy lies near the origin, where clouds are precise. Its first vertices are the copies of the old ones, and keep
 // their indices; those on the border never move. Where these are close together, most of them are left out meanwhile.
@@ -421,15 +421,16 @@ bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
 }
 
 bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* onlyForStop) {
-    constexpr std::size_t MostMisfits = 20;  // with more, something is wrong with the patch as a whole
-    constexpr int MostRounds = 6;
+    // With more, something is wrong with the patch as a whole.
+    const std::size_t most = std::max<std::size_t>(20, patch.Copy.Triangles.size() / 100);
+    constexpr int MostRounds = 12;
     for (int round = 0;; ++round) {
         ThrowIfStopped(onlyForStop);
         std::vector<Triangle*> misfits;
-        for (const std::uint32_t i : findMisfits(patch.CopyInPlace(), MostMisfits + 1))
+        for (const std::uint32_t i : findMisfits(patch.CopyInPlace(), most + 1))
             misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
-        if (misfits.size() > MostMisfits || round == MostRounds) return false;
+        if (misfits.size() > most || round == MostRounds) return false;
         if (RemoveInnerCorners(patch, misfits)) continue;
         for (Triangle* const t : misfits) Details::FlipLongestInnerEdge(*t);
     }
@@ -473,7 +474,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     };
     if (!shape(edge)) shape(0.0);
 
-    if (findMisfits && !(isCurved && findMisfits(patch.CopyInPlace(), 1).empty())) {
+    if (findMisfits && !(isCurved && MendMisfits(patch, findMisfits, &onlyForStop))) {
         if (isCurved) GPolyhedron::Swap(patch.Copy, level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }

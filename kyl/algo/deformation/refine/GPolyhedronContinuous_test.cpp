@@ -102,27 +102,51 @@ TEST(ReplaceContinuous, BulgesAFilledHoleByTheTension) {
     }
 }
 
-// A ring on the sphere, with a tip below and slivers across.
+// A ring on the unit sphere, with a tip below, and with slivers across: these are the patch.
+struct SliversAcrossRing {
+    static constexpr unsigned Edges = 400;
+
+    SliversAcrossRing() {
+        std::vector<Math::Algebra::GPointDouble> points{{0, 0, -1}};
+        std::vector<Shapes::Corners> corners;
+        for (unsigned i = 1; i <= Edges; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / Edges;
+            points.emplace_back(0.6 * std::cos(angle), 0.6 * std::sin(angle), Cut);
+            corners.push_back({0, i % Edges + 1, i});
+        }
+        for (unsigned low = 1, high = Edges; high - low > 1;) {  // to and fro
+            const bool isLow = (high - low) % 2 == 1;
+            corners.push_back({low, isLow ? low + 1 : high - 1, high});
+            isLow ? ++low : --high;
+        }
+        mesh = Shapes::FromArrays(points, corners);
+        for (MeshVertex* const v : mesh.Vertices) v->SetCompressedNormal(GVector3(v->Position), 1);
+        patch.assign(mesh.Triangles.begin() + Edges, mesh.Triangles.end());
+    }
+    GPolyhedron mesh;
+    std::vector<Triangle*> patch;
+};
+
 TEST(ReplaceContinuous, BulgesSliversBehindAFineBorder) {
-    constexpr unsigned Edges = 400;
-    std::vector<Math::Algebra::GPointDouble> points{{0, 0, -1}};
-    std::vector<Shapes::Corners> corners;
-    for (unsigned i = 1; i <= Edges; ++i) {
-        const double angle = 2.0 * std::numbers::pi * i / Edges;
-        points.emplace_back(0.6 * std::cos(angle), 0.6 * std::sin(angle), Cut);
-        corners.push_back({0, i % Edges + 1, i});
-    }
-    for (unsigned low = 1, high = Edges; high - low > 1;) {  // to and fro
-        const bool isLow = (high - low) % 2 == 1;
-        corners.push_back({low, isLow ? low + 1 : high - 1, high});
-        isLow ? ++low : --high;
-    }
-    GPolyhedron mesh = Shapes::FromArrays(points, corners);
-    for (MeshVertex* const v : mesh.Vertices) v->SetCompressedNormal(GVector3(v->Position), 1);
-    std::vector<Triangle*> patch(mesh.Triangles.begin() + Edges, mesh.Triangles.end());
+    auto [mesh, patch] = SliversAcrossRing();
     EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr), 0);
     Testing::ExpectSolid(mesh);
-    EXPECT_GT(mesh.Vertices.size(), 2 * Edges);
+    EXPECT_GT(mesh.Vertices.size(), 2 * SliversAcrossRing::Edges);
+    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.001);
+}
+
+TEST(ReplaceContinuous, StaysCurvedAroundAFewMisfits) {
+    auto [mesh, patch] = SliversAcrossRing();
+    const auto isMisfit = [](const MeshVertex* v) { return GVector3(v->Position - GVector3(0, 0, 1)).Length() < 0.04; };
+    const auto findMisfits = [&](const GPolyhedron& made, std::size_t) {
+        std::vector<std::uint32_t> misfits;
+        for (const Triangle* const t : made.Triangles)
+            if (std::ranges::any_of(t->Vertex, isMisfit)) misfits.push_back(t->TableIndex);
+        return misfits;
+    };
+    EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr, findMisfits), 0);
+    Testing::ExpectSolid(mesh);
+    EXPECT_TRUE(std::ranges::none_of(mesh.Vertices, isMisfit));
     for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.001);
 }
 
