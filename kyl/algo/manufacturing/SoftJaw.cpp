@@ -259,9 +259,10 @@ Mesh BuildBlock(const Imprint& imprint, const Face& face, double depth, Thermome
     if (imprint.outlines.empty()) return {};
     ProgressStages progress(gauge, {2, 1});
     std::vector<GPointDouble> points = SampleRelief(imprint.pieces, face, progress.Next());
-    const double deepest = std::ranges::min(points, {}, &GPointDouble::z).z;
-    if (deepest <= -depth || deepest == 0.0) return {};
+    const auto deepest = [&points] { return std::ranges::min(points, {}, &GPointDouble::z).z; };
+    if (deepest() <= -depth) return {};
     const Edges outlines = AddOutlines(imprint.outlines, face, points);
+    if (deepest() == 0.0) return {};  // also where the part just reached some nodes, which the outlines have raised
     std::vector<unsigned> corners = TriangulateFront(points, outlines);
     AddWallsAndBack(GetFrontContour(face), depth, points, corners);
 

@@ -88,9 +88,11 @@ TEST(SoftJaw, ASheetSeenEdgeOnLeavesNoImprint) {
     EXPECT_EQ(SoftJaw::Compute({sheet, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
 }
 
-TEST(SoftJaw, AWallBetweenTheNodesIsNotMissedInSilence) {
-    const Mesh wall(Shapes::Box({1.0, 0.1, 1.0}, 1, {-0.5, 0.05, -0.5}));
+TEST(SoftJaw, APartBetweenTheNodesIsNotMissedInSilence) {
+    const Mesh wall(Shapes::Box({1.0, 0.1, 1.0}, 1, {-0.5, 0.05, -0.5})),
+        rod(Shapes::Moved(Shapes::Cylinder(0.12503, 1.0, 400, 1), {0.125, 0.0, -0.5}));  // two nodes lie just within
     EXPECT_EQ(SoftJaw::Compute({wall, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
+    EXPECT_EQ(SoftJaw::Compute({rod, Z, X, {}, 3.0, 3.0, 2.0, 0.25}).ExitCode, ExitCode::EmptyResult);
     EXPECT_EQ(SoftJaw::Compute({wall, Z, X, {}, 3.0, 3.0, 2.0, 0.05}).ExitCode, ExitCode::Success);
 }
 
