@@ -404,34 +404,34 @@ Mesh ScanOfCube(double side, int cells, const GVector3& towards, Random& random)
     return mesh;
 }
 
+// From six sides, one after the other. Every second scan has other cells.
+Mesh CubeOfScans(int cells, int otherCells, unsigned seed) {
+    constexpr double side = 10.0;
+    Random random(seed);
+    Mesh part = ScanOfCube(side, cells, {1.0, 0.2, 0.3}, random);
+    bool isOther = false;
+    for (const GVector3& towards : std::initializer_list<GVector3>{
+             {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}}) {
+        isOther = !isOther;
+        const Mesh scan = ScanOfCube(side, isOther ? otherCells : cells, towards, random);
+        part = Stitched(part, scan, Options(8, 2.0 * side / cells));
+    }
+    return part;
+}
+
 // Beside its edges, their borders are ragged and run over each other.
 TEST(StitchMeshes, ScansOfACubeJoin) {
-    constexpr int cells = 24;
     for (const unsigned seed : {7, 8, 12, 19}) {
         SCOPED_TRACE(seed);
-        Random random(seed);
-        Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
-        for (const GVector3& towards : std::initializer_list<GVector3>{
-                 {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}})
-            part = Stitched(part, ScanOfCube(10.0, cells, towards, random), Options(8, 20.0 / cells));
-        EXPECT_EQ(part.CountPieces(true), 1u);
+        EXPECT_EQ(CubeOfScans(24, 24, seed).CountPieces(true), 1u);
     }
 }
 
 // Scraps of the fine scans must not stay beside the seam as pieces of their own.
 TEST(StitchMeshes, CoarseAndFineScansCloseACube) {
-    constexpr int cells = 12;
     for (const unsigned seed : {4, 7, 9, 13}) {
         SCOPED_TRACE(seed);
-        Random random(seed);
-        Mesh part = ScanOfCube(10.0, cells, {1.0, 0.2, 0.3}, random);
-        bool isFine = false;
-        for (const GVector3& towards : std::initializer_list<GVector3>{
-                 {-0.4, 1.0, 0.2}, {-1.0, -0.3, 0.25}, {0.3, -1.0, 0.1}, {0.1, 0.2, 1.0}, {0.2, 0.1, -1.0}}) {
-            isFine = !isFine;
-            part = Stitched(part, ScanOfCube(10.0, isFine ? 30 : cells, towards, random), Options(8, 2 * 10.0 / cells));
-        }
-        ExpectSolid(part);
+        ExpectSolid(CubeOfScans(12, 30, seed));
     }
 }
 
