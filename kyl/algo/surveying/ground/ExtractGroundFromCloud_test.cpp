@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -162,6 +163,31 @@ TEST(ExtractGroundFromCloud, LeavesOutLowBushesOnSlopes) {
     EXPECT_LT(Clouds::PointsOf(out.GroundCloud, [&](auto& p) { return above(p) > 0.3; }).size(), 200u);
 }
 
+struct Place {
+    double Height;
+    bool IsGround;
+};
+
+// The number of points that are taken for ground, against that of those that are; with at(x, y) an optional Place.
+double ShareFound(double side, double noise, const auto& at, Unit::Radian slope = {std::numbers::pi / 6}) {
+    Random random;
+    PointCloud cloud;
+    double groundCount = 0.0;
+    for (int n = 0; n < 20000; ++n) {
+        const double x = random.Number(0, side), y = random.Number(0, side);
+        const std::optional<Place> place = at(x, y);
+        if (!place) continue;
+        cloud.AddPoint({x, y, place->Height + random.Gaussian(noise)});
+        groundCount += place->IsGround;
+    }
+    Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
+    input.Step = 2.0;
+    input.AngleRad = slope;
+    const auto [out, code] = Ground::Compute(input);
+    EXPECT_EQ(code, ExitCode::Success);
+    return double(out.GroundCloud.GetPointCount()) / groundCount;
+}
+
 TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     const struct {
         const char* name;
@@ -185,21 +211,12 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        Random random;
-        PointCloud cloud;
-        double groundCount = 0.0;
-        for (int n = 0; n < 20000; ++n) {
-            const double x = random.Number(0, 120), y = random.Number(0, 120);
+        const auto at = [&](double x, double y) -> std::optional<Place> {
             const double height =
                 std::max(std::abs(x - 60), std::abs(y - 60)) < c.side / 2 ? c.height(x - 30, y - 30) : 0.0;
-            cloud.AddPoint({x, y, 0.05 * x + random.Gaussian(c.noise) + height});
-            groundCount += c.isGround || height == 0.0;
-        }
-        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
-        input.Step = 2.0;
-        const auto [out, code] = Ground::Compute(input);
-        ASSERT_EQ(code, ExitCode::Success);
-        EXPECT_NEAR(double(out.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.02);
+            return Place{0.05 * x + height, c.isGround || height == 0.0};
+        };
+        EXPECT_NEAR(ShareFound(120, c.noise, at), 1.0, 0.02);
     }
 }
 
@@ -236,18 +253,12 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        Random random;
-        PointCloud cloud;
-        double groundCount = 0.0;
-        for (int n = 0; n < 20000; ++n) {
-            const double x = random.Number(0, 120), y = random.Number(0, 120), height = c.height(x, y);
-            if (!c.isScanned(x, y)) continue;
-            cloud.AddPoint({x, y, height + random.Gaussian(0.02)});
-            groundCount += c.isGround || height == 0.0;
-        }
-        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
-        input.Step = 2.0;
-        EXPECT_NEAR(double(Ground::Compute(input).Output.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.02);
+        const auto at = [&](double x, double y) -> std::optional<Place> {
+            if (!c.isScanned(x, y)) return std::nullopt;
+            const double height = c.height(x, y);
+            return Place{height, c.isGround || height == 0.0};
+        };
+        EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.02);
     }
 }
 
@@ -258,21 +269,13 @@ TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
         double water = 0.0;            // the width in their middle that gives no points
     } cases[] = {{20, 3, 1.4, true}, {30, 2, 1.5, true}, {30, 10, 2, true, 6}, {45, 6, 3.5, false}};
     for (const auto& c : cases) {
-        Random random;
-        PointCloud cloud;
-        double groundCount = 0.0;
-        for (int n = 0; n < 20000; ++n) {
-            const double x = random.Number(0, 126), y = random.Number(0, 126);
+        const auto isWater = [&](double t) { return std::abs(std::fmod(t, 40) - c.width / 2) < c.water / 2; };
+        const auto at = [&](double x, double y) -> std::optional<Place> {
+            if (isWater(x) || isWater(y)) return std::nullopt;
             const bool isGap = std::fmod(x, 40) < c.width || std::fmod(y, 40) < c.width;
-            const auto isWater = [&](double t) { return std::abs(std::fmod(t, 40) - c.width / 2) < c.water / 2; };
-            if (isWater(x) || isWater(y)) continue;
-            cloud.AddPoint({x, y, random.Gaussian(0.02) + (isGap ? 0.0 : c.depth)});
-            groundCount += c.isGround || isGap;
-        }
-        Ground::Input input = AllOf(cloud, Strategy::NoiseElimination);
-        input.Step = 2.0;
-        input.AngleRad.Value = c.degrees * std::numbers::pi / 180;
-        EXPECT_NEAR(double(Ground::Compute(input).Output.GroundCloud.GetPointCount()) / groundCount, 1.0, 0.05);
+            return Place{isGap ? 0.0 : c.depth, c.isGround || isGap};
+        };
+        EXPECT_NEAR(ShareFound(126, 0.02, at, {c.degrees * std::numbers::pi / 180}), 1.0, 0.05);
     }
 }
 
