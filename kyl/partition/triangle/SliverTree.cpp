@@ -168,7 +168,7 @@ SliverTree::Builder::Framed SliverTree::Builder::InFrame(const Piece& piece, con
     return framed;
 }
 
-// Of the places that placesOf(piece, end) gives, which reach farther by the third number.
+// Of the two pairs of places that placesOf(piece) gives, which reach farther by its third number.
 template <class PlacesOf>
 SliverTree::Builder::Range SliverTree::Builder::RangeOf(std::span<const Framed> pieces, const PlacesOf& placesOf) {
     constexpr double farthest = std::numeric_limits<double>::max();
