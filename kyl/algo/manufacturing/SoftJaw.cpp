@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "kyl/algo/extraction/contour/ViewOutline_internal.h"
@@ -19,6 +20,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/SplitAlongPlane_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -199,12 +201,15 @@ void RaiseNodesBeside(const Multiline& rim, const Face& face, std::vector<GPoint
 // Appends the points of the outlines, and gives their segments. An outline that leaves the face would widen it, and
 // one that lies over another piece would raise a ridge there: these are left out.
 Edges AddOutlines(const std::vector<Multiline>& outlines, const Face& face, std::vector<GPointDouble>& points) {
+    std::vector<std::uint32_t> all(outlines.size());
+    std::iota(all.begin(), all.end(), 0u);
+    const Data::Surface::Details::BoxTree boxes(all, [&](std::uint32_t i) { return outlines[i].GetBoundingBox(); });
     Edges edges;
-    for (const Multiline& outline : outlines) {
-        const auto isNear = [&](const Multiline& other) {
-            return &other != &outline && other.GetBoundingBox().Intersects(outline.GetBoundingBox(), false);
-        };
-        if (!outline.IsClosed() || !face.Surrounds(outline) || std::ranges::any_of(outlines, isNear)) continue;
+    for (const std::uint32_t own : all) {
+        const Multiline& outline = outlines[own];
+        const auto isOther = [own](std::uint32_t i) { return i != own; };
+        if (!outline.IsClosed() || !face.Surrounds(outline) || boxes.MeetsAny(outline.GetBoundingBox(), isOther))
+            continue;
         RaiseNodesBeside(outline, face, points);
         const auto first = unsigned(points.size()), count = outline.GetPointCount() - 1;
         for (unsigned i = 0; i < count; ++i) {
