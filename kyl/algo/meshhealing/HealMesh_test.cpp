@@ -431,14 +431,28 @@ TEST(HealMesh, KeepsTheGlassOfALampAndNotTheReflector) {
         const double width = 0.5 + 0.5 * p.z;
         return GPointDouble(0.5 + width * (p.x - 0.5), 0.5 + width * (p.y - 0.5), 0.2 + 0.8 * p.z);
     });
-    const Mesh lamp(Together(housing, reflector));
-    const Mesh healed = Engine::Compute({.Mesh = &lamp,
-                                         .Tolerance = 1e-6,
-                                         .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
-                                         .ParallelSteps = {SmartMergeChunks}})
-                            .Output.Mesh;
+    const auto healedWith = [&](const GPolyhedron& others) {
+        const Mesh lamp(Together(Together(housing, reflector), others));
+        return Engine::Compute({.Mesh = &lamp,
+                                .Tolerance = 1e-6,
+                                .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
+                                .ParallelSteps = {SmartMergeChunks}})
+            .Output.Mesh;
+    };
+    const Mesh healed = healedWith({});
     EXPECT_EQ(healed.GetTriangleCount(), housing.Triangles.size());
     EXPECT_NEAR(healed.ComputeSurface(), housing.GetSurface(), 1e-9);
+
+    // Where two wings stand on the rim, the housing meets them on both sides. A long sheet runs into it from below.
+    const GPolyhedron others = FromArrays({{0.5, 0, 1},
+                                           {0.625, 0, 1},
+                                           {0.55, -1, 1.3},
+                                           {0.55, -1, 1.8},
+                                           {0.5, 0.4, -200},
+                                           {0.5, 0.6, -200},
+                                           {0.5, 0.5, 0.1}},
+                                          {{0, 1, 2}, {0, 1, 3}, {4, 5, 6}});
+    EXPECT_GE(healedWith(others).ComputeSurface(), housing.GetSurface() + 20.0);
 }
 
 // Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.

@@ -242,8 +242,8 @@ Result<SmartMergeChunks::Output, SmartMergeChunks::ExitCode> ChooseChunks(const 
     return isBetter ? std::move(other) : std::move(chosen);
 }
 
-std::uint32_t ChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
-    return datum.GetPID() == GetHealingTypeId() ? static_cast<const MeshHealingInfoExtraData&>(datum).ChunkId : 0;
+std::uint32_t MergedChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
+    return datum.GetPID() == GetHealingTypeId() ? static_cast<const MeshHealingInfoExtraData&>(datum).MergedChunkId : 0;
 }
 
 }  // namespace
@@ -353,7 +353,8 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
     *mesh = chosen.Output.Mesh;
     if (chosen.Output.KeptChunks.size() < 2) return Skip(result, "only one chunk");
 
-    const auto exploded = ExplodeMeshByExtraData::Compute({*mesh, GetHealingTypeId(), ChunkIdOfRecord, stages.Next()});
+    const auto exploded =
+        ExplodeMeshByExtraData::Compute({*mesh, GetHealingTypeId(), MergedChunkIdOfRecord, stages.Next()});
     if (!Check(result, exploded.ExitCode, ExplodeNames, "in explode mesh by ExtraData: ")) return;
     std::vector<Mesh> kept;
     for (const ExplodeMeshByExtraData::AssignedMesh& chunk : exploded.Output.AssignedMeshes)
