@@ -275,7 +275,7 @@ double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const 
 
 // The points nearest to a vertex are too few then: the mean over all between it and the next has far less noise.
 bool HasManyPointsForEachEdge(double edge, const MeasuredSurface& surface) {
-    constexpr double Many = 4.0;  // spacings; the shortest useful edge has 2.4
+    constexpr double Many = 3.0;  // spacings; the shortest useful edge has 2.4
     return edge > Many * surface.GetSpacing();
 }
 
