@@ -153,19 +153,6 @@ private:
     std::vector<GPointDouble> m_Places;  // of each vertex, and of the three other ends
 };
 
-// One out of each stretch of the cloud, at any place in it: scanners measure row by row, and equal steps would meet a
-// single line across the rows.
-std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
-    std::vector<GPointDouble> points;
-    const std::size_t total = cloud.GetNumber(), count = std::min(total, EnoughPlaces);
-    for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
-        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
-        if (p.IsValid()) points.push_back(p);
-    }
-    return points;
-}
-
 std::vector<Foot> FindFeet(const std::vector<GPointDouble>& points, const GPolyhedron& mesh, double distance) {
     Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
     std::vector<Foot> feet;
@@ -233,6 +220,19 @@ void SplitLongEdges(Mesh& mesh, double longest) {
 }
 
 }  // namespace
+
+// One out of each stretch of the cloud, at any place in it: scanners measure row by row, and equal steps would meet a
+// single line across the rows.
+std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
+    std::vector<GPointDouble> points;
+    const std::size_t total = cloud.GetNumber(), count = std::min(total, EnoughPlaces);
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
+        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
+        if (p.IsValid()) points.push_back(p);
+    }
+    return points;
+}
 
 bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, const BendRules& rules,
                  Thermometer* progress) {

@@ -280,13 +280,9 @@ private:
     // stands for it: it is small where only sharp edges are left to refine, which smoothing would wear down, and large
     // while the mesh is rough.
     double TypicalDistance(const GCloud& cloud) const {
-        constexpr std::size_t EnoughPoints = 1000;
         Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
-        const std::size_t count = std::min<std::size_t>(cloud.GetNumber(), EnoughPoints);
         std::vector<double> squares;
-        for (std::size_t i = 0; i < count; ++i) {
-            const GPointDouble p = cloud.GetPoint(i * cloud.GetNumber() / count);
-            if (!p.IsValid()) continue;
+        for (const GPointDouble& p : SomePointsOf(cloud)) {
             const auto near = NearestTriangleTo(octree, p, m_Distance);
             if (near.Found) squares.push_back(near.SquareDistance);
         }

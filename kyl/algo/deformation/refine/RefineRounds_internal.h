@@ -81,6 +81,9 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
+// At most a few thousand points that stand for the whole cloud; the same ones each time.
+std::vector<GPointDouble> SomePointsOf(const GCloud& cloud);
+
 // Bends a mesh as a whole towards a cloud with an octree, which most of it is farther from than the deviation. False if
 // it stays as it was: the cloud shows only a part of it, or is of another shape.
 struct BendRules {
