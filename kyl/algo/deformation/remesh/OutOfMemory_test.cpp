@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <functional>
 #include <new>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
@@ -36,6 +37,15 @@ namespace {
 
 using namespace Testing;
 
+// The work gets the number of the allocation that fails, and gives how many it made.
+void FailEachAllocation(const std::function<long(long failing)>& work) {
+    const long count = work(Never);
+    for (long failing = 1; failing <= count; ++failing) {
+        SCOPED_TRACE(failing);
+        work(failing);
+    }
+}
+
 TEST(OutOfMemory, SplitEdgesLeaveTheMeshSound) {
     const QuietLog quiet;
     const GPolyhedron sheet = Shapes::Sheet(20, 20);
@@ -48,11 +58,7 @@ TEST(OutOfMemory, SplitEdgesLeaveTheMeshSound) {
         EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
         return Never - left;
     };
-    const long count = split(Never);
-    for (long failing = 1; failing <= count; ++failing) {
-        SCOPED_TRACE(failing);
-        split(failing);
-    }
+    FailEachAllocation(split);
 }
 
 TEST(OutOfMemory, TrianglesAreCutWhollyOrNotAtAll) {
@@ -96,11 +102,7 @@ TEST(OutOfMemory, RegionsAreMeshedAnewWhollyOrNotAtAll) {
         EXPECT_EQ(result, failing == Never);
         return Never - left;
     };
-    const long count = remesh(Never);
-    for (long failing = 1; failing <= count; ++failing) {
-        SCOPED_TRACE(failing);
-        remesh(failing);
-    }
+    FailEachAllocation(remesh);
 }
 
 // Algorithms end with it, also where memory is short.
