@@ -114,7 +114,8 @@ void CutOffFront(Mesh& part, double accuracy, const Thermometer* onlyForStop) {
     for (MeshVertex* const v : mesh.Vertices)
         if (std::abs(v->Position.z) < accuracy) v->Position.z = 0.0;
     Data::Surface::MeshExt cut(part);
-    Data::Surface::SplitAlongPlane(cut, {mesh.Triangles.begin(), mesh.Triangles.end()}, {.Axis = 2, .Place = 0.0});
+    const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+    Data::Surface::SplitAlongPlanes(cut, triangles, {{{.Axis = 2, .Place = 0.0}}});
     ThrowIfStopped(onlyForStop);
     std::vector<Triangle*> before;
     for (Triangle* const t : mesh.Triangles)

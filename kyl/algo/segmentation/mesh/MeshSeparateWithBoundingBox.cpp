@@ -1,5 +1,5 @@
 // In a copy of the mesh, the edges of the triangles near the box are split where they cross the plane of a face, plane
-// after plane. Then every triangle lies on one side, and its centroid tells which.
+// after plane. Then every triangle lies on one side, and its centroid tells which. Those inside move to another mesh.
 //
 // Tolerances grow with the coordinates, so those are taken from a point of the box near the mesh. The mesh itself isn't
 // moved there and back, which would round its vertices.
@@ -7,11 +7,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/edit/SplitAlongPlane_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
@@ -34,9 +35,11 @@ void SplitAlongFaces(MeshExt& mesh, const GBBox& box, const GPointDouble& origin
         for (const MeshVertex* const v : t->Vertex) around.Update(v->Position);
         if (around.Intersects(box, false)) near.push_back(t);
     }
+    std::vector<Data::Surface::AxisPlane> faces;
     for (std::size_t axis = 0; axis < 3; ++axis)
         for (const GPointDouble& corner : {box.GetLowerPt(), box.GetUpperPt()})
-            near = SplitAlongPlane(mesh, std::move(near), {axis, corner[axis], origin[axis]});
+            faces.push_back({axis, corner[axis], origin[axis]});
+    SplitAlongPlanes(mesh, near, faces);
 }
 
 // ---- Separating
@@ -47,21 +50,61 @@ GPointDouble NearestInBox(GPointDouble p, const GBBox& box) {
     return p;
 }
 
-enum class Side { Inside, Outside };
-
-Mesh KeepSide(Mesh mesh, Side side, const GBBox& box, const GPointDouble& origin) {
+// By the TableIndex of the triangles.
+std::vector<bool> FindInside(const MeshCore& mesh, const GBBox& box, const GPointDouble& origin) {
     const GBBox localBox = box + (GPointDouble() - origin);
-    MeshCore& polyhedron = mesh.Convert();
-    std::vector<Triangle*> others;
-    for (Triangle* const t : polyhedron.Triangles) {
+    std::vector<bool> isInside;
+    for (const Triangle* const t : mesh.Triangles) {
         const GVector3 centroid = ((t->Corner(0) - origin) + (t->Corner(1) - origin) + (t->Corner(2) - origin)) / 3.0;
-        const bool isInside = localBox.Contains(GPointDouble(centroid)) != GBBox::Containment::Outside;
-        if (isInside != (side == Side::Inside)) others.push_back(t);
+        isInside.push_back(localBox.Contains(GPointDouble(centroid)) != GBBox::Containment::Outside);
     }
-    const MeshEdit edit(polyhedron, MeshEdit::Octree::Drop);
-    for (Triangle* const t : others) polyhedron.RemoveTriAndDel(t);
-    polyhedron.UpdateTriUsing(MeshCore::DeleteUnused | MeshCore::RebuildAll);
-    return mesh;
+    return isInside;
+}
+
+// Moves triangles into a mesh of their own, which gets copies of the vertices that others have, too. Vertices without
+// triangles go.
+std::unique_ptr<GPolyhedron> TakeOut(GPolyhedron& mesh, const std::vector<bool>& isTaken) {
+    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    auto part = std::make_unique<GPolyhedron>();
+    part->CopyTextureFrom(mesh);
+    part->SetType(mesh.GetType());
+    float least = 0.0f, most = 0.0f;
+    if (mesh.GetGradientRange(least, most) == 0) part->SetGradientRange(least, most);
+
+    enum Users : std::uint8_t { None, Staying, Taken, Both };
+    const std::vector<MeshVertex*> vertices(mesh.Vertices.begin(), mesh.Vertices.end());
+    const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+    std::vector<std::uint8_t> users(vertices.size());
+    for (const Triangle* const t : triangles)
+        for (const MeshVertex* const v : t->Vertex) users[v->TableIndex] |= isTaken[t->TableIndex] ? Taken : Staying;
+    std::vector<std::unique_ptr<MeshVertex>> copies(vertices.size());
+    for (std::size_t i = 0; i < vertices.size(); ++i)
+        if (users[i] == Both) copies[i] = std::make_unique<MeshVertex>(*vertices[i]);
+    part->Vertices.Reallocate(vertices.size(), /*slots=*/false);
+    part->Triangles.Reallocate(triangles.size(), false);
+
+    // From here on, nothing takes memory.
+    for (Triangle* const t : triangles) {
+        for (Triangle*& n : t->Neighbor)
+            if (n && isTaken[n->TableIndex] != isTaken[t->TableIndex]) n = nullptr;
+        for (MeshVertex*& v : t->Vertex)
+            if (isTaken[t->TableIndex] && copies[v->TableIndex]) v = copies[v->TableIndex].get();
+    }
+    mesh.Vertices.Clear();
+    for (std::size_t i = 0; i < vertices.size(); ++i) {
+        if (users[i] == None) delete vertices[i];
+        if (users[i] & Staying) mesh.Vertices.RecordNewElm(vertices[i]);
+        if (users[i] & Taken) part->Vertices.RecordNewElm(users[i] == Both ? copies[i].release() : vertices[i]);
+    }
+    mesh.Triangles.Clear();
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+        GPolyhedron& owner = isTaken[i] ? *part : mesh;
+        owner.Triangles.RecordNewElm(triangles[i]);
+        triangles[i]->Owner = &owner;
+    }
+    mesh.UpdateTriUsing(GPolyhedron::RebuildAll);
+    part->UpdateTriUsing(GPolyhedron::RebuildAll);
+    return part;
 }
 
 Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWithBoundingBox::Input& iParam) {
@@ -70,17 +113,15 @@ Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWith
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!box.IsValid()) return {{}, ExitCode::EmptyBoundingBox};
 
-    MeshExt cut = iParam.Mesh.Clone();
+    MeshExt cut{Mesh(GPolyhedron(iParam.Mesh.Convert(), /*withOptimStruct=*/false))};
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(cut.Convert());  // files may have triangles turned over
     const GPointDouble origin = NearestInBox(cut.ComputeBoundingBox().GetCenter(), box);
     SplitAlongFaces(cut, box, origin);
 
     MeshSeparateWithBoundingBox::Output output;
-    if (iParam.Request != Request::InsideOnly) {
-        const bool isNeededAgain = iParam.Request != Request::OutsideOnly;
-        output.OutsideMesh = KeepSide(isNeededAgain ? cut.Clone() : Mesh(cut), Side::Outside, box, origin);
-    }
-    if (iParam.Request != Request::OutsideOnly) output.InsideMesh = KeepSide(cut, Side::Inside, box, origin);
+    Mesh inside(TakeOut(cut.Convert(), FindInside(cut.Convert(), box, origin)));
+    if (iParam.Request != Request::OutsideOnly) output.InsideMesh = std::move(inside);
+    if (iParam.Request != Request::InsideOnly) output.OutsideMesh = std::move(cut);
     return {std::move(output), ExitCode::Success};
 }
 

@@ -28,25 +28,38 @@ std::pair<Triangle*, Triangle*> SplitEdgeAt(MeshExt& mesh, Triangle& t, int edge
 
 }  // namespace
 
-std::vector<Triangle*> SplitAlongPlane(MeshExt& mesh, std::vector<Triangle*> triangles, const AxisPlane& plane) {
-    std::vector<Triangle*> waiting = triangles;
-    while (!waiting.empty()) {
-        Triangle& t = *waiting.back();
-        waiting.pop_back();
-        for (int edge = 0; edge < 3; ++edge) {
-            const GPointDouble a = t.Corner(edge), b = t.Corner(NextCorner(edge));
-            if (!plane.Separates(a, b)) continue;
-            const double share = (plane.Place - a[plane.Axis]) / (b[plane.Axis] - a[plane.Axis]);
-            GPointDouble point = a + share * (b - a);
-            point[plane.Axis] = plane.Place;
+bool AxisPlane::IsCrossedBy(const Triangle& t) const {
+    const auto [low, high] = std::minmax({t.Corner(0)[Axis], t.Corner(1)[Axis], t.Corner(2)[Axis]});
+    return low < Place && high > Place;
+}
 
-            const auto [near, far] = SplitEdgeAt(mesh, t, edge, point);
-            waiting.push_back(&t);  // its corners have moved round
-            for (Triangle* const added : {near, far})
-                if (added) waiting.push_back(added), triangles.push_back(added);
+void SplitAlongPlanes(MeshExt& mesh, std::span<Triangle* const> triangles, std::span<const AxisPlane> planes) {
+    std::vector<std::vector<Triangle*>> crossing(planes.size());  // each plane
+    const auto noteCrossed = [&](Triangle* t, std::size_t first) {
+        for (std::size_t k = first; k < planes.size(); ++k)
+            if (planes[k].IsCrossedBy(*t)) crossing[k].push_back(t);
+    };
+    for (Triangle* const t : triangles) noteCrossed(t, 0);
+    for (std::size_t k = 0; k < planes.size(); ++k) {
+        const AxisPlane& plane = planes[k];
+        std::vector<Triangle*>& waiting = crossing[k];
+        while (!waiting.empty()) {
+            Triangle& t = *waiting.back();
+            waiting.pop_back();
+            for (int edge = 0; edge < 3; ++edge) {
+                const GPointDouble a = t.Corner(edge), b = t.Corner(NextCorner(edge));
+                if (!plane.Separates(a, b)) continue;
+                const double share = (plane.Place - a[plane.Axis]) / (b[plane.Axis] - a[plane.Axis]);
+                GPointDouble point = a + share * (b - a);
+                point[plane.Axis] = plane.Place;
+
+                const auto [near, far] = SplitEdgeAt(mesh, t, edge, point);
+                waiting.push_back(&t);  // its corners have moved round
+                for (Triangle* const added : {near, far})
+                    if (added) waiting.push_back(added), noteCrossed(added, k + 1);
+            }
         }
     }
-    return triangles;
 }
 
 }  // namespace kyl::Data::Surface
