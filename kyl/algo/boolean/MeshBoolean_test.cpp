@@ -298,6 +298,31 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
     }
 }
 
+// Swollen by a trace, its sides overlap over a long way from each of its ends.
+TEST(MeshBoolean, APlateSlidAlongItselfWithASlotThatClosesToNothing) {
+    for (const double width : {1e-2, 1e-4, 1e-6}) {
+        SCOPED_TRACE(width);
+        const GPointDouble sides[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+        const GPointDouble slot[] = {{3, 5, 0}, {5, 5 - width, 0}, {7, 5, 0}, {5, 5 + width, 0}};
+        std::vector<GPointDouble> points;
+        for (const double z : {0.0, 2.0})
+            for (const auto& ring : {sides, slot})
+                for (int i = 0; i < 4; ++i) points.push_back(ring[i] + GVector3(0, 0, z));
+        std::vector<Shapes::Corners> triangles;
+        const auto add = [&](unsigned a, unsigned b, unsigned c, unsigned d) {
+            triangles.insert(triangles.end(), {{a, b, c}, {a, c, d}});
+        };
+        for (unsigned i = 0, j = 1; i < 4; ++i, j = (i + 1) % 4) {
+            add(i, 4 + i, 4 + j, j);
+            add(8 + i, 8 + j, 12 + j, 12 + i);
+            add(i, j, 8 + j, 8 + i);
+            add(4 + j, 4 + i, 12 + i, 12 + j);
+        }
+        const Mesh plate(Shapes::FromArrays(points, triangles)), slid(Shapes::Moved(plate.Convert(), {0, 0, 0.7}));
+        EXPECT_NEAR(VolumeOf<MeshUnion>(plate, slid), 2.7 * (100.0 - 4.0 * width), 1e-6);
+    }
+}
+
 // Its faces are bent so little that most points of the cut could go, one after the other.
 TEST(MeshBoolean, ThinPlatesKeepTheirVolume) {
     constexpr double Thickness = 0.01, Noise = 1e-7;

@@ -524,7 +524,7 @@ struct Attempt {
     bool DoMeet = false;
     bool IsHeldOnce = false;  // else one of the meshes has parts that overlap
     bool IsSwollen = false;
-    double NeededTolerance = 0.0;  // as in a precision; with less, parts seem to overlap
+    double NeededTolerance = 0.0;  // as in a precision; with less, parts seem to overlap. Infinite: they do
     std::size_t Crossings = 0;     // pairs of triangles
 };
 
@@ -597,12 +597,14 @@ Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, The
                                   LongestDoubt(surfaceOfB, crossings.AroundB, crossings.ByB, pair.IsAInverted));
     if (doubt > 0.0) result.NeededTolerance = doubt / usualStretch;
     result.IsHeldOnce = result.NeededTolerance <= precision.Tolerance;
+    const double accuracy = Math::Utility::AccuracyWithin(pair.Size, GPointDouble() + pair.Origin);
+    if (result.NeededTolerance > 1.0 && result.NeededTolerance * tolerance > accuracy * precision.Tolerance)
+        result.NeededTolerance = std::numeric_limits<double>::infinity();
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
         Thermometer onlyForStop(0.0, progress);
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, pair.IsAInverted, pair.IsBInverted, pair.Origin, tolerance,
-                          Math::Utility::AccuracyWithin(pair.Size, GPointDouble() + pair.Origin),
-                          HasCarriedData(pair.A) || HasCarriedData(pair.B), &onlyForStop);
+                          accuracy, HasCarriedData(pair.A) || HasCarriedData(pair.B), &onlyForStop);
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
         constexpr std::size_t All = std::numeric_limits<std::size_t>::max();
@@ -640,10 +642,12 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
         for (const bool isSwapped : {false, true}) {
             if (isSwapped && wish.OnlyOfA && !parted) continue;
             if (attempts++ == wish.MostAttempts && !parted) return best;
-            const bool isInVain = std::ranges::any_of(doubts, [&](const Doubt& doubt) {
-                return doubt.Trace == precision.Trace && doubt.IsSwapped == isSwapped &&
-                       doubt.NeededTolerance > precision.Tolerance;
-            });
+            // A trace that comes again gets the tolerance that it lacked.
+            double tolerance = precision.Tolerance;
+            for (const Doubt& doubt : doubts)
+                if (doubt.Trace == precision.Trace && doubt.IsSwapped == isSwapped)
+                    tolerance = std::max(tolerance, doubt.NeededTolerance);
+            const bool isInVain = std::isinf(tolerance);
             if (isInVain) {
                 mayDiffer = true;
                 continue;
@@ -653,7 +657,7 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
                 Thermometer* const meeting = parts.Next();
                 std::optional<Encounter>& pair = pairs[isSwapped];
                 if (!pair) pair.emplace(isSwapped ? b : a, isSwapped ? a : b, meeting);
-                Attempt united = Unite(*pair, wish, precision, parts.Next());
+                Attempt united = Unite(*pair, wish, {precision.Trace, tolerance}, parts.Next());
                 if (parted) {
                     parted->DoMeet = united.DoMeet;
                     return std::move(*parted);
