@@ -3,6 +3,7 @@
 // in space starts afresh. Fillers only append to the mesh's tables, so taking back is cutting these to their old sizes.
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 
+#include <algorithm>
 #include <cassert>
 #include <vector>
 
@@ -10,11 +11,13 @@
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/algo/reconstruction/hole/TwinVertices_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -58,9 +61,8 @@ private:
     std::vector<std::pair<KylContTriExtCell, Triangle*>> m_Cells;  // with the TriUsing of their vertices
 };
 
-ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
+ExitCode FillOne(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     MeshHole& hole = *ioParam.Hole;
-    if (hole.IsEmpty()) return ExitCode::InvalidHole;
     auto& log = DebugTool::DebugToolsManager::GetInstance().Log();
     log.LogFormatted(Log::Verbosity::Progress, "Try to fill hole on vertex {}",
                      hole.GetContour()->First->BorderVertex->TableIndex);
@@ -90,6 +92,35 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
         Details::AreTangled(*ioParam.Mesh, before.GetTriangleCount()))
         hole = before.Restore();
     return spatial;
+}
+
+// Leaves those that can't be filled. Of several exit codes, the first of a failure counts.
+ExitCode FillEach(const FillHole::Input& iParam, Mesh& mesh, std::vector<MeshHole>& holes) {
+    double edges = 0.0;
+    for (const MeshHole& hole : holes) edges += hole.Size();
+    FillHole::Input input = iParam;
+    ExitCode code = ExitCode::Success;
+    for (MeshHole& hole : holes) {
+        Thermometer share(hole.Size() / edges, iParam.ProgressBar);
+        input.ProgressBar = &share;
+        const ExitCode own = FillOne(input, {&mesh, &hole});
+        if (own == ExitCode::Success) hole = {};
+        if (code == ExitCode::Success) code = own;
+    }
+    return code;
+}
+
+ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
+    MeshHole& hole = *ioParam.Hole;
+    if (hole.IsEmpty()) return ExitCode::InvalidHole;
+    if (iParam.MayFold) return FillOne(iParam, ioParam);
+    Details::TwinVertices twins(*ioParam.Mesh, hole);
+    if (twins.IsEmpty()) return FillOne(iParam, ioParam);
+    std::vector<MeshHole> holes = MeshHole::Split(std::move(hole));
+    const ExitCode code = FillEach(iParam, *ioParam.Mesh, holes);
+    twins.Part(holes);
+    hole = *std::ranges::max_element(holes, {}, &MeshHole::Size);
+    return code;
 }
 
 }  // namespace

@@ -10,6 +10,10 @@
 // leave an edge with a triangle too many, as beside another part that touches. To find that out, the mesh may get a
 // search octree.
 //
+// After stitching or healing, holes that touch in a point have one border, which passes that place twice, with a vertex
+// each time. They are filled one by one, and what stays open is the longest. Where it closes the surface, one of the
+// two vertices goes, and the mesh's last one takes its index.
+//
 // With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
 //
@@ -40,7 +44,8 @@ public:
         bool StopIfIntersection = false;
         double Tension = 0.0;  // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;
-        // For callers that check the patch: admits triangles that fold back, and takes back none after a failure.
+        // For callers that check the patch: admits triangles that fold back, and takes back none after a failure. Holes
+        // that touch stay one, and all vertices keep their indices.
         bool MayFold = false;
     };
     struct InOut {  // both are required

@@ -15,6 +15,7 @@
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Progress.h"
@@ -496,6 +497,35 @@ TEST(FillHole, ClosesHolesThatTouch) {
         for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
             EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
         EXPECT_TRUE(mesh.IsClosed());
+        ExpectManifold(mesh);
+    }
+}
+
+// Each side of the common point has a vertex of its own, so that both holes have one border.
+TEST(FillHole, HolesThatTouchWithoutACommonVertex) {
+    const struct {
+        std::optional<double> MaxTriLength;
+        ExitCode Code;
+        double Area;
+        unsigned Vertices;
+    } cases[] = {{{}, ExitCode::Success, 64.0, 77},
+                 {1.5, ExitCode::FillingFailed, 57.0, 77},
+                 {0.5, ExitCode::FillingFailed, 54.0, 78}};
+    for (const auto& [longest, code, area, vertices] : cases) {
+        SCOPED_TRACE(area);
+        Mesh mesh = Without(Shapes::Sheet(8, 8), [](const GPointDouble& p) {
+            return (p.x > 1 && p.x < 2 && p.y > 1 && p.y < 2) || (p.x > 2 && p.x < 5 && p.y > 2 && p.y < 5);
+        });
+        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+        std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+        ASSERT_EQ(holes.size(), 2u);
+        EXPECT_EQ(holes[1].Size(), 16u);
+        EXPECT_EQ(FillHole::Compute({.MaxTriLength = longest}, {&mesh, &holes[1]}), code);
+        EXPECT_EQ(holes[1].IsEmpty(), code == ExitCode::Success);
+        EXPECT_TRUE(holes[1].IsEmpty() || ListHelpers::CheckIntegrity(holes[1]));
+        EXPECT_NEAR(mesh.ComputeSurface(), area, 1e-9);
+        EXPECT_EQ(mesh.GetVertexCount(), vertices);
+        EXPECT_EQ(CountPinchedVertices(mesh), 0u);
         ExpectManifold(mesh);
     }
 }
