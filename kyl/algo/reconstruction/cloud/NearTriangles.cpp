@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -329,6 +330,18 @@ void NearTriangles::Add(Triangle* t) { Add(t, Reserve(1)); }
 void NearTriangles::Add(Triangle* t, std::size_t place) {
     Put(t, m_Triangles[place] ? Reserve(1) : place);
     RaiseLevels();
+}
+
+// The extents stay: they may be too large.
+void NearTriangles::Remove(const Triangle& t) {
+    std::array<const MeshVertex*, 3> corners;
+    std::ranges::transform(t.Vertex, corners.begin(), [&](const MeshVertex* v) {
+        return m_Enlargement == 1.0 ? v : m_EnlargedVertices.at(v).get();
+    });
+    const auto found = std::ranges::find_if(
+        m_Triangles, [&](const Triangle* own) { return own && std::ranges::equal(own->Vertex, corners); });
+    assert(found != m_Triangles.end());
+    *found = nullptr;
 }
 
 void NearTriangles::Put(Triangle* t, std::size_t place) {

@@ -530,6 +530,19 @@ TEST(FillHole, HolesThatTouchWithoutACommonVertex) {
     }
 }
 
+// Where the best ear is cut off each time, a border is left that no further one fits.
+TEST(FillHole, FindsAWayOutOfDeadEnds) {
+    for (const auto& [count, seed] : {std::pair(24u, 14u), {32u, 1u}, {64u, 1u}}) {
+        SCOPED_TRACE(count);
+        Vase vase(Star(count, seed, 1.0, 4.0));
+        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&vase.Mesh, &vase.Hole}), ExitCode::Success);
+        EXPECT_TRUE(vase.Hole.IsEmpty());
+        EXPECT_EQ(CountFreeEdges(vase.Mesh), count);
+        EXPECT_FALSE(vase.Mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+        ExpectManifold(vase.Mesh);
+    }
+}
+
 // Two tubes with square ends hang together by two opposite corners, between which both patches would like an edge. The
 // second gets a vertex of its own there.
 TEST(FillHole, HolesThatTouchTwiceShareNoEdge) {

@@ -146,7 +146,12 @@ bool AreTangled(Mesh& mesh, std::uint32_t first) {
 
 HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options,
                      NearTriangles::Covering covering)
-    : m_Mesh(mesh), m_Border(border), m_Search(search), m_Options(options), m_VerticesBefore(mesh.GetVertexCount()) {
+    : m_Mesh(mesh),
+      m_Border(border),
+      m_Search(search),
+      m_Options(options),
+      m_VerticesBefore(mesh.GetVertexCount()),
+      m_TrianglesBefore(mesh.GetTriangleCount()) {
     if (options.IsSimulation) return;
     if (!search && mesh.GetTriangleCount() < KeptInStepFrom * border.Count)
         m_WithoutOctree.emplace(mesh.Convert()).SkipCheck();  // a patch that is given up ends anywhere
@@ -179,10 +184,14 @@ bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
 // As each ear is on the outline of a flat sheet. What else lies in its plane may be covered: where two parts touch,
 // each may have a hole in that place.
 bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
-    if (!m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return false;
     const LooseTriangle t(ear.BorderVertex, ear.Next->BorderVertex, ear.Next->Next->BorderVertex);
-    const auto isUnder = [&](const Triangle* neighbour) { return neighbour && m_Near->AreOnEachOther(t, *neighbour); };
-    return isUnder(ear.BorderTriangle) || isUnder(ear.Next->BorderTriangle) || isUnder(ear.Next->Next->BorderTriangle);
+    return !MayMeet(t, ear.BorderTriangle) || !MayMeet(t, ear.Next->BorderTriangle) ||
+           !MayMeet(t, ear.Next->Next->BorderTriangle);
+}
+
+bool HolePatch::MayMeet(const Triangle& t, const Triangle* beyond) const {
+    return !beyond || !m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed ||
+           !m_Near->AreOnEachOther(t, *beyond);
 }
 
 void HolePatch::Keep(Triangle* t, const MeshVertex* corner) {
@@ -203,15 +212,28 @@ void HolePatch::NoteEdges(const Triangle& t) {
     }
 }
 
-// Thousands of ears may meet in one vertex. So of the two ends, that with fewer edges is asked.
+void HolePatch::ForgetEdges(const Triangle& t) {
+    for (const MeshVertex* const v : t.Vertex) {
+        const auto known = m_BorderVertices.find(v);
+        if (known == m_BorderVertices.end()) continue;
+        std::vector<const MeshVertex*>& linked = known->second.Linked;
+        for (const MeshVertex* const w : t.Vertex)
+            if (const auto found = std::ranges::find(linked, w); found != linked.end()) linked.erase(found);
+    }
+}
+
 bool HolePatch::IsLinked(const KylContTriExtCell& cell) const {
     const KylContTriExtCell& last = *cell.Next->Next;
-    const auto first = m_BorderVertices.find(cell.BorderVertex), second = m_BorderVertices.find(last.BorderVertex);
-    if (last.Next == &cell || first == m_BorderVertices.end() || second == m_BorderVertices.end())
+    if (last.Next == &cell || !m_BorderVertices.contains(cell.BorderVertex) ||
+        !m_BorderVertices.contains(last.BorderVertex))
         return IsHoleVertexAlreadyLinked(cell);
-    const auto &a = first->second.Linked, &b = second->second.Linked;
-    return a.size() < b.size() ? std::ranges::find(a, last.BorderVertex) != a.end()
-                               : std::ranges::find(b, cell.BorderVertex) != b.end();
+    return AreLinked(cell.BorderVertex, last.BorderVertex);
+}
+
+// Thousands of ears may meet in one vertex. So of the two ends, that with fewer edges is asked.
+bool HolePatch::AreLinked(const MeshVertex* a, const MeshVertex* b) const {
+    const auto &ofA = m_BorderVertices.at(a).Linked, &ofB = m_BorderVertices.at(b).Linked;
+    return ofA.size() < ofB.size() ? std::ranges::find(ofA, b) != ofA.end() : std::ranges::find(ofB, a) != ofB.end();
 }
 
 TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
@@ -222,11 +244,31 @@ bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
     if (IsFoldedOntoBorder(cell) ||
         !IsAdmitted(cell.BorderVertex, cell.Next->BorderVertex, cell.Next->Next->BorderVertex))
         return false;
+    AddUntested(cell, isLast);
+    return true;
+}
+
+void HolePatch::AddUntested(KylContTriExtCell& cell, bool isLast) {
     m_Options.IsLastTriangle = isLast;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddSingleTriangle(m_Options, inOut);
     Keep(cell.BorderTriangle, cell.Next->BorderVertex);
-    return true;
+}
+
+void HolePatch::SetAside(const Triangle& t) {
+    m_Near->Remove(t);
+    ForgetEdges(t);
+}
+
+void HolePatch::TryWith(Triangle* t) {
+    m_Near->Add(t);
+    NoteEdges(*t);
+}
+
+void HolePatch::Remove(Triangle* t) {
+    std::erase(m_Triangles, t);
+    if (m_Search && m_Search != m_Mesh.GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) m_Search->RemoveTriangle(t);
+    m_Mesh.DeleteTriangle(t);
 }
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
