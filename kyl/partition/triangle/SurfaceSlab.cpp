@@ -33,11 +33,11 @@ void WidenBy(const Triangle& t, const GVector3& normal, const Cell<3>& cell, dou
         return std::pair(std::min(std::min(p, q), r) * scale, std::max(std::max(p, q), r) * scale);
     };
     auto [least, most] = ofCorners(normal);
+    if (least >= low && most <= high) return;
 
     // The corners of a large triangle are too far to say much. Along its own normal it has one height, and the rest of
     // the slab's normal adds no more to that than at a corner of the cell.
     if (!(a.SquareLength() + b.SquareLength() + c.SquareLength() < 400 * cell.Quarter * cell.Quarter)) {
-        if (least >= low && most <= high) return;
         const GVector3 own = Cross(b - a, c - a), along = Dot(own, normal) / own.SquareLength() * own;
         const double rest = SumOfSizes(normal - along);
         if (std::isfinite(rest)) {

@@ -144,9 +144,7 @@ private:
         }
         // Searches look at all children together, so they lie together.
         unsigned touched = 0;
-        std::size_t touchCount = 0;
-        for (std::size_t i = first; i < end; ++i)
-            touched |= work.touched[i], touchCount += std::size_t(std::popcount(work.touched[i]));
+        for (std::size_t i = first; i < end; ++i) touched |= work.touched[i];
         for (int child = 0; child < 8; ++child)
             if (touched >> child & 1) node.children[child] = new VoxOctree3D;
 
@@ -163,6 +161,8 @@ private:
             }
             return;
         }
+        std::size_t touchCount = 0;
+        for (std::size_t i = first; i < end; ++i) touchCount += std::size_t(std::popcount(work.touched[i]));
         TBBHelper::ParallelForEach(Indices<int>(0, 8, 1), [&](int child) {
             if (!node.children[child]) return;
             Work own;

@@ -10,8 +10,10 @@
 #include "kyl/partition/triangle/TriangleTree_internal.h"
 
 #include <algorithm>
+#include <bit>
 #include <cassert>
 #include <cmath>
+#include <functional>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/Simd_internal.h"
@@ -23,7 +25,6 @@ namespace {
 
 // The tree may have moved with its mesh since an element was inserted, and each of them was rounded.
 constexpr double LaterMargin = 1000.0;
-constexpr std::uint32_t MostBesideWay = 32;  // triangles of a leaf
 
 bool IsUsed(const MeshVertex* v, std::span<Triangle* const> triangles) {
     return std::any_of(triangles.begin(), triangles.end(),
@@ -66,54 +67,57 @@ unsigned FindCrossed(const GVector3& a, const GVector3& b, double quarter, doubl
 
 // The separating axis test for a triangle and all children of a cell at once. The corners are measured from the cell's
 // centre, "quarter" is half a child's side. On every axis, children that face each other across the centre lie at the
-// same distance from it, on either side. The test ends early when all children that are left are known to be touched.
+// same distance from it, on either side: so they are tested in pairs. The test ends early when all children that are
+// left are known to be touched.
 //
 // Rounding grows with the sum of an axis's coordinates, or of those that it was computed from.
 unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, double quarter, double margin,
                        double reach, unsigned known) {
     using Partition::Simd::Double2;
-    using Mask2 = decltype(Double2{} > Double2{});
-    const double halfSide = quarter + margin, rounding = 4e-15 * reach;
+    using Children2 = decltype(Double2{} > Double2{});
+    const double side = 2 * quarter, sideAround = 2 * (quarter + margin), rounding = 8e-15 * reach;
     const auto size = [](const GVector3& v) { return std::abs(v.x) + std::abs(v.y) + std::abs(v.z); };
-    // Of the children at "place" and at the opposite one, while the triangle reaches from p to q.
+    // Of the children at "place" and at the opposite one, while the triangle reaches from p to q. All are doubled.
     const auto areBeyond = [](double place, double p, double q, double limit) {
-        const double middle = 0.5 * (p + q), reach = 0.5 * std::abs(q - p) + limit;
-        const Double2 offsets = Double2{place, -place} - middle;
-        return (offsets > reach) | (offsets < -reach);
+        return Partition::Simd::Abs(Double2{place, -place} - (p + q)) > std::abs(q - p) + limit;
     };
-    const auto pick = [](Mask2 areSeparated, unsigned children, unsigned opposite) {
-        return (unsigned(areSeparated[0]) & children) | (unsigned(areSeparated[1]) & opposite);
-    };
-
-    const GVector3 edges[3] = {b - a, c - b, a - c}, normal = Cross(edges[0], edges[1]);
-    const auto [low, high] = std::minmax({Dot(normal, a), Dot(normal, b), Dot(normal, c)});
-    const double limit = halfSide * size(normal) + rounding * (size(edges[0]) * size(edges[1]));
     unsigned separated = 0;
-    for (int child = 4; child < 8; ++child) {
-        const double place =
-            quarter * (normal.x + (child & 2 ? normal.y : -normal.y) + (child & 1 ? normal.z : -normal.z));
-        separated |= pick(areBeyond(place, low, high, limit), 1u << child, 1u << (7 - child));
-    }
+    const auto areAllClear = [&](const Children2& beyond) {
+        separated |= unsigned(beyond[0] | beyond[1]);
+        return (~(separated | known) & 0xFF) == 0;
+    };
 
     // The axes across an edge and a side of the cell. Both ends of the edge lie at the same place there. First come
     // those that part the slivers of a level fan.
+    const GVector3 edges[3] = {b - a, c - b, a - c};
     const GVector3* const corners[3] = {&a, &b, &c};
 #pragma GCC unroll 3
-    for (int side = 2; side >= 0; --side) {
-        if ((~(separated | known) & 0xFF) == 0) break;
-        const int i = (side + 1) % 3, j = (side + 2) % 3;
-        Mask2 alike = {}, unlike = {};  // children in the same half by both other axes, or not
+    for (int axis = 2; axis >= 0; --axis) {
+        const int i = (axis + 1) % 3, j = (axis + 2) % 3;
+        Children2 alike = {}, unlike = {};  // children in the same half by both other axes, or not
 #pragma GCC unroll 3
         for (int k = 0; k < 3; ++k) {
             const GVector3 &e = edges[k], &end = *corners[k], &apex = *corners[(k + 2) % 3];
             const double p = e[i] * end[j] - e[j] * end[i], q = e[i] * apex[j] - e[j] * apex[i];
-            const double limit = halfSide * (std::abs(e[i]) + std::abs(e[j])) + rounding * size(e);
-            alike |= areBeyond(quarter * (e[i] - e[j]), p, q, limit);
-            unlike |= areBeyond(quarter * (e[i] + e[j]), p, q, limit);
+            const double limit = sideAround * (std::abs(e[i]) + std::abs(e[j])) + rounding * size(e);
+            alike |= areBeyond(side * (e[i] - e[j]), p, q, limit);
+            unlike |= areBeyond(side * (e[i] + e[j]), p, q, limit);
         }
         const unsigned upperI = UpperChildren[i], upperJ = UpperChildren[j];
-        separated |= pick(alike, upperI & upperJ, ~upperI & ~upperJ) | pick(unlike, ~upperI & upperJ, upperI & ~upperJ);
+        if (areAllClear((alike & Children2{upperI & upperJ, 0xFF & ~(upperI | upperJ)}) |
+                        (unlike & Children2{~upperI & upperJ, upperI & ~upperJ})))
+            return separated;
     }
+
+    const GVector3 normal = Cross(edges[0], edges[1]);
+    const double atA = Dot(normal, a), atB = Dot(normal, b), atC = Dot(normal, c);
+    const double low = std::min(std::min(atA, atB), atC), high = std::max(std::max(atA, atB), atC);
+    const double limit = sideAround * size(normal) + rounding * (size(edges[0]) * size(edges[1]));
+    const double x = side * normal.x, y = side * normal.y, z = side * normal.z;
+    areAllClear((areBeyond(x - y - z, low, high, limit) & Children2{1 << 4, 1 << 3}) |
+                (areBeyond(x - y + z, low, high, limit) & Children2{1 << 5, 1 << 2}) |
+                (areBeyond(x + y - z, low, high, limit) & Children2{1 << 6, 1 << 1}) |
+                (areBeyond(x + y + z, low, high, limit) & Children2{1 << 7, 1 << 0}));
     return separated;
 }
 
@@ -173,17 +177,20 @@ bool TriangleTree::Holds(const MeshVertex& v, const Box& cell) const {
 unsigned TriangleTree::TouchedChildren(const Triangle& t, const Box& cell, double margin) {
     const GVector3 a = t.Corner(0) - cell.Centre, b = t.Corner(1) - cell.Centre, c = t.Corner(2) - cell.Centre;
     unsigned children = 0xFF;
+#pragma GCC unroll 3
     for (int axis = 0; axis < 3; ++axis) {
-        if (std::min(std::min(a[axis], b[axis]), c[axis]) > margin) children &= UpperChildren[axis];
-        if (std::max(std::max(a[axis], b[axis]), c[axis]) < -margin) children &= ~UpperChildren[axis];
+        const double low = std::min(std::min(a[axis], b[axis]), c[axis]),
+                     high = std::max(std::max(a[axis], b[axis]), c[axis]);
+        children &= (low > margin ? 0 : ~UpperChildren[axis]) | (high < -margin ? 0 : UpperChildren[axis]);
     }
     if ((children & (children - 1)) == 0) return children;  // it reaches into the cell, so it must be there
 
     unsigned withCorner = 0;
     double reach = 0.0;
-    for (const GVector3& corner : {a, b, c}) {
-        const double farthest = std::max(std::max(std::abs(corner.x), std::abs(corner.y)), std::abs(corner.z));
-        const int child = 4 * (corner.x >= 0.0) + 2 * (corner.y >= 0.0) + (corner.z >= 0.0);
+#pragma GCC unroll 3
+    for (const GVector3* const corner : {&a, &b, &c}) {
+        const double farthest = std::max(std::max(std::abs(corner->x), std::abs(corner->y)), std::abs(corner->z));
+        const int child = 4 * (corner->x >= 0.0) + 2 * (corner->y >= 0.0) + (corner->z >= 0.0);
         withCorner |= unsigned(farthest <= 2 * cell.Quarter) << child;
         reach = std::max(reach, farthest);
     }
@@ -289,8 +296,6 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node)
     return false;
 }
 
-// Also looks into the leaves beside the triangle's way, but for those with very many: beside a fan of slivers that
-// would be most of the work.
 bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
                           std::vector<MeshVertex*>& heirs) const {
     if (!node->IsInternal()) {
@@ -305,25 +310,24 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
         const bool isCounted = slivers.GetSmallCount() != SliverTreeSlot::NotCounted;
         slivers.Change(isCounted && IsSmallBeside(*t, cell) ? -1 : 0);
         for (const MeshVertex* const v : t->Vertex) {
-            const bool isHere = Holds(*v, cell);
-            if ((!isHere && !VerticesOf(*node).IsPresent(v)) || IsUsed(v, others)) continue;
+            if (!Holds(*v, cell) || IsUsed(v, others)) continue;
             VerticesOf(*node).RemoveElm(static_cast<const void*>(v), 1);
-            if (isHere) AppendTwins(*v, others, heirs);
+            AppendTwins(*v, others, heirs);
         }
         return false;
     }
     const unsigned touched = TouchedChildren(*t, cell, m_LaterMargin);
-    bool isEmpty = true;
-    for (int i = 0; i < 8; ++i) {
+    bool isOneGone = false;
+    for (unsigned rest = touched; rest != 0; rest &= rest - 1) {
+        const int i = std::countr_zero(rest);
         VoxOctree3D*& child = node->children[i];
-        if (!child) continue;
-        const bool mayHoldIt =
-            touched >> i & 1 || (!child->IsInternal() && TrianglesOf(*child).size() <= MostBesideWay);
-        if (mayHoldIt && Remove(t, cell.Child(i), child, heirs)) child = nullptr;
-        isEmpty &= !child;
+        if (!child || !Remove(t, cell.Child(i), child, heirs)) continue;
+        child = nullptr;
+        isOneGone = true;
     }
-    if (isEmpty) delete node;
-    return isEmpty;
+    if (!isOneGone || std::ranges::any_of(node->children, std::identity())) return false;
+    delete node;
+    return true;
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -1,5 +1,6 @@
 #include <queue>
 #include <unordered_set>
+#include <utility>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -10,11 +11,11 @@ namespace kyl::Data::Surface {
 int GPolyhedron::KylTestOctree(Triangle*, MeshVertex*) {
     using Partition::Octree3D::TriangleTree;
     using Partition::Octree3D::VoxOctree3D;
-    const auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait);
+    auto* const octree = OptimStruct(Operation::Get, WaitMode::Wait);
     if (!octree) return OctreeFault::None;
 
     struct Place {
-        const VoxOctree3D* node;
+        VoxOctree3D* node;
         TriangleTree::Box cell;
     };
     const TriangleTree::Box root{octree->GetCenter(), octree->GetSize() / 4};
@@ -29,17 +30,21 @@ int GPolyhedron::KylTestOctree(Triangle*, MeshVertex*) {
                 if (node->children[i]) places.push({node->children[i], cell.Child(i)});
             continue;
         }
-        for (Triangle* const t : TriangleTree::TrianglesOf(*node)) {
+        for (Triangle* const t : TriangleTree::TrianglesOf(std::as_const(*node))) {
             if (!Triangles.IsPresent(t)) return OctreeFault::ForeignTriangle;
             if (!t->Vertex[0] || !t->Vertex[1] || !t->Vertex[2]) return OctreeFault::MissingCorner;
-            if (!tree.Touches(*t, cell)) {
+            if (!tree.Touches(*t, cell)) {  // the octree wouldn't look for it here
+                TriangleTree::TrianglesOf(*node).RemoveElm(static_cast<const void*>(t), 1);
+                for (const MeshVertex* const v : t->Vertex)
+                    if (!tree.Holds(*v, cell))
+                        TriangleTree::VerticesOf(*node).RemoveElm(static_cast<const void*>(v), 1);
                 RemoveTriFromTable(t);
                 InsertInTable(t);
                 return OctreeFault::TriangleInWrongCell;
             }
             listed.insert(t);
         }
-        for (const MeshVertex* const v : TriangleTree::VerticesOf(*node)) {
+        for (const MeshVertex* const v : TriangleTree::VerticesOf(std::as_const(*node))) {
             if (!Vertices.IsPresent(v)) return OctreeFault::ForeignVertex;
             if (!tree.Holds(*v, cell)) return OctreeFault::VertexInWrongCell;
         }

@@ -19,7 +19,10 @@ TEST(GPolyhedronTestOctree, TellsWhatDoesNotFit) {
     Primitive::Triangle* const t = mesh.Triangles[7];
     const GPointDouble place = t->Vertex[0]->Position;
     t->Vertex[0]->Position = {5, 5, 5};
-    EXPECT_NE(mesh.KylTestOctree(nullptr, nullptr), 0);
+    int repairs = 0;
+    while (repairs < 100 && mesh.KylTestOctree(nullptr, nullptr) == 2) ++repairs;
+    EXPECT_GT(repairs, 0);
+    EXPECT_EQ(mesh.KylTestOctree(nullptr, nullptr), 0);
     t->Vertex[0]->Position = place;
     mesh.OptimStruct(Operation::Delete, WaitMode::Wait);
     mesh.OptimStruct(Operation::Create, WaitMode::Wait);
