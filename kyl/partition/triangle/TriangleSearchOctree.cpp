@@ -99,8 +99,8 @@ void TriangleSearchOctree::operator+=(const GVector3& translation) {
 // ---- The root's cube
 
 TriangleTree TriangleSearchOctree::Tree() const {
-    const double mostCells = m_Cells == Cells::Fine ? TriangleTree::FineCells : TriangleTree::CoarseCells;
-    return {Box{m_Center, m_Size / 4}, m_LeafSize, mostCells, m_Farthest};
+    const auto& limits = m_Cells == Cells::Fine ? TriangleTree::Fine : TriangleTree::Coarse;
+    return {Box{m_Center, m_Size / 4}, m_LeafSize, limits, m_Farthest};
 }
 
 void TriangleSearchOctree::SetCube(const GBBox& box) {
@@ -271,7 +271,7 @@ bool TriangleSearchOctree::IsValid(Span<Triangle* const> triangles, Thermometer*
             if (from.children[i]) to->children[i] = self(self, *from.children[i]);
         return to;
     };
-    TriangleSearchOctree expected;
+    TriangleSearchOctree expected(m_Cells);
     expected.m_Center = m_Center;
     expected.m_Size = m_Size;
     expected.m_LeafSize = m_LeafSize;

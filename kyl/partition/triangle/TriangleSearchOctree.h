@@ -28,8 +28,8 @@ public:
     using Thermometer = General::Thermometer;
     using VoxOctree3D = Partition::Octree3D::VoxOctree3D;
 
-    // Coarse cells hold more of the slivers that thousands meet in one vertex. They take half of the time to make and
-    // to keep up, which pays for who searches little.
+    // Coarse cells hold more triangles, above all of the slivers that thousands meet in one vertex. They take half of
+    // the time to make and to keep up, which pays for who searches little.
     enum class Cells { Fine, Coarse };
 
     explicit TriangleSearchOctree(Cells cells = Cells::Fine);

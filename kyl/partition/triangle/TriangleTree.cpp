@@ -123,8 +123,8 @@ unsigned FindSeparated(const GVector3& a, const GVector3& b, const GVector3& c, 
 
 }  // namespace
 
-TriangleTree::TriangleTree(const Box& root, double leafSize, double mostCells, double farthest)
-    : m_LeafSize(leafSize), m_MostCells(mostCells) {
+TriangleTree::TriangleTree(const Box& root, double leafSize, const Limits& limits, double farthest)
+    : m_LeafSize(leafSize), m_Limits(limits) {
     const GPointDouble& c = root.Centre;
     const double here = std::max({std::abs(c.x), std::abs(c.y), std::abs(c.z)});
     m_Margin = 1e-15 * (here + 4 * root.Quarter);
@@ -151,19 +151,20 @@ bool TriangleTree::IsSmallBeside(const Triangle& t, const Box& cell) const {
     const auto a = t.Corner(1) - t.Corner(0), b = t.Corner(2) - t.Corner(0);
     const double length = std::max({a.MaxAbs(), b.MaxAbs(), (b - a).MaxAbs()}), area = Cross(a, b).MaxAbs() / 2;
     const bool isSliver = length * length > SliverShape * area;
-    const double mostCells = isSliver ? std::min(m_MostCells, SliverCells) : m_MostCells;
+    const double mostCells = isSliver ? std::min(m_Limits.MostCells, SliverCells) : m_Limits.MostCells;
     return 2 * length * side + area <= mostCells * side * side;
 }
 
 std::uint32_t TriangleTree::CountSmall(std::span<Triangle* const> triangles, const Box& cell) const {
     std::uint32_t small = 0;
     for (const Triangle* const t : triangles)
-        if (IsSmallBeside(*t, cell) && ++small > MostTriangles) break;
+        if (IsSmallBeside(*t, cell) && ++small > m_Limits.MostTriangles) break;
     return small;
 }
 
 bool TriangleTree::AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const {
-    return triangles.size() > MostTriangles && CanBeSplit(cell) && CountSmall(triangles, cell) > MostTriangles;
+    return triangles.size() > m_Limits.MostTriangles && CanBeSplit(cell) &&
+           CountSmall(triangles, cell) > m_Limits.MostTriangles;
 }
 
 bool TriangleTree::Touches(const Triangle& t, const Box& cell) const {
@@ -214,7 +215,7 @@ void TriangleTree::Insert(Triangle* t, const Box& cell, VoxOctree3D& node) const
         const bool isSmall = IsSmallBeside(*t, cell);
         TrianglesOf(node).Add(t);
         node.tables.slivers.Change(isSmall);
-        if (isSmall && node.tables.slivers.GetSmallCount() > MostTriangles) SplitIfFull(cell, node);
+        if (isSmall && node.tables.slivers.GetSmallCount() > m_Limits.MostTriangles) SplitIfFull(cell, node);
         return;
     }
     const unsigned touched = TouchedChildren(*t, cell);
@@ -239,9 +240,9 @@ void TriangleTree::SplitIfFull(const Box& cell, VoxOctree3D& leaf) const {
     assert(!leaf.IsInternal());
     if (!AreTooMany(VerticesOf(leaf).size(), cell)) {
         const std::span triangles = TrianglesOf(std::as_const(leaf));
-        if (triangles.size() <= MostTriangles || !CanBeSplit(cell)) return;
+        if (triangles.size() <= m_Limits.MostTriangles || !CanBeSplit(cell)) return;
         const std::uint32_t small = CountSmall(triangles, cell);
-        if (small <= MostTriangles) return leaf.tables.slivers.SetSmallCount(small);
+        if (small <= m_Limits.MostTriangles) return leaf.tables.slivers.SetSmallCount(small);
     }
     VoxOctree3D full;
     full.Swap(leaf);

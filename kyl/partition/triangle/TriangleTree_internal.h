@@ -5,11 +5,11 @@
 // Each node also has a SurfaceSlab.
 //
 // A leaf is split when it has more than 15 triangles that smaller cells could part, or more than 4 vertices at
-// different places. Triangles that are far larger than the cell don't count: where many of them cross or lie on each
-// other, cells would get ever more numerous and hardly emptier. So each triangle is the cause of a limited number of
-// nodes. Slivers are of fewer: where thousands meet in a vertex, each halving of the cells doubles the lists, and
-// hardly parts them. There a SliverTree does. Small triangles are parted however small their cells get beside the root,
-// which one far outlier may have made huge.
+// different places; in a coarse tree, twice and four times as many. Triangles that are far larger than the cell don't
+// count: where many of them cross or lie on each other, cells would get ever more numerous and hardly emptier. So each
+// triangle is the cause of a limited number of nodes. Slivers are of fewer: where thousands meet in a vertex, each
+// halving of the cells doubles the lists, and hardly parts them. There a SliverTree does. Small triangles are parted
+// however small their cells get beside the root, which one far outlier may have made huge.
 #pragma once
 
 #include <cstdint>
@@ -29,13 +29,17 @@ public:
     using MeshVertex = Data::Primitive::MeshVertex;
     using Triangle = Data::Primitive::Triangle;
 
-    static constexpr std::uint32_t MostTriangles = 15, MostVertices = 4;
-    static constexpr double FineCells = 16.0, CoarseCells = 8.0, SliverCells = 4.0;
+    struct Limits {
+        std::uint32_t MostTriangles, MostVertices;  // of a leaf
+        double MostCells;  // a triangle that would lie in more cells of a size is no reason to make them smaller
+    };
+    static constexpr Limits Fine{15, 4, 16.0}, Coarse{30, 16, 4.0};
+    static constexpr std::uint32_t MostTriangles = Fine.MostTriangles;
+    static constexpr double SliverCells = 4.0;    // the most for a sliver
     static constexpr double SliverShape = 200.0;  // of a sliver's area, its squared length is a larger multiple
 
-    // A triangle that would lie in more cells of a size than "mostCells" is no reason to make them smaller.
     // Elements may have been inserted while the tree lay elsewhere: "farthest" is its greatest coordinate since then.
-    TriangleTree(const Box& root, double leafSize, double mostCells = FineCells, double farthest = 0.0);
+    TriangleTree(const Box& root, double leafSize, const Limits& limits = Fine, double farthest = 0.0);
 
     static Collection::TableSimple& VerticesOf(VoxOctree3D& leaf) { return leaf.tables[0]; }
     static Collection::TableSimple& TrianglesOf(VoxOctree3D& leaf) { return leaf.tables[1]; }
@@ -48,7 +52,7 @@ public:
 
     bool AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const;
     bool AreTooMany(std::size_t vertices, const Box& cell) const {
-        return vertices > MostVertices && 4 * cell.Quarter > m_LeafSize && CanBeSplit(cell);
+        return vertices > m_Limits.MostVertices && 4 * cell.Quarter > m_LeafSize && CanBeSplit(cell);
     }
     // The children of a cell that a triangle touches, as bits; it must touch the cell itself.
     unsigned TouchedChildren(const Triangle& t, const Box& cell) const { return TouchedChildren(t, cell, m_Margin); }
@@ -74,7 +78,7 @@ private:
     void SplitIfFull(const Box& cell, VoxOctree3D& leaf) const;
 
     double m_LeafSize;
-    double m_MostCells;
+    Limits m_Limits;
     double m_Margin, m_LaterMargin;
 };
 
