@@ -12,6 +12,7 @@
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/CompareInspect.h"
 #include "kyl/algo/inspection/GCompHelper_internal.h"
+#include "kyl/algo/inspection/ShorterEdges_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/CloudValues_internal.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -53,7 +54,6 @@ struct Request {
     double MinCosine;
     bool* HidesDeviations = nullptr;     // receives whether the vertices of a mesh are too few to show them
     MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
-    std::optional<TriangleSearchOctree>* Octree = nullptr;  // receives that of the result, if one was made for it
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -76,9 +76,6 @@ public:
         m_Octree = &m_Own;
     }
     TriangleSearchOctree* Get() const { return m_Octree; }
-    void GiveTo(std::optional<TriangleSearchOctree>* next) {  // null: to nobody. What is the mesh's stays there
-        if (next && m_Octree == &m_Own) m_Octree = &next->emplace(std::move(m_Own));
-    }
 
 private:
     TriangleSearchOctree m_Own;
@@ -138,7 +135,6 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
     if (copy) {
         engine.ShowMeansOn(*copy);
         if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
-        octree.GiveTo(request.Octree);
         return copy.release();
     }
     ValueRange{engine.ValueMin, engine.ValueMax}.OrZero().GiveTo(*inspected);
@@ -246,7 +242,6 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
     if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
-    octree.GiveTo(request.Octree);
     return result.release();
 }
 
@@ -287,19 +282,21 @@ bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
 }
 
 // Null when the vertices are close enough, or show all the same.
-std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, TriangleSearchOctree* octree, double longest,
-                                              const auto& hidesSomething, Thermometer* progress) {
-    constexpr double QuarterDegree = 0.99999;  // its cosine; what is as flat may get other triangles
-    constexpr int Depth = 32;
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething,
+                                              Thermometer* progress) {
     const bool isCoarse = longest > 0.0 && HasLongerEdges(mesh, longest);
     if (!isCoarse || !hidesSomething(Slack * longest)) return nullptr;
     Thermometer onlyForStop(0.0, progress);
-    auto finer = std::make_unique<GPolyhedron>(mesh, false);
-    finer->UpdateTriUsing(GPolyhedron::DeleteUnused);
+    if (std::ranges::none_of(mesh.Vertices, [](const auto* v) { return Surface::HasGivenNormal(*v); }))
+        return Algo::Inspection::CopyWithShorterEdges(mesh, longest, &onlyForStop);
+    constexpr double QuarterDegree = 0.99999;  // its cosine; what is as flat may get other triangles
+    constexpr int Depth = 32;
+    auto round = std::make_unique<GPolyhedron>(mesh, false);
+    round->UpdateTriUsing(GPolyhedron::DeleteUnused);
     General::ThermProgress steps(&onlyForStop, double(mesh.Triangles.size()));
-    SplitLongEdges(*finer, longest * longest, mesh, steps, &onlyForStop, {QuarterDegree, Depth, octree});
+    SplitLongEdges(*round, longest * longest, mesh, steps, &onlyForStop, {QuarterDegree, Depth});
     ThrowIfStopped(progress);
-    return finer;
+    return round;
 }
 
 // How long the measuring takes, the search for gaps between its feet, the making of shorter edges, if they are likely
@@ -372,9 +369,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         MeasuredSurface surface;
         Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
                         shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
-        std::optional<TriangleSearchOctree> octree;
         if (iMode == CompareMode_OnReference) request.Surface = &surface;
-        if (mayRefine) request.Octree = &octree;
         result.reset(Inspect(reference, *Comp2, request));
         Thermometer* const forGaps = progress.Next();
         if (result) surface.Finish(forGaps);
@@ -385,12 +380,10 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                 return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge, &look);
             };
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
-            if (auto finer =
-                    WithShorterEdges(*model, octree ? &*octree : nullptr, shortest, hidesSomething, request.Progress)) {
+            if (auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
                 if (HasManyPointsForEachEdge(shortest, surface)) {
                     emptyFurtherClouds();
                     request.Surface = nullptr;  // it is the same
-                    request.Octree = nullptr;
                     result.reset(Inspect(*finer, *Comp2, request));
                 } else {
                     finer->SetType(GPolyhedron::FloatValue);

@@ -52,9 +52,9 @@ public:
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
     // On a reference with edges too long for its deviations, or for the border of what was measured, the result has
     // shorter ones: some two distances between points, but at least a 100th of the size, and against a mesh a 40th.
-    // Thousands of slivers around a vertex become some three times as many triangles, and that takes as much longer.
-    // The vertices of the reference come first, in their order; the others follow. They lie on it, but what is flat to
-    // a quarter of a degree may get other triangles. They have values up to one and a half distances from the nearest
+    // Thousands of slivers around a vertex become twice as many triangles, and that takes as much longer. The vertices
+    // of the reference come first, in their order; the others follow. Where it is smooth, it may get other triangles,
+    // which lie on it to a five-hundredth of an edge. They have values up to one and a half distances from the nearest
     // point; beside sharp edges as much farther as the part deviates, up to some ten distances. A point that stands
     // alone counts for none. Below 40 points, long edges stay, and just their ends have means.
     //   iOffset           moves the surface of the reference along its normals

@@ -96,12 +96,10 @@ void MoveToTargets(GPolyhedron& mesh, std::uint32_t first) {
     }
 }
 
-void MoveOnto(const GPolyhedron& original, Primitive::TriangleSearchOctree* known, GPolyhedron& mesh,
-              std::uint32_t first, Thermometer* gauge) {
+void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t first, Thermometer* gauge) {
     if (first == mesh.Vertices.size()) return;
     Thermometer onlyForStop(0.0, gauge);
-    std::optional<Primitive::TriangleSearchOctree> own;
-    Primitive::TriangleSearchOctree& octree = known ? *known : own.emplace(original, &onlyForStop);
+    Primitive::TriangleSearchOctree octree(original, &onlyForStop);
     const auto move = [&](std::uint32_t i) {
         GPointDouble &p = mesh.GetVertices()[i]->Position, foot = p;
         if (const Triangle* const t = NearestTriangleTo(octree, p, NoLimit).Found)
@@ -242,7 +240,7 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& ori
     if (surface)
         MoveToTargets(mesh, firstNew);
     else
-        MoveOnto(original, how.Octree, mesh, firstNew, gauge);
+        MoveOnto(original, mesh, firstNew, gauge);
 }
 
 }  // namespace kyl::Data::Surface

@@ -7,10 +7,6 @@ namespace kyl::General {
 class ThermProgress;
 }
 
-namespace kyl::Data::Primitive {
-class TriangleSearchOctree;
-}
-
 namespace kyl::Data::Surface {
 
 // Whether the normal is that of an exact shape, and not an estimate.
@@ -25,7 +21,6 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
 struct EdgeSplitting {
     double FlatCosine = 0.999999;  // the least, between their normals where the mesh has no given ones
     int Depth = 6;  // how many behind each other; where thousands meet in a vertex, more spare many splits
-    Primitive::TriangleSearchOctree* Octree = nullptr;  // of the original, if there is one
 };
 
 // Halves edges until none is longer than a size, or 1.42 times that where the mesh folds back. New vertices between

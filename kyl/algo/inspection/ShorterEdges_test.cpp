@@ -1,0 +1,61 @@
+#include "kyl/algo/inspection/ShorterEdges_internal.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+
+namespace kyl::Algo::Inspection {
+namespace {
+
+namespace Shapes = Testing::Shapes;
+using Data::Surface::GPolyhedron;
+
+TEST(ShorterEdges, TheSurfaceStaysAsItWas) {
+    auto meshes = Shapes::AllMeshes();
+    meshes.push_back({"a fan at each end", Shapes::Cylinder(1.0, 0.4, 3000, 1)});
+    meshes.push_back({"two sheets back to back", Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {9, 9, 0}, {0, 9, 0}},
+                                                                    {{0, 1, 2}, {0, 2, 3}, {0, 2, 1}, {0, 3, 2}})});
+    for (const auto& [name, mesh] : meshes) {
+        SCOPED_TRACE(name);
+        const double longest = mesh.GetMaxDimension() / 20.0;
+        const auto finer = CopyWithShorterEdges(mesh, longest, nullptr);
+        Testing::ExpectSound(*finer);
+        for (const Triangle* const t : finer->Triangles) ASSERT_LE(t->LongestEdge(), longest * (1.0 + 1e-6));
+        for (std::uint32_t i = 0; i < mesh.Vertices.size(); ++i)
+            ASSERT_EQ(finer->Vertices[i]->Position, mesh.Vertices[i]->Position);
+        EXPECT_NEAR(finer->GetSurface(), mesh.GetSurface(), 1e-4 * mesh.GetSurface());
+        EXPECT_EQ(finer->IsClosed(), mesh.IsClosed());
+        EXPECT_EQ(finer->GetNumberOfPieces(true), mesh.GetNumberOfPieces(true));
+    }
+}
+
+// The ends need some 700 new vertices each, though each spoke is twenty times too long.
+TEST(ShorterEdges, ThousandsOfSliversDontStaySlivers) {
+    const GPolyhedron mesh = Shapes::Cylinder(1.0, 0.05, 8000, 1);
+    const auto finer = CopyWithShorterEdges(mesh, 0.1, nullptr);
+    EXPECT_LT(finer->Vertices.size(), mesh.Vertices.size() + 4000);
+}
+
+TEST(ShorterEdges, ClassesStayWhereTheyAre) {
+    using Data::ExtraData::MeshClassificationExtraData;
+    const int id = General::GetFactoryTypeId<MeshClassificationExtraData>();
+    const auto side = [](const Triangle* t) { return std::uint8_t(10.5 + Dot(t->GetNormal(1), GVector3(1, 2, 3))); };
+    GPolyhedron cube = Shapes::Cube();
+    cube.AddTriangleExtraData(id, nullptr);
+    const auto classOf = [id](const Triangle* t) -> std::uint8_t& {
+        return static_cast<MeshClassificationExtraData*>(const_cast<Triangle*>(t)->ExtraData.GetExtraData(id))->Content;
+    };
+    for (const Triangle* const t : cube.Triangles) classOf(t) = side(t);
+    const auto finer = CopyWithShorterEdges(cube, 0.3, nullptr);
+    ASSERT_TRUE(finer->IsExtraDataDefinedOnAllTriangles(id));
+    for (const Triangle* const t : finer->Triangles) EXPECT_EQ(classOf(t), side(t));
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Inspection
