@@ -6,8 +6,9 @@
 // the boundary of a region, so they alone always make rings on a closed mesh. They are followed first. The rest are
 // edges on the value: rims between a plateau and higher ground, and last the bottoms of valleys and tops of ridges.
 //
-// Of a solid, these count only as rings. Where a face in the plane is a step between lower and higher ground, the
-// boundary runs along the one side of it already, and what is left of its rim is an open line.
+// Of a solid, these count only as rings, or from one singular point of the field to another. Where a face in the plane
+// is a step between lower and higher ground, the boundary runs along the one side of it already, and what is left of
+// its rim is an open line.
 #include "kyl/algo/section/GradientLinesAtValue.h"
 
 #include <algorithm>
@@ -185,6 +186,15 @@ private:
         return std::abs(height) < m_Period / 4 ? 0.0 : std::copysign(m_Period / 2, height);
     }
 
+    bool IsAtSingularVertex(const Crossing& end) const {
+        return end.IsAtVertex() && m_Field.IsSingularAt(end.A->Position);
+    }
+
+    // Whether a height is that of a place in the plane of the line: on it, or beyond the singular points.
+    bool IsLevel(double height) const {
+        return height == 0.0 || (m_Period != 0.0 && std::abs(height) > m_Period / 2 - m_Tolerance);
+    }
+
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
     Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) {
         double otherHeight = 0.0;
@@ -192,6 +202,7 @@ private:
         const int otherEdge =
             m_Marks.Get(other) != Marks::Absent ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
         if (otherEdge >= 0) otherHeight = HeightOf(*other->Vertex[PreviousCorner(otherEdge)]);
+        if (IsLevel(otherHeight)) otherHeight = 0.0;
 
         if (otherHeight != 0.0 && (ownHeight < 0.0) == (otherHeight < 0.0))
             return t.TableIndex < other->TableIndex ? Segment::Kind::Ridge : Segment::Kind::None;
@@ -250,7 +261,7 @@ private:
         const std::array heights = {HeightOf(*t.Vertex[0]), HeightOf(*t.Vertex[1]), HeightOf(*t.Vertex[2])};
         Segment segment;
         segment.In = &t;
-        if (heights[0] == 0.0 && heights[1] == 0.0 && heights[2] == 0.0) return segment;
+        if (IsLevel(heights[0]) && IsLevel(heights[1]) && IsLevel(heights[2])) return segment;
 
         int count = 0;
         Segment::Kind kind = Segment::Kind::Boundary;
@@ -258,7 +269,10 @@ private:
             const MeshVertex &a = *t.Vertex[k], &b = *t.Vertex[NextCorner(k)];
             const double atA = heights[k], atB = heights[NextCorner(k)];
             if (atA == 0.0) {
-                if (atB == 0.0) kind = KindOfEdge(t, k, heights[PreviousCorner(k)]);
+                if (atB == 0.0) {
+                    if (m_Field.IsSingularAt(a.Position) && m_Field.IsSingularAt(b.Position)) return segment;
+                    kind = KindOfEdge(t, k, heights[PreviousCorner(k)]);
+                }
                 segment.Ends[count++] = {.A = &a};
                 continue;
             }
@@ -276,7 +290,7 @@ private:
     void EndAtSingularPoint(Segment& segment, const std::array<double, 3>& heights) {
         const Triangle& t = *segment.In;
         GPointDouble singular;
-        if (!m_Field.CrossingInTriangle(&t, singular)) return;
+        if (IsAtSingularVertex(segment.Ends[0]) || !m_Field.CrossingInTriangle(&t, singular)) return;
         if (singular.IsEqual(PointOf({&t, segment.Ends[0]}), m_Accuracy)) return;
         segment.Is = Segment::Kind::Boundary;
 
@@ -293,6 +307,7 @@ private:
     // Moves on to the next triangle of a line, which takes it, and to the end where the line leaves that. When there is
     // none, it is false and the triangle stays.
     bool Advance(Step& at) {
+        if (IsAtSingularVertex(at.End)) return false;
         if (at.End.IsAtVertex() || (m_Period != 0.0 && !m_Plane)) return AdvanceBySegments(at);
         const Triangle* const next = at.End.Across;
         Marks::Mark* const mark = m_Marks.Find(next);
@@ -384,8 +399,11 @@ private:
             if (isRing) break;
             endTriangles.push_back(const_cast<Triangle*>(at.In));
         }
-        if (start.Is != Segment::Kind::Boundary && !isRing && m_Period == 0.0 && m_Solids.Contain(*start.In))
-            return nullptr;
+        const auto isSectionOfSolid = [&] {
+            return start.Is == Segment::Kind::Boundary || isRing ||
+                   (m_Field.IsSingularAt(points.back()) && m_Field.IsSingularAt(before.back()));
+        };
+        if (!isSectionOfSolid() && m_Solids.Contain(*start.In)) return nullptr;
         m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
         if (!before.empty()) points.insert(points.begin(), before.rbegin(), std::prev(before.rend()));
         if (!isWellOriented.value_or(true)) std::ranges::reverse(points);

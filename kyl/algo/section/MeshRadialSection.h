@@ -1,5 +1,6 @@
-// Cuts a mesh by half-planes through one axis, at equally spaced angles. Polylines end where the axis pierces the mesh.
-// They come as GradientLines gives them.
+// Cuts a mesh by half-planes through one axis, at equally spaced angles. Polylines end where the axis pierces the mesh,
+// and those of a solid nowhere else. Edges on the axis belong to no half-plane. A face that lies in one gives its rim;
+// where it is a step, the outline of the solid at smaller angles is given. Polylines come as GradientLines gives them.
 #pragma once
 
 #include <cstdint>

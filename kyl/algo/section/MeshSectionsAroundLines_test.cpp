@@ -99,6 +99,35 @@ TEST(MeshRadialSection, RunsAlongTheEdgesOfACubeInMapCoordinates) {
                 std::vector(4, 0.7 + 0.7 * std::sqrt(2.0)), false);
 }
 
+// An angle iron, with faces in the half-planes: some end beside the axis, and some go on behind it.
+TEST(MeshRadialSection, OutlinesASolidFromAxisToAxis) {
+    std::vector<GPointDouble> points;
+    for (const double z : {0.0, 1.0})
+        for (const auto& [x, y] : {std::pair(-2, -2), {2, -2}, {2, 0}, {0, 0}, {0, 2}, {-2, 2}})
+            points.emplace_back(x, y, z);
+    std::vector<Shapes::Corners> triangles{{0, 2, 1}, {0, 3, 2}, {0, 4, 3}, {0, 5, 4}};
+    for (std::size_t i = 0; i < 4; ++i)
+        triangles.push_back({triangles[i][0] + 6, triangles[i][2] + 6, triangles[i][1] + 6});
+    for (unsigned i = 0, j = 1; i < 6; ++i, j = (i + 1) % 6) {
+        triangles.push_back({i, j, j + 6});
+        triangles.push_back({i, j + 6, i + 6});
+    }
+    for (const GVector3& shift : {GVector3(), GVector3(HardInput::MapOrigin + GVector3(0.1, 0.7, 0.3))}) {
+        const Mesh iron(Shapes::Moved(Shapes::FromArrays(points, triangles), shift));
+        ASSERT_TRUE(iron.IsClosed());
+        const struct {
+            GPointDouble foot;
+            std::vector<double> lengths;
+        } cases[] = {{{0, 0, 0}, {5, 5, 5, 5}}, {{-1, 0, 0}, {7, 5, 3, 5}}};
+        for (const auto& [foot, lengths] : cases) {
+            SCOPED_TRACE(foot.x);
+            const GPointDouble at = foot + shift;
+            ExpectLines(MeshRadialSection::Compute({iron, at, at + Above, at + GVector3(1, 0, 0), 4}).Output.Multilines,
+                        lengths, false);
+        }
+    }
+}
+
 TEST(MeshPipeSection, GoesRoundASegment) {
     const Mesh sheet(Shapes::Patch(80, 40, [](double u, double v) { return GPointDouble(4 * u - 1, 2 * v - 1, 0); }));
     const std::vector<Multiline> centre{{{0, 0.01, 0}, {2, 0.01, 0}}}, lonePoint{Multiline{Origin}};
