@@ -113,7 +113,7 @@ std::vector<std::uint32_t> NumberPlaces(const Mesh& mesh) {
 // Edges in one place, where borders lie on each other, or sheets with vertices of their own meet.
 struct TouchingEdges {
     std::size_t Count = 0;
-    std::size_t Folded = 0;  // where a triangle of one sheet lies on one of another, as a patch on what it covers
+    Pairs Folded;  // one for each where a triangle of one sheet lies on one of another, as a patch on what it covers
 };
 
 // Whether they are on the same side of an edge, within a thousandth of a radian.
@@ -155,14 +155,16 @@ TouchingEdges FindTouchingEdges(const Mesh& mesh) {
             ++found.Count;
             const GPointDouble &start = mesh.GetVertex(first->Vertices.first).Position,
                                &end = mesh.GetVertex(first->Vertices.second).Position;
-            const auto liesOnAnother = [&](const Edge& a) {
-                return std::any_of(first, last, [&](const Edge& b) {
-                    return a.Vertices < b.Vertices &&
-                           LieOnEachOther(mesh.GetTriangle(a.Owner), mesh.GetTriangle(b.Owner), start, end);
-                });
+            const auto findFold = [&]() -> Pairs {
+                for (auto a = first; a != last; ++a)
+                    for (auto b = a + 1; b != last; ++b)
+                        if (a->Vertices != b->Vertices &&
+                            LieOnEachOther(mesh.GetTriangle(a->Owner), mesh.GetTriangle(b->Owner), start, end))
+                            return {std::minmax({a->Owner, b->Owner})};
+                return {};
             };
             const bool hasLength = first->Places.first != first->Places.second;
-            found.Folded += hasLength && std::any_of(first, last, liesOnAnother);
+            if (hasLength) std::ranges::copy(findFold(), std::back_inserter(found.Folded));
         }
         first = last;
     }
@@ -191,7 +193,7 @@ Defects FindDefects(Mesh& mesh) {
                     .Flat = found.DegenerateTriangles.size(),
                     .Repeated = found.SimilarTriangles.size(),
                     .Crossing = found.IntersectingPairs.size(),
-                    .Folded = FindFoldedPairs(mesh).size() + touching.Folded,
+                    .Folded = FindFoldedPairs(mesh).size() + touching.Folded.size(),
                     .Touching = touching.Count};
     for (const auto& [signature, edge] : edges.Edges) {
         const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
@@ -373,6 +375,24 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Pat
     return false;
 }
 
+// Where two parts touch, the patch of one may lie on the other. It goes, and the others stay: else all would be undone.
+// "starts" has the first triangle of each. Returns how many go.
+int TakeBackFolded(Mesh& mesh, const std::vector<std::uint32_t>& starts) {
+    std::set<std::size_t> folded;
+    Pairs pairs = FindTouchingEdges(mesh).Folded;
+    std::ranges::copy(FindFoldedPairs(mesh), std::back_inserter(pairs));
+    for (const auto& [a, b] : pairs)
+        if (const auto next = std::ranges::upper_bound(starts, std::max(a, b)); next != starts.begin())
+            folded.insert(std::size_t(next - starts.begin()) - 1);
+    std::vector<unsigned> triangles;
+    for (const std::size_t patch : folded) {
+        const std::uint32_t end = patch + 1 < starts.size() ? starts[patch + 1] : mesh.GetTriangleCount();
+        for (std::uint32_t i = starts[patch]; i < end; ++i) triangles.push_back(i);
+    }
+    mesh.DeleteTriangles(triangles);
+    return int(folded.size());
+}
+
 // Open edges or crossings: where sheets have thousands of them, healing takes long and leaves most.
 constexpr std::size_t MostToHeal = 2'000;
 
@@ -392,11 +412,14 @@ bool FillHoles(Mesh& mesh, ProgressLine& line, Patches patches, std::size_t form
         mostAreas.push_back(MostOfPiece * areas[hole.GetContour()->First->BorderTriangle->SearchNumber]);
 
     BorderEdges edges(mesh, holes);
-    int filled = 0;
+    std::vector<std::uint32_t> starts;
     for (std::size_t i = 0; i < holes.size(); ++i) {
         Thermometer share(1.0 / double(holes.size()), line.Gauge());
-        filled += Fill(mesh, holes[i], mostAreas[i], patches, edges, &share);
+        const std::uint32_t count = mesh.GetTriangleCount();
+        if (Fill(mesh, holes[i], mostAreas[i], patches, edges, &share)) starts.push_back(count);
     }
+    int filled = int(starts.size());
+    if (patches == Patches::StandFree) filled -= TakeBackFolded(mesh, starts);
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
     if (patches == Patches::MayTouch && filled > 0) {
         if (!mesh.IsClosed() && CountCrossings(mesh) > formerCrossings + MostToHeal) return false;
@@ -822,12 +845,20 @@ void RepairOnceMore(Mesh& mesh, Defects& defects, double tolerance) {
     if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false, tolerance);
 }
 
+// Cuts leave new holes, and so does what was undone elsewhere.
+void CloseTheRest(Mesh& mesh, Defects& defects) {
+    const std::size_t open = defects.Open;
+    TryToFill(mesh, defects, Patches::StandFree, 0.0);
+    if (defects.Open < open) Part(mesh, defects);
+}
+
 void RepairWithin(double tolerance, Mesh& mesh, Defects& defects) {
     TryToHeal(mesh, defects, tolerance);
     const Mesh healed = mesh;
     RepairTheRest(mesh, defects, tolerance);
     if (!mesh.IsShallowCopy(healed)) RepairOnceMore(mesh, defects, tolerance);
     Part(mesh, defects);
+    CloseTheRest(mesh, defects);
 }
 
 // Where nothing else is twisted. Healing does this too, and would pass for better even if it folded other triangles.
