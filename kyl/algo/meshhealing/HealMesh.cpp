@@ -200,18 +200,32 @@ bool RunSteps(StepContext& context, std::string_view title, const Steps& steps, 
     return succeeded;
 }
 
+// Whether a closed part has shrunk to a line or a point. The steps would fail on it, since nothing would be left.
+bool HasNoArea(const Mesh& part, double tolerance) {
+    return part.IsClosed() && std::ranges::all_of(part.GetTriangles(), [&](const Triangle* t) {
+               const GVector3 a = t->Corner(1) - t->Corner(0), b = t->Corner(2) - t->Corner(0);
+               return Cross(a, b).Length() <= 2.0 * tolerance * std::max({a.Length(), b.Length(), (b - a).Length()});
+           });
+}
+
 // Returns the number of parts on which a step failed, or was undone.
 std::uint32_t ProcessPartSteps(StepContext& context, const HealMesh::Input& iParam, std::vector<Mesh>& parts,
                                const Rescue& rescue, double share) {
     const Steps& steps = iParam.ParallelSteps;
     Thermometer allParts(share * double(steps.size()), iParam.ProgressBar);
     std::atomic<std::uint32_t> failed = 0;
+    const bool removesFlatOnes =
+        parts.size() > 1 && std::ranges::count(steps, HealingStep::SuppressDegeneratedTriangles) > 0;
     const auto process = [&](std::size_t i) {
         Thermometer progress(1.0 / double(parts.size()), &allParts);
         // Where neighbours lie on each other, parts often fail.
         const double forSteps = !rescue ? 1.0 : iParam.ProgressBar && MayHaveFolds(parts[i].Convert()) ? 0.4 : 0.8;
         const std::string title = fmt::format("=== Process Steps on Mesh_{} ===", i);
         const Mesh former = parts[i];
+        if (removesFlatOnes && HasNoArea(former, iParam.Tolerance)) {
+            parts[i] = Mesh();
+            return;
+        }
         if (iParam.UndoHarm && IsTangle(former.Convert(), &progress)) {  // it stays as it is
             ++failed;
             return;
@@ -267,6 +281,7 @@ bool HealParts(StepContext& context, const HealMesh::Input& iParam, const Rescue
 
     progress.ReInitChild(share, ThermoShare::OfWhole);
     output.Mesh.AddMesh(std::move(*parts), false, &progress);
+    if (output.Mesh.IsEmpty()) return false;
     // That has welded all that touches.
     SeparateTouchingSolids(output.Mesh.Convert());
     Data::Surface::Details::SeparateFans(output.Mesh.Convert(), Data::Surface::Details::FanOf::CommonEdges);

@@ -752,6 +752,17 @@ TEST(HealMesh, FillsHolesOnlyOnRequest) {
     ExpectSolid(output.Mesh);
 }
 
+// As a face leaves it whose triangles fan out from the end of a row of corners.
+TEST(HealMesh, APocketWithoutAreaGoes) {
+    const GPolyhedron pocket = Mapped(Tetrahedron(), [](const GPointDouble& p) {
+        return GPointDouble(0.2 + 0.1 * p.x + 0.2 * p.y + 0.3 * p.z, 0.0, 0.0);
+    });
+    const Mesh mesh = Together(Cube(), pocket);
+    const auto [output, code] = Engine::Compute({&mesh, 1e-6, {MeshAnalysis}, {SuppressDegeneratedTriangles}});
+    ASSERT_EQ(code, Engine::ExitCode::Success);
+    EXPECT_EQ(output.Mesh.GetTriangleCount(), 12u);
+}
+
 TEST(HealMesh, NeverSucceedsAfterAStop) {
     const Mesh mesh = Together(Sphere(1), Moved(Sphere(1), {0.9, 0.3, 0.2}));
     for (const double fraction : {0.0, 0.15, 0.25, 0.4, 0.57, 0.75, 0.9}) {
