@@ -50,20 +50,10 @@ GPointDouble NearestInBox(GPointDouble p, const GBBox& box) {
     return p;
 }
 
-// By the TableIndex of the triangles.
-std::vector<bool> FindInside(const MeshCore& mesh, const GBBox& box, const GPointDouble& origin) {
-    const GBBox localBox = box + (GPointDouble() - origin);
-    std::vector<bool> isInside;
-    for (const Triangle* const t : mesh.Triangles) {
-        const GVector3 centroid = ((t->Corner(0) - origin) + (t->Corner(1) - origin) + (t->Corner(2) - origin)) / 3.0;
-        isInside.push_back(localBox.Contains(GPointDouble(centroid)) != GBBox::Containment::Outside);
-    }
-    return isInside;
-}
-
 // Moves triangles into a mesh of their own, which gets copies of the vertices that others have, too. Vertices without
 // triangles go.
-std::unique_ptr<GPolyhedron> TakeOut(GPolyhedron& mesh, const std::vector<bool>& isTaken) {
+template <class Test>
+std::unique_ptr<GPolyhedron> TakeOut(GPolyhedron& mesh, const Test& isWanted) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     auto part = std::make_unique<GPolyhedron>();
     part->CopyTextureFrom(mesh);
@@ -75,20 +65,31 @@ std::unique_ptr<GPolyhedron> TakeOut(GPolyhedron& mesh, const std::vector<bool>&
     const std::vector<MeshVertex*> vertices(mesh.Vertices.begin(), mesh.Vertices.end());
     const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
     std::vector<std::uint8_t> users(vertices.size());
-    for (const Triangle* const t : triangles)
-        for (const MeshVertex* const v : t->Vertex) users[v->TableIndex] |= isTaken[t->TableIndex] ? Taken : Staying;
+    for (Triangle* const t : triangles) {
+        const bool isTaken = isWanted(*t);
+        t->Owner = isTaken ? part.get() : &mesh;
+        for (const MeshVertex* const v : t->Vertex) users[v->TableIndex] |= isTaken ? Taken : Staying;
+    }
     std::vector<std::unique_ptr<MeshVertex>> copies(vertices.size());
-    for (std::size_t i = 0; i < vertices.size(); ++i)
-        if (users[i] == Both) copies[i] = std::make_unique<MeshVertex>(*vertices[i]);
+    for (std::size_t i = 0; i < vertices.size(); ++i) {
+        if (users[i] != Both) continue;
+        if (vertices[i]->GetCompressedNormalType() == MeshVertex::NormalKind::FromTriangles)
+            vertices[i]->ResetCompressedNormal();
+        copies[i] = std::make_unique<MeshVertex>(*vertices[i]);
+    }
     part->Vertices.Reallocate(vertices.size(), /*slots=*/false);
     part->Triangles.Reallocate(triangles.size(), false);
 
     // From here on, nothing takes memory.
+    mesh.Triangles.Clear();
     for (Triangle* const t : triangles) {
         for (Triangle*& n : t->Neighbor)
-            if (n && isTaken[n->TableIndex] != isTaken[t->TableIndex]) n = nullptr;
-        for (MeshVertex*& v : t->Vertex)
-            if (isTaken[t->TableIndex] && copies[v->TableIndex]) v = copies[v->TableIndex].get();
+            if (n && n->Owner != t->Owner) n = nullptr;
+        for (MeshVertex*& v : t->Vertex) {
+            if (t->Owner != &mesh && copies[v->TableIndex]) v = copies[v->TableIndex].get();
+            v->TriUsing = t;
+        }
+        t->Owner->Triangles.RecordNewElm(t);
     }
     mesh.Vertices.Clear();
     for (std::size_t i = 0; i < vertices.size(); ++i) {
@@ -96,14 +97,6 @@ std::unique_ptr<GPolyhedron> TakeOut(GPolyhedron& mesh, const std::vector<bool>&
         if (users[i] & Staying) mesh.Vertices.RecordNewElm(vertices[i]);
         if (users[i] & Taken) part->Vertices.RecordNewElm(users[i] == Both ? copies[i].release() : vertices[i]);
     }
-    mesh.Triangles.Clear();
-    for (std::size_t i = 0; i < triangles.size(); ++i) {
-        GPolyhedron& owner = isTaken[i] ? *part : mesh;
-        owner.Triangles.RecordNewElm(triangles[i]);
-        triangles[i]->Owner = &owner;
-    }
-    mesh.UpdateTriUsing(GPolyhedron::RebuildAll);
-    part->UpdateTriUsing(GPolyhedron::RebuildAll);
     return part;
 }
 
@@ -118,8 +111,12 @@ Result<MeshSeparateWithBoundingBox::Output, ExitCode> Run(const MeshSeparateWith
     const GPointDouble origin = NearestInBox(cut.ComputeBoundingBox().GetCenter(), box);
     SplitAlongFaces(cut, box, origin);
 
+    const GBBox localBox = box + (GPointDouble() - origin);
+    Mesh inside(TakeOut(cut.Convert(), [&](const Triangle& t) {
+        const GVector3 centroid = ((t.Corner(0) - origin) + (t.Corner(1) - origin) + (t.Corner(2) - origin)) / 3.0;
+        return localBox.Contains(GPointDouble(centroid)) != GBBox::Containment::Outside;
+    }));
     MeshSeparateWithBoundingBox::Output output;
-    Mesh inside(TakeOut(cut.Convert(), FindInside(cut.Convert(), box, origin)));
     if (iParam.Request != Request::OutsideOnly) output.InsideMesh = std::move(inside);
     if (iParam.Request != Request::InsideOnly) output.OutsideMesh = std::move(cut);
     return {std::move(output), ExitCode::Success};

@@ -69,6 +69,18 @@ TEST(MeshSeparateWithBoundingBox, CutTrianglesKeepTheirPictureAndColour) {
     }
 }
 
+TEST(MeshSeparateWithBoundingBox, NormalsAtTheCutAreThoseOfEachPart) {
+    Mesh roof(Shapes::Sheet(4, 2, [](double x, double) { return -std::abs(x - 2); }));
+    roof.UpdateNormals();
+    const auto [output, code] = Separate::Compute({roof, GBBox({-1, -1, -9}, {2, 9, 9})});
+    for (const Mesh& part : {output.InsideMesh, output.OutsideMesh}) {
+        EXPECT_EQ(part.GetTriangleCount(), 8u);
+        part.Convert().UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
+        for (const Triangle* const t : part.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) EXPECT_GT(Dot(v->GetCompressedNormal(), t->GetNormal(1)), 0.99);
+    }
+}
+
 TEST(MeshSeparateWithBoundingBox, TakesTrianglesThatFilesHaveTurnedOver) {
     Mesh mesh = Shapes::Sphere(3);
     for (Triangle* const t : mesh.GetTriangles())
