@@ -340,27 +340,48 @@ bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
     return double(longCount) > Many * double(count);
 }
 
+EdgeLengthInput LimitedTo(double limit, const Remesh::Input& iParam, Thermometer* gauge) {
+    return {iParam.Adaptive ? 0.0 : limit * limit,
+            iParam.RemeshOnFreeEdges,
+            iParam.UseSelection,
+            iParam.PreserveSharpEdges,
+            iParam.Adaptive,
+            gauge};
+}
+
+// Whether nearly all triangles are too long and too narrow for the lengths that their corners want.
+bool IsOfNeedles(const Mesh& mesh, const Remesh::Input& iParam) {
+    constexpr double NearlyAll = 0.8;
+    const EdgeLengthInput adaptive = LimitedTo(0.0, iParam, nullptr);
+    std::size_t count = 0, needleCount = 0;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        if (iParam.UseSelection && !t->IsSelected()) continue;
+        bool isLong = false, isNarrow = false;
+        for (int k = 0; k < 3; ++k) {
+            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+            const double square = (b->Position - a->Position).SquareLength();
+            isLong |= square > SquaredLimit(adaptive, a, b, SplitAbove);
+            isNarrow |= square < SquaredLimit(adaptive, a, b, CollapseBelow);
+        }
+        ++count;
+        needleCount += isLong && isNarrow;
+    }
+    return double(needleCount) > NearlyAll * double(count);
+}
+
 // False when an operator fails. A mesh of slivers loses most of them at once, and only long edges are left. Relaxation
 // would carry vertices around the rims of the surface there: so it waits, if the mesh has fewer triangles than told.
 bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
              SharpLines lines, std::uint32_t waitBelow, Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
-    const auto limitedTo = [&](double limit) {
-        return EdgeLengthInput{iParam.Adaptive ? 0.0 : limit * limit,
-                               iParam.RemeshOnFreeEdges,
-                               iParam.UseSelection,
-                               iParam.PreserveSharpEdges,
-                               iParam.Adaptive,
-                               stages.Next()};
-    };
     const auto succeeds = [gauge](auto code) {
         ThrowIfStopped(gauge);  // that is no failure
         return code == decltype(code)::Success;
     };
     Remesh::InOut inOut{mesh};
-    const EdgeLengthInput splits = limitedTo(length * SplitAbove);
+    const EdgeLengthInput splits = LimitedTo(length * SplitAbove, iParam, stages.Next());
     if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return false;
-    CollapseShortEdges(limitedTo(length * CollapseBelow), lines, mesh);
+    CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), lines, mesh);
     if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
         return false;
     return (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
@@ -473,13 +494,21 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, findings, &onlyForStop);
     }
 
-    Thermometer* const iterating = stages.Next();
+    Thermometer* const working = stages.Next();
+    // Splits would first make two or three times as many of them, which then vanish. With one length for all, though,
+    // sharp rims are judged less strictly, and more of them would be lost.
+    if (iterations > 0 && iParam.Adaptive && IsOfNeedles(mesh, iParam)) {
+        Thermometer collapsing(0.3, working);
+        CollapseShortEdges(LimitedTo(0.0, iParam, &collapsing), kept.Lines, mesh);
+        ThrowIfStopped(working);
+    }
+    Thermometer iterating(1.0, ThermoShare::OfRest, working);
     bool hasLooked = kept.MayBeLast;
     std::uint32_t lastCount = 0;
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
-        Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), iterating);
+        Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), &iterating);
         const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
         if (!Iterate(mesh, iParam, length, reference, kept.Lines, waitBelow, &iteration)) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
