@@ -29,10 +29,11 @@ public:
         std::vector<Place> places;
         m_Pieces.reserve(triangles.size());
         places.reserve(triangles.size());
-        for (const Triangle* const t : triangles) {
-            const auto& corners = m_Pieces.emplace_back(PieceOf(*t, cell)).Corners;
+        for (std::size_t i = 0; i < triangles.size(); ++i) {
+            PrefetchAfter(i, triangles);
+            const auto& corners = m_Pieces.emplace_back(PieceOf(*triangles[i], cell)).Corners;
             const auto at = [&](std::size_t axis) { return float(corners[axis][0][0] + corners[axis][1][1]); };
-            places.push_back({{at(0), at(1), at(2)}, std::uint32_t(places.size())});
+            places.push_back({Float4{at(0), at(1), at(2), 0.0f}, std::uint32_t(places.size())});
         }
         m_Tree.m_Leaves.reserve(LeavesFor(places.size()));
         m_Tree.m_Nodes.reserve(LeavesFor(places.size()) / 2);
@@ -49,8 +50,14 @@ private:
         GVector3 Half;  // of the thickness
     };
     struct Place {  // of a piece: the sum of two opposite corners
-        float At[3];
+        Float4 At;  // the last is 0
         std::uint32_t Number;
+    };
+    struct Spread {  // of places
+        explicit Spread(std::span<const Place> places) : Low(places[0].At), High(Low) {
+            for (const Place& place : places) Low = Simd::Min(place.At, Low), High = Simd::Max(place.At, High);
+        }
+        Float4 Low, High;
     };
     using Frame = std::array<GVector3, 3>;  // the axes of a box
     struct Framed {                         // a piece along them
@@ -248,18 +255,16 @@ SliverTree::Builder::Part SliverTree::Builder::Close(Link link, std::span<const 
     return {link, frame, box, around};
 }
 
-// Along the axis on which they spread most. Only the last leaf isn't full.
+// Along the axis on which they spread most. Only the last leaf isn't full. The slivers of a fan mostly come in order,
+// and are parted already.
 std::size_t SliverTree::Builder::SplitInHalf(std::span<Place> places) {
-    float widest = -1.0f;
-    int axis = 0;
-    for (const int a : {0, 1, 2}) {
-        float low = places[0].At[a], high = low;
-        for (const Place& place : places) low = std::min(low, place.At[a]), high = std::max(high, place.At[a]);
-        if (high - low > widest) widest = high - low, axis = a;
-    }
     const std::size_t half = (LeavesFor(places.size()) + 1) / 2 * Lanes;
-    std::ranges::nth_element(places, places.begin() + std::ptrdiff_t(half), {},
-                             [axis](const Place& place) { return place.At[axis]; });
+    const Spread first(places.first(half)), second(places.subspan(half));
+    const Float4 low = Simd::Min(first.Low, second.Low), width = Simd::Max(first.High, second.High) - low;
+    const std::size_t axis = width[0] >= width[1] && width[0] >= width[2] ? 0 : width[1] >= width[2] ? 1 : 2;
+    if (first.High[axis] > second.Low[axis] && second.High[axis] > first.Low[axis])
+        std::ranges::nth_element(places, places.begin() + std::ptrdiff_t(half), {},
+                                 [axis](const Place& place) { return place.At[axis]; });
     return half;
 }
 

@@ -16,6 +16,7 @@
 #include <span>
 #include <vector>
 
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/Fwd.h"
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/Simd_internal.h"
@@ -23,6 +24,14 @@
 namespace kyl::Partition::Octree3D {
 
 class VoxOctree3D;
+
+// Asks early for the corners of triangles that will soon be looked at, one after another.
+inline void PrefetchAfter(std::size_t i, std::span<Data::Primitive::Triangle* const> triangles) {
+    constexpr std::size_t Ahead = 8;
+    if (i + 2 * Ahead >= triangles.size()) return;
+    __builtin_prefetch(triangles[i + 2 * Ahead]->Vertex);
+    for (const auto* const v : triangles[i + Ahead]->Vertex) __builtin_prefetch(v);
+}
 
 class SliverTree {
 public:

@@ -242,7 +242,10 @@ private:
                 return limit;
             });
         } else {
-            for (std::uint32_t i = 0; i < triangles.size(); ++i) consider(i);
+            for (std::uint32_t i = 0; i < triangles.size(); ++i) {
+                PrefetchAfter(i, triangles);
+                consider(i);
+            }
         }
         std::erase_if(candidates, [&](const Candidate& c) {
             constexpr double Rounding = 1e-8;
