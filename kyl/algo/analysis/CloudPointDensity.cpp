@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::Algo::Analysis {
 
@@ -34,7 +35,9 @@ std::vector<double> ValuesOf(const PointCloud& cloud, const Rule& rule, Thermome
 }
 
 double SquareReachAt(const GPointDouble& p, const KDTree& tree) {
-    thread_local KNNResultSet nearest(CloudPointDensity::NeighborCount);
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& nearest = *kept;
+    nearest.Init(CloudPointDensity::NeighborCount);
     tree.KnnSearch(p, nearest, /*toWorld=*/false);
     const std::vector<KNNResult>& found = nearest.GetResults();
     if (found.empty()) return 0.0;

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/PerThread.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
@@ -234,7 +235,10 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
 
 // The widest near by: where a dense and a sparse scan meet, samples of the dense one are nearer.
 double MeasuredSurface::GapAt(const GPointDouble& place) const {
-    thread_local KNNResultSet near(6);
+    constexpr unsigned SamplesAround = 6;
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& near = *kept;
+    near.Init(SamplesAround);
     m_Samples.KnnSearch(place, near, false);
     double gap = 0.0;
     for (const KNNResult& sample : near.GetResults()) gap = std::max(gap, m_Gaps[sample.Index]);
@@ -248,7 +252,8 @@ const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& pla
     const Filter isOnFace = [&](const KNNResult& foot) {
         return Dot(m_Feet[foot.Index].Normal, up) > search.LeastCosine;
     };
-    thread_local Feet found;
+    thread_local PerThread<Feet> kept;
+    Feet& found = *kept;
     found.MaximumCount = search.Most;
     if (!FindNear(place, reach, isOnFace, found) && !FindAllAround(place, reach, isOnFace, found) &&
         !FindBesideEdge(place, up, reach, isOnFace, found))

@@ -14,6 +14,7 @@
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::Algo::Registration {
 
@@ -113,7 +114,8 @@ CloudSurface::~CloudSurface() = default;
 CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
     // Neighbours of a point: one of 150 points, within these bounds.
     constexpr std::size_t Share = 150, Fewest = 5, Most = 200;
-    thread_local KNNResultSet near;
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& near = *kept;
     near.Init(unsigned(std::clamp(m_PointCount / Share, Fewest, Most)));
     m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
     const auto sums = SumsOf(near.GetResults());
@@ -128,7 +130,8 @@ CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
 
 CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
     const auto search = [&](unsigned count) -> const std::vector<KNNResult>& {
-        thread_local KNNResultSet near;
+        thread_local PerThread<KNNResultSet> kept;
+        KNNResultSet& near = *kept;
         near.Init(count);
         m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
         return near.GetResults();
@@ -176,7 +179,8 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
 }
 
 std::optional<CloudSurface::Foot> CloudSurface::FootOf(const GPointDouble& p) const {
-    thread_local KNNResultSet near;
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& near = *kept;
     near.Init(1);
     m_Tree.KnnSearch(p, near, false);
     if (near.GetResults().empty()) return {};

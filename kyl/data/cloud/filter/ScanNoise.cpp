@@ -21,6 +21,7 @@
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -119,7 +120,9 @@ ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t firs
 }
 
 double ScanNoise::At(const GPointDouble& place) const {
-    thread_local KNNResultSet near(1);
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& near = *kept;
+    near.Init(1);
     m_Samples.KnnSearch(place, near, false);
     return near.GetResults().empty() ? 0.0 : m_Noise[near.GetResults().front().Index];
 }
