@@ -131,7 +131,16 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         return isInOpening(axis, p->Position - n->Position, q - n->Position, m->Position - n->Position) &&
                isInOpening(axis, before - q, n->Position - q, after - q);
     };
-    return AnyOtherCell(cell, blocks, blocker, corners, {{centre, squareRadius}});
+    const GVector3 axis = ear.GetNormal(0);
+    if (isLarge || axis.SquareLength() < ZERO_DBLE)
+        return AnyOtherCell(cell, blocks, blocker, corners, {{centre, squareRadius}});
+    // Only what lies in the opening. Between the spikes of a border, most of the sphere is beside it.
+    const GVector3 besideP = Cross(axis, p->Position - n->Position), besideM = Cross(m->Position - n->Position, axis);
+    const double margin = 4.0 * EPSIL_DBLE * std::sqrt(squareRadius);  // angles within rounding are equal
+    return AnyOtherCell(cell, blocks, blocker, corners,
+                        {{centre, squareRadius},
+                         {n->Position, margin * besideP.Length(), besideP},
+                         {n->Position, margin * besideM.Length(), besideM}});
 }
 
 bool IsHoleVertexAlreadyLinked(const KylContTriExtCell& cell) {
