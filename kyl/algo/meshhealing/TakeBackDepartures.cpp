@@ -64,8 +64,10 @@ public:
     bool HasAnyNear(const Triangle& t, const MeshVertex* v, const GPointDouble& p, double squareDistance) {
         const Fan& fan = FanOf(t, v);
         bool isFound = false;
-        fan.Tree.ForEachNear(p, fan.Room, squareDistance, [&](std::uint32_t i) {
-            isFound = isFound || IsNear(*fan.Triangles[i], p, squareDistance);
+        fan.Tree.ForEachNear(p, fan.Room, squareDistance, [&](std::span<const std::uint32_t> numbers) {
+            isFound = isFound || std::ranges::any_of(numbers, [&](std::uint32_t i) {
+                          return IsNear(*fan.Triangles[i], p, squareDistance);
+                      });
             return isFound ? 0.0 : squareDistance;
         });
         return isFound;

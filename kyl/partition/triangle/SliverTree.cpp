@@ -296,14 +296,11 @@ SliverTree::Builder::Part SliverTree::Builder::Build(std::span<Place> places) {
 
 SliverTree::Builder::Part SliverTree::Builder::BuildLeaf(std::span<const Place> places) {
     Leaf& leaf = m_Tree.m_Leaves.emplace_back();
+    leaf.Count = std::uint32_t(places.size());
     std::array<const Piece*, Lanes> pieces;
     for (std::size_t i = 0; i < places.size(); ++i) pieces[i] = &m_Pieces[leaf.Numbers[i] = places[i].Number];
     std::array<Framed, Lanes> framed;
-    const Part part = Close(Link(m_Tree.m_Leaves.size() - 1) | LeafBit, std::span(pieces).first(places.size()), framed);
-    for (std::size_t k = 0; k < 3; ++k)
-        leaf.Axes[k] = {float(part.Axes[k].x), float(part.Axes[k].y), float(part.Axes[k].z)};
-    for (std::size_t i = 0; i < places.size(); ++i) Set(leaf.Boxes, i, ExtentOf(std::span(&framed[i], 1)));
-    return part;
+    return Close(Link(m_Tree.m_Leaves.size() - 1) | LeafBit, std::span(pieces).first(places.size()), framed);
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -57,8 +57,8 @@ public:
     // The same for any leaf: null for those that aren't worth it.
     static const SliverTree* OfCrowd(const VoxOctree3D& leaf, const Cell<3>& cell);
 
-    // Calls visit(i) with the numbers of triangles, until it has had all that may lie within a reach of the point: the
-    // nearer ones first, as far as the boxes tell. It returns how far the reach still is, squared.
+    // Calls visit(numbers) with those of a few triangles at a time, until it has had all that may lie within a reach of
+    // the point: the nearer ones first, as far as the boxes tell. It returns how far the reach still is, squared.
     template <class Visit>
     void ForEachNear(const GPointDouble& p, const Cell<3>& cell, double squareReach, const Visit& visit) const {
         const double scale = 0.5 / cell.Quarter;
@@ -113,10 +113,11 @@ private:
         Extents Boxes;
         std::array<Link, Lanes> Below;
     };
-    struct Leaf {  // the boxes of single triangles, along the same axes
-        std::array<float, 3> Axes[3];
-        Extents Boxes;
+    struct Leaf {
         std::array<std::uint32_t, Lanes> Numbers;
+        std::uint32_t Count;
+        auto begin() const { return Numbers.begin(); }
+        auto end() const { return Numbers.begin() + Count; }
     };
 
     // Numbers that aren't negative have the order of their bits. So a key is a distance that ends in the box's number.
@@ -197,12 +198,7 @@ private:
     void ComeNearer(Link link, const Visit& visit, Approach& approach) const {
         if (link & LeafBit) {
             const Leaf& leaf = m_Leaves[link & ~LeafBit];
-            const auto axis = [&leaf](std::size_t k) {
-                const auto& [x, y, z] = leaf.Axes[k];
-                return Axis{Float4{x, x, x, x}, Float4{y, y, y, y}, Float4{z, z, z, z}};
-            };
-            VisitInOrder(leaf.Boxes, SquareDistances(approach, axis(0), axis(1), axis(2), leaf.Boxes), approach,
-                         [&](std::size_t lane) { approach.SetReach(visit(leaf.Numbers[lane])); });
+            approach.SetReach(visit(std::span(leaf.Numbers).first(leaf.Count)));
             return;
         }
         const Node& node = m_Nodes[link];
@@ -213,10 +209,7 @@ private:
     template <class BoxTest, class Test>
     bool AnyOf(Link link, const BoxTest& mayMatter, const Test& test) const {
         if (link & LeafBit) {
-            const Leaf& leaf = m_Leaves[link & ~LeafBit];
-            for (std::size_t lane = 0; lane < Lanes && leaf.Boxes.Has(lane); ++lane)
-                if (test(leaf.Numbers[lane])) return true;
-            return false;
+            return std::ranges::any_of(m_Leaves[link & ~LeafBit], test);
         }
         const Node& node = m_Nodes[link];
         for (std::size_t lane = 0; lane < Lanes && node.Boxes.Has(lane); ++lane)

@@ -237,8 +237,9 @@ private:
             candidates.push_back({i, where, square});
         };
         if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
-            slivers->ForEachNear(p.m_Center, cell, limit, [&](std::uint32_t i) {
-                consider(i);
+            slivers->ForEachNear(p.m_Center, cell, limit, [&](std::span<const std::uint32_t> numbers) {
+                PrefetchCorners(numbers | std::views::transform([&](std::uint32_t i) { return triangles[i]; }));
+                for (const std::uint32_t i : numbers) consider(i);
                 return limit;
             });
         } else {
