@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <set>
@@ -129,7 +130,8 @@ bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, cons
                           {PlaceOf(corner), 0.0, corner.EdgeNormal}});
 }
 
-bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker, const RemainingCorners* images) {
+// Where all vertices are projected the same way, their images are in the corner of the ear as they are themselves.
+bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker, const RemainingCorners* images, bool isViewParallel) {
     GPointDouble centre;
     double squareRadius = 0.0;
     Math::Extraction::Circle3Points3D(centre, squareRadius, cell.ProjectedPoint, cell.Next->ProjectedPoint,
@@ -138,7 +140,14 @@ bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker, const RemainingCor
     const auto blocks = [&](const Cell& other) {
         return (other.ProjectedPoint - centre).SquareLength() < squareRadius && IsInCornerOfEar(cell, other);
     };
-    return !AnyOtherCell(cell, blocks, blocker, images, {{centre, squareRadius}});
+    if (!isViewParallel) return !AnyOtherCell(cell, blocks, blocker, images, {{centre, squareRadius}});
+    const GPointDouble& corner = cell.Next->ProjectedPoint;
+    const GVector3 &first = cell.EdgeNormal, &second = cell.Next->EdgeNormal;
+    const double rounding = 1e-9 * std::sqrt(squareRadius) + 1e-13 * GVector3(corner).Length();
+    return !AnyOtherCell(cell, blocks, blocker, images,
+                         {{centre, squareRadius},
+                          {corner, rounding * first.Length(), first},
+                          {corner, rounding * second.Length(), second}});
 }
 
 GVector3 NormalOfEar(const Cell& cell, bool isClockwise) {
@@ -186,6 +195,7 @@ private:
         m_Direction = !view ? ComputeBorderMeanPlaneNormal(m_Hole) : m_Input.DoConvexContour ? -*view : *view;
         m_OnPlane = m_Hole.GetBoundingBox().GetCenter();
         ProjectHoleBorder(m_Hole, m_OnPlane, m_Direction);
+        m_Hole.ForEachCell([&](const Cell& cell) { m_IsViewParallel &= !IsNonZero(cell.ScanningDirection); });
         if (!view || (m_Input.CheckDirection && !m_Input.DoConvexContour))
             OrientProjectionDirection(m_Hole, m_Direction);
     }
@@ -224,7 +234,7 @@ private:
         const Cell& cell = m_Ears.Cell(ear);
         if (!IsEarValid2D(cell, m_Direction, m_SquareMaximum)) return false;
         const Cell* blocker = nullptr;
-        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, &blocker, m_Corners.get())
+        if (m_NeedsEmptyCircle ? IsEarCircleEmpty(cell, &blocker, m_Corners.get(), m_IsViewParallel)
                                : IsEarFreeOfBorderVertices(cell, m_Direction, &blocker, m_Corners.get()))
             return true;
         m_Ears.WaitFor(ear, blocker);
@@ -275,6 +285,7 @@ private:
     std::optional<double> m_SquareMaximum;
     GPointDouble m_OnPlane;
     GVector3 m_Direction;
+    bool m_IsViewParallel = true;  // without scanning directions
 };
 
 ExitCode Run(const FillHole2DExt::Input& iParam, const FillHole2DExt::InOut& ioParam) {
