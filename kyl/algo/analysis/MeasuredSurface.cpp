@@ -149,6 +149,11 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     }
     if (feet.size() < FewestFeet) return;
     m_Tree = KDTree(m_Places);
+    if (const std::vector<std::size_t> strays = FindStrays(feet); !strays.empty()) {
+        for (const std::size_t stray : strays) m_Places[stray] = {NoPlace, NoPlace, NoPlace};
+        std::erase_if(feet, [this](std::size_t foot) { return !m_Places[foot].IsValid(); });
+        m_Tree = KDTree(m_Places);
+    }
     constexpr double AllButStrays = 0.95;
     m_Farthest = Quantile(distances, AllButStrays);
 
@@ -188,6 +193,31 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
     if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
+}
+
+// Points so far above or below all others around that no surface could rise so steeply. With them, the deviations
+// there would tell nothing, nor would colours that reach from the least value to the greatest.
+std::vector<std::size_t> MeasuredSurface::FindStrays(const std::vector<std::size_t>& feet) const {
+    constexpr double AllButStrays = 0.95, Farther = 3.0;  // few points need a look
+    constexpr double Steepest = 10.0;
+    constexpr unsigned Neighbors = 8;
+    std::vector<double> sizes;
+    for (const std::size_t foot : feet) sizes.push_back(std::abs(m_Feet[foot].Value));
+    const double usual = Quantile(sizes, AllButStrays);
+    std::vector<std::size_t> strays;
+    KNNResultSet near(Neighbors);
+    for (const std::size_t foot : feet) {
+        const double value = m_Feet[foot].Value;
+        if (!(std::abs(value) > Farther * usual)) continue;
+        m_Tree.KnnSearch(m_Places[foot], near, false,
+                         [](const KNNResult& other) { return other.SquareDistance > 0.0; });
+        const auto isNear = [&](const KNNResult& other) {
+            const double around = std::sqrt(near.GetResults().back().SquareDistance);
+            return std::abs(m_Feet[other.Index].Value - value) <= Steepest * around;
+        };
+        if (std::ranges::none_of(near.GetResults(), isNear)) strays.push_back(foot);
+    }
+    return strays;
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {

@@ -50,6 +50,7 @@ private:
     };
 
     void Keep(std::size_t i, const Data::Primitive::PointOnMesh& foot, double value);
+    std::vector<std::size_t> FindStrays(const std::vector<std::size_t>& feet) const;
     double MeasureGap(std::size_t foot) const;  // 0 when it can't be told: the surface is too narrow there
     double GapAt(const GPointDouble& place) const;
     // Those that tell of a place on a surface with this normal, of any length; none where it wasn't measured.
