@@ -119,7 +119,8 @@ ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     std::vector<MeshHole> holes = MeshHole::Split(std::move(hole));
     const ExitCode code = FillEach(iParam, *ioParam.Mesh, holes);
     twins.Part(holes);
-    hole = *std::ranges::max_element(holes, {}, &MeshHole::Size);
+    const auto largest = std::ranges::max_element(holes, {}, &MeshHole::Size);
+    hole = largest != holes.end() ? *largest : MeshHole();
     return code;
 }
 
