@@ -5,10 +5,12 @@
 //     repair_mesh broken.stl light.stl 5000     with so many triangles
 //     repair_mesh                               a generated ring
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <functional>
 #include <iomanip>
 #include <map>
+#include <memory>
 #include <numbers>
 #include <set>
 #include <span>
@@ -47,6 +49,9 @@ const std::string Usage = "usage: repair_mesh [INPUT OUTPUT [TRIANGLES]]\n  INPU
   TRIANGLES  how many it may have; without a number it isn't reduced
 Without files, a sample is written into the current folder, and repaired.)";
 
+// Of a search for triangles at fault.
+using FaultyTriangles = Algo::MeshRepair::ComputeMeshDefects::Defects;
+
 struct Defects {
     std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
     double BorderLength = 0.0;                         // of the open ones
@@ -54,6 +59,7 @@ struct Defects {
     std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
     std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
     std::size_t Touching = 0;                          // edges in one place, with vertices of their own
+    std::shared_ptr<const FaultyTriangles> Faulty = {};  // those in which these were found
 
     bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
     std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
@@ -174,7 +180,7 @@ TouchingEdges FindTouchingEdges(const Mesh& mesh) {
 // Within which points coincide.
 double AccuracyOf(const Mesh& mesh) { return 1e-9 * mesh.ComputeMaxDimension(); }
 
-Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh, double accuracy) {
+FaultyTriangles FindFaultyTriangles(Mesh& mesh, double accuracy) {
     using Algo::MeshRepair::ComputeMeshDefects;
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, accuracy});
@@ -182,9 +188,124 @@ Algo::MeshRepair::ComputeMeshDefects::Defects FindFaultyTriangles(Mesh& mesh, do
     return std::move(found);
 }
 
-Defects FindDefects(Mesh& mesh) {
+// Tells whether any of many boxes meets another one. The one in the middle of each range of them stands for the range.
+class BoxTree {
+public:
+    explicit BoxTree(std::vector<GBBox> boxes) : m_Boxes(std::move(boxes)), m_Around(m_Boxes.size()) {
+        Divide(0, m_Boxes.size());
+    }
+    bool MeetsAny(const GBBox& box) const { return MeetsAny(box, 0, m_Boxes.size()); }
+
+private:
+    void Divide(std::size_t first, std::size_t last) {
+        if (first == last) return;
+        GBBox around;
+        for (std::size_t i = first; i < last; ++i) around += m_Boxes[i];
+        const GVector3 extent = around.GetDiagonal();
+        const auto axis = extent.x >= std::max(extent.y, extent.z) ? &GPointDouble::x
+                          : extent.y >= extent.z                   ? &GPointDouble::y
+                                                                   : &GPointDouble::z;
+        const std::size_t middle = (first + last) / 2;
+        const auto at = [this](std::size_t i) { return m_Boxes.begin() + std::ptrdiff_t(i); };
+        std::ranges::nth_element(at(first), at(middle), at(last), {},
+                                 [axis](const GBBox& box) { return box.GetCenter().*axis; });
+        m_Around[middle] = around;
+        Divide(first, middle);
+        Divide(middle + 1, last);
+    }
+    bool MeetsAny(const GBBox& box, std::size_t first, std::size_t last) const {
+        const std::size_t middle = (first + last) / 2;
+        return first < last && m_Around[middle].Intersects(box, false) &&
+               (m_Boxes[middle].Intersects(box, false) || MeetsAny(box, first, middle) ||
+                MeetsAny(box, middle + 1, last));
+    }
+
+    std::vector<GBBox> m_Boxes, m_Around;
+};
+
+// All triangles whose boxes come within twice the distance of those of the chosen ones.
+std::vector<unsigned> FindNear(const Mesh& mesh, const std::vector<bool>& isChosen, double distance) {
+    const GVector3 margin(distance, distance, distance);
+    const auto boxOf = [&](const Triangle* t) {
+        GBBox box;
+        for (const int k : {0, 1, 2}) box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
+        return box;
+    };
+    std::vector<GBBox> boxes;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (isChosen[t->TableIndex]) boxes.push_back(boxOf(t));
+    const BoxTree chosen(std::move(boxes));
+    std::vector<unsigned> near;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (chosen.MeetsAny(boxOf(t))) near.push_back(t->TableIndex);
+    return near;
+}
+
+// Those in which a chosen triangle is involved. Nothing else is looked at, unless that is most of the mesh.
+FaultyTriangles FindFaultyAmong(Mesh& mesh, const std::vector<bool>& isChosen, double accuracy) {
+    using Algo::MeshToolbox::GetSubMesh;
+    const std::vector<unsigned> near = FindNear(mesh, isChosen, accuracy);
+    if (near.empty()) return {};
+    FaultyTriangles found, all;
+    const bool isMost = 3 * near.size() > 2 * mesh.GetTriangleCount();
+    if (isMost) {
+        all = FindFaultyTriangles(mesh, accuracy);
+    } else {
+        auto [part, exitCode] = GetSubMesh::Compute({mesh, near, false});
+        if (exitCode != GetSubMesh::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
+        all = FindFaultyTriangles(part.ExtractedMesh, accuracy);
+    }
+    const auto numberOf = [&](std::uint32_t t) { return isMost ? t : near[t]; };
+    for (const std::uint32_t t : all.DegenerateTriangles)
+        if (isChosen[numberOf(t)]) found.DegenerateTriangles.insert(numberOf(t));
+    for (const std::uint32_t t : all.SimilarTriangles) found.SimilarTriangles.insert(numberOf(t));
+    for (const auto& [a, b] : all.IntersectingPairs)
+        if (isChosen[numberOf(a)] || isChosen[numberOf(b)]) found.IntersectingPairs.emplace(numberOf(a), numberOf(b));
+    return found;
+}
+
+// The corners of each triangle by their places, in ascending order, with its number.
+using Place = std::array<double, 3>;
+std::vector<std::pair<std::array<Place, 3>, std::uint32_t>> SortByPlaces(const Mesh& mesh) {
+    std::vector<std::pair<std::array<Place, 3>, std::uint32_t>> sorted;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        std::array<Place, 3> corners;
+        for (const int k : {0, 1, 2}) corners[k] = {t->Corner(k).x, t->Corner(k).y, t->Corner(k).z};
+        std::ranges::sort(corners);
+        sorted.emplace_back(corners, t->TableIndex);
+    }
+    std::ranges::sort(sorted);
+    return sorted;
+}
+
+// Only looks where triangles of the mesh differ from those of a former one, whose faults are known.
+FaultyTriangles FindFaultyTriangles(Mesh& mesh, double accuracy, const Mesh& former, const FaultyTriangles& known) {
+    const auto own = SortByPlaces(mesh), others = SortByPlaces(former);
+    constexpr std::uint32_t Gone = ~0u;
+    std::vector<std::uint32_t> numbers(former.GetTriangleCount(), Gone);
+    std::vector<bool> isNew(mesh.GetTriangleCount(), true);
+    for (auto a = own.begin(), b = others.begin(); a != own.end() && b != others.end();) {
+        if (a->first == b->first) {
+            numbers[b->second] = a->second;
+            isNew[a->second] = false;
+        }
+        const bool isOtherFirst = b->first < a->first, isOwnFirst = a->first < b->first;
+        a += !isOtherFirst;
+        b += !isOwnFirst;
+    }
+    FaultyTriangles found = FindFaultyAmong(mesh, isNew, accuracy);
+    // They leave others out, which may come back without them.
+    if (!known.SimilarTriangles.empty() || !found.SimilarTriangles.empty()) return FindFaultyTriangles(mesh, accuracy);
+    for (const std::uint32_t t : known.DegenerateTriangles)
+        if (numbers[t] != Gone) found.DegenerateTriangles.insert(numbers[t]);
+    for (const auto& [a, b] : known.IntersectingPairs)
+        if (numbers[a] != Gone && numbers[b] != Gone)
+            found.IntersectingPairs.insert(std::minmax(numbers[a], numbers[b]));
+    return found;
+}
+
+Defects FindDefects(Mesh& mesh, FaultyTriangles found) {
     using Algo::MeshHealing::Details::ExtractEdgeInfo;
-    const auto found = FindFaultyTriangles(mesh, AccuracyOf(mesh));
     const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
     if (edgesCode != ExtractEdgeInfo::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
 
@@ -204,8 +325,12 @@ Defects FindDefects(Mesh& mesh) {
         defects.Crowded += edge.Triangles.size() > 2;
         defects.Turned += edge.Triangles.size() == 2 && std::ranges::count_if(edge.Triangles, runsForward) != 1;
     }
+    found.TriangleIntersections.clear();
+    defects.Faulty = std::make_shared<const FaultyTriangles>(std::move(found));
     return defects;
 }
+
+Defects FindDefects(Mesh& mesh) { return FindDefects(mesh, FindFaultyTriangles(mesh, AccuracyOf(mesh))); }
 
 // To the last digit.
 bool AreSame(const Mesh& a, const Mesh& b) {
@@ -242,7 +367,10 @@ void Try(const char* title, double tolerance, const std::function<void(Mesh&, Pr
     Mesh changed = mesh.Clone();
     step(changed, line);
     if (!AreSame(changed, mesh)) {
-        const Defects left = changed.IsEmpty() ? defects : FindDefects(changed);
+        const auto findLeft = [&] {
+            return FindDefects(changed, FindFaultyTriangles(changed, AccuracyOf(changed), mesh, *defects.Faulty));
+        };
+        const Defects left = changed.IsEmpty() ? defects : findLeft();
         if (changed.IsEmpty() || left.IsWorseThan(defects)) {
             line.Remark("undone, since the mesh would be worse");
         } else {
@@ -543,46 +671,12 @@ private:
         return around;
     }
 
-    // All triangles whose boxes meet those of the ones that have moved: what else they can't cross.
-    std::vector<unsigned> FindNear(std::span<Triangle* const> moved) const {
-        const GVector3 margin(m_Accuracy, m_Accuracy, m_Accuracy);
-        const auto boxOf = [&](const Triangle* t) {
-            GBBox box;
-            for (const int k : {0, 1, 2}) box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
-            return box;
-        };
-        const auto startOf = [](const GBBox& box) { return box.GetLowerPt().x; };
-        std::vector<GBBox> boxes;  // by where they start along x
-        std::ranges::transform(moved, std::back_inserter(boxes), boxOf);
-        std::ranges::sort(boxes, {}, startOf);
-        double widest = m_Accuracy;
-        for (const GBBox& box : boxes) widest = std::max(widest, m_Accuracy + box.GetUpperPt().x - startOf(box));
-        std::vector<unsigned> near;
-        for (const Triangle* const t : m_Mesh.GetTriangles()) {
-            const GBBox box = boxOf(t);
-            const std::ranges::subrange candidates(std::ranges::lower_bound(boxes, startOf(box) - widest, {}, startOf),
-                                                   std::ranges::upper_bound(boxes, box.GetUpperPt().x, {}, startOf));
-            if (std::ranges::any_of(candidates, [&](const GBBox& other) { return other.Intersects(box, false); }))
-                near.push_back(t->TableIndex);
-        }
-        return near;
-    }
     // Only where something has moved. Mostly that is little after the first rounds.
     void UpdateCrossings(std::span<Triangle* const> moved) {
         std::vector<bool> hasMoved(m_Mesh.GetTriangleCount());
         for (const Triangle* const t : moved) hasMoved[t->TableIndex] = true;
         std::erase_if(m_Crossings, [&](const auto& pair) { return hasMoved[pair.first] || hasMoved[pair.second]; });
-        const auto add = [&](Mesh& mesh, const auto& numberOf) {
-            for (const auto& [a, b] : FindFaultyTriangles(mesh, m_Accuracy).IntersectingPairs)
-                if (hasMoved[numberOf(a)] || hasMoved[numberOf(b)]) m_Crossings.emplace(numberOf(a), numberOf(b));
-        };
-        constexpr std::size_t Few = 1'000;
-        if (moved.size() > Few) return add(m_Mesh, std::identity());
-        const std::vector<unsigned> near = FindNear(moved);
-        if (near.empty()) return;
-        auto [part, exitCode] = Algo::MeshToolbox::GetSubMesh::Compute({m_Mesh, near});
-        if (exitCode != Algo::MeshToolbox::GetSubMesh::ExitCode::Success) return add(m_Mesh, std::identity());
-        add(part.ExtractedMesh, [&](std::uint32_t t) { return near[t]; });
+        m_Crossings.merge(FindFaultyAmong(m_Mesh, hasMoved, m_Accuracy).IntersectingPairs);
     }
     Pairs FindTwistedPairs() const {
         Pairs pairs(m_Crossings.begin(), m_Crossings.end());
