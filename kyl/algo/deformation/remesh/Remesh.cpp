@@ -369,10 +369,12 @@ bool IsOfNeedles(const Mesh& mesh, const Remesh::Input& iParam) {
     return double(needleCount) > NearlyAll * double(count);
 }
 
-// False when an operator fails. A mesh of slivers loses most of them at once, and only long edges are left. Relaxation
-// would carry vertices around the rims of the surface there: so it waits, if the mesh has fewer triangles than told.
-bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::optional<Mesh>& reference,
-             SharpLines lines, std::uint32_t waitBelow, Thermometer* gauge) {
+// Gives the number of edges that were split, or nothing when an operator fails. A mesh of slivers loses most of them at
+// once, and only long edges are left. Relaxation would carry vertices around the rims of the surface there: so it
+// waits, if the mesh has fewer triangles than told.
+std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, double length,
+                                     const std::optional<Mesh>& reference, SharpLines lines, std::uint32_t waitBelow,
+                                     Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto succeeds = [gauge](auto code) {
         ThrowIfStopped(gauge);  // that is no failure
@@ -380,15 +382,18 @@ bool Iterate(Mesh& mesh, const Remesh::Input& iParam, double length, const std::
     };
     Remesh::InOut inOut{mesh};
     const EdgeLengthInput splits = LimitedTo(length * SplitAbove, iParam, stages.Next());
-    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return false;
+    const std::uint32_t vertexCount = mesh.GetVertexCount();
+    if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return {};
+    const std::uint32_t splitCount = mesh.GetVertexCount() - vertexCount;
     CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), lines, mesh);
     if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
-        return false;
-    return (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
-           succeeds(RemeshRelocateVertex::Compute(
-               {iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference, RelaxationsPerIteration,
-                /*AvoidCrossings=*/false, stages.Next()},
-               inOut));
+        return {};
+    const bool isDone =
+        (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
+        succeeds(RelocateWithoutNormals({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference,
+                                         RelaxationsPerIteration, /*AvoidCrossings=*/false, stages.Next()},
+                                        mesh));
+    return isDone ? std::optional(splitCount) : std::nullopt;
 }
 
 // With projection, vertices stay on the surface.
@@ -505,20 +510,29 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     Thermometer iterating(1.0, ThermoShare::OfRest, working);
     bool hasLooked = kept.MayBeLast;
     std::uint32_t lastCount = 0;
+    std::vector<std::uint32_t> splitCounts;
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
         Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), &iterating);
         const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
-        if (!Iterate(mesh, iParam, length, reference, kept.Lines, waitBelow, &iteration)) {
+        const auto splitCount = Iterate(mesh, iParam, length, reference, kept.Lines, waitBelow, &iteration);
+        if (!splitCount) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;
         }
+        const std::uint32_t count = mesh.GetTriangleCount(), formerCount = std::exchange(lastCount, count);
+        // Between lines that stay, the same edges are split and collapse over and over in the end.
+        constexpr double HardlyFewer = 0.9, AsMany = 1.01;  // splits than two iterations before, and triangles
+        constexpr std::uint32_t Patient = 5;                // iterations
+        splitCounts.push_back(*splitCount);
+        if (iParam.PreserveSharpEdges && i >= Patient && count < AsMany * formerCount &&
+            splitCounts[i] > HardlyFewer * splitCounts[i - 2])
+            break;
         // Whether the rest is in vain is looked up once. While edges are still long, some cross that won't in the end.
         constexpr double HardlyMore = 1.1;
         constexpr std::size_t FarTooMany = 2000;
-        const std::uint32_t count = mesh.GetTriangleCount();
-        const bool isSettled = count < HardlyMore * std::exchange(lastCount, count) && i + 1 >= 2 * iterations / 5;
+        const bool isSettled = count < HardlyMore * formerCount && i + 1 >= 2 * iterations / 5;
         if (hasLooked || !isSettled || 2 * i > iterations) continue;
         hasLooked = true;
         if (FindCrossing(original, mesh, &iteration).size() > FarTooMany + MostToPart(mesh)) return ExitCode::Success;
@@ -612,7 +626,10 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         rules.Reach =
             std::min(rules.Reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
     }
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work)) code = ExitCode::BadTopology;
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work))
+        code = ExitCode::BadTopology;
+    else if (iterations > 0)
+        mesh.UpdateNormals();
     if (code == ExitCode::Success && iParam.UseSelection && iterations > 0) SelectInnerVertices(mesh);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
     return code;

@@ -176,7 +176,7 @@ void TakeBackFolds(Mesh& mesh, const Places& before) {
     }
 }
 
-ExitCode Run(const Input& iParam, Mesh& mesh) {
+ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
     const Places before = PlacesOf(mesh);
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
@@ -191,8 +191,13 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
         PutOnSurface(mesh, 0, before, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
-    mesh.UpdateNormals();
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
+}
+
+ExitCode Run(const Input& iParam, Mesh& mesh) {
+    const ExitCode code = RunWithoutNormals(iParam, mesh);
+    if (code != ExitCode::EmptyMesh) mesh.UpdateNormals();
+    return code;
 }
 
 }  // namespace
@@ -202,6 +207,10 @@ void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surfac
     PutOnSurface(mesh, first, before, surface, useSharpEdges, nullptr);
     TakeBackFolds(mesh, before);
     mesh.UpdateNormals();
+}
+
+ExitCode RelocateWithoutNormals(const Input& iParam, Mesh& mesh) {
+    return RunAlgorithm(ExitCode::UnexpectedError, RunWithoutNormals, iParam, mesh);
 }
 
 ExitCode RemeshRelocateVertex::Compute(const Input& iParam, InOut& ioParam) {

@@ -36,6 +36,9 @@ inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
            (!useSharpEdges || SharpLinksOf(v).empty());
 }
 
+// What RemeshRelocateVertex does, but the normals of the vertices stay as they were.
+RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex::Input& iParam, Mesh& mesh);
+
 // Puts the vertices from an index on, which lie in the middle of edges, on the nearest place of a surface; unless that
 // turns a triangle over.
 void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges);

@@ -173,6 +173,20 @@ TEST(Remesh, FacetsOfAThinRodAreCutToLengthOnce) {
     EXPECT_LT(mesh.GetTriangleCount(), 2000u);
 }
 
+TEST(Remesh, BetweenSharpEdgesItComesToRest) {
+    const Mesh drum = Shapes::Cylinder(10.0, 40.0, 96, 1);
+    const auto after = [&drum](std::uint8_t iterations) {
+        return Remeshed(drum, {.IsProjectionNeeded = true,
+                               .PreserveSharpEdges = true,
+                               .TargetEdgeLength = 4.0,
+                               .Iterations = iterations});
+    };
+    const Mesh mesh = after(25), later = after(50);
+    ASSERT_EQ(mesh.GetVertexCount(), later.GetVertexCount());
+    for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
+        ASSERT_EQ(mesh.GetVertex(i).Position, later.GetVertex(i).Position);
+}
+
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
     for (const auto& [part, length] :
          {std::pair(Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), 1.0), std::pair(Mesh(Shapes::Torus(5.0, 1.0, 8, 4)), 1.0),
