@@ -976,6 +976,55 @@ void Repair(Mesh& mesh, Defects& defects) {
     if (left.CountTwisted() + CountTangledEdges(other) < faults) std::tie(mesh, defects) = std::pair(other, left);
 }
 
+struct Piece {
+    std::vector<Triangle*> Triangles;
+    GBBox Box;
+    double Volume = 0.0;  // below 0: it faces inwards
+    bool IsClosed = true;
+
+    // Whether a line upwards from a point meets it an odd number of times.
+    bool IsAround(const GPointDouble& p) const {
+        const auto isLeftOf = [&](const GPointDouble& a, const GPointDouble& b) {
+            return (b.x - a.x) * (p.y - a.y) > (b.y - a.y) * (p.x - a.x);
+        };
+        bool isInside = false;
+        for (const Triangle* const t : Triangles) {
+            const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
+            const bool isLeft = isLeftOf(a, b);
+            if (isLeftOf(b, c) != isLeft || isLeftOf(c, a) != isLeft) continue;
+            const GVector3 normal = Cross(b - a, c - a);
+            isInside ^= (Dot(a - p, normal) > 0.0) == (normal.z > 0.0);
+        }
+        return isInside;
+    }
+};
+
+// A piece that was open had no inside. What lies in another one may be a cavity, and only turns with that.
+void FaceOutwards(Mesh& mesh) {
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    mesh.CountPieces(true);  // and marks the triangles of each with its number
+    std::map<std::uint32_t, Piece> pieces;
+    const GPointDouble origin = mesh.GetVertex(0).Position;
+    for (Triangle* const t : mesh.Convert().Triangles) {
+        Piece& piece = pieces[t->SearchNumber];
+        piece.Triangles.push_back(t);
+        for (int i = 0; i < 3; ++i) {
+            piece.Box.Update(t->Corner(i));
+            piece.IsClosed &= t->Neighbor[i] != nullptr;
+        }
+        piece.Volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - t->Corner(0), t->Corner(2) - t->Corner(0)));
+    }
+    std::erase_if(pieces, [](const auto& piece) { return !piece.second.IsClosed; });
+    for (const auto& [number, piece] : pieces) {
+        const Piece* outermost = &piece;
+        for (const auto& [otherNumber, other] : pieces)
+            if (other.Box.Contains(outermost->Box) && other.IsAround(piece.Triangles[0]->Corner(0))) outermost = &other;
+        if (outermost->Volume < 0.0)
+            for (Triangle* const t : piece.Triangles) t->Invert(Triangle::InvertPart::Normal);
+    }
+    mesh.UpdateNormals();
+}
+
 void Reduce(Mesh& mesh, std::uint64_t count, ProgressLine& line) {
     using Algo::Deformation::ReduceMesh;
     const auto [light, exitCode] =
@@ -1038,6 +1087,7 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     Defects defects = before;
     Repair(mesh, defects);
+    if (before.Open > 0) FaceOutwards(mesh);
     if (target > 0) {
         const auto reduce = [target](Mesh& reduced, ProgressLine& line) { Reduce(reduced, target, line); };
         Try("Reducing", 0.0, reduce, mesh, defects);
