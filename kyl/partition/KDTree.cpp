@@ -506,6 +506,8 @@ KNNResult KDTree::MakeResult(std::uint64_t leaf, std::uint64_t i, float squareDi
 // numbers sort in the same way, and a double goes to its place by minima and maxima, without a jump that the processor
 // could guess wrong.
 struct KDTree::NearestRule {
+    struct OfOne;
+
     static constexpr std::uint64_t Offset = std::uint64_t(1) << 52;  // keeps the doubles out of the denormal range
 
     static double Key(const float& squareDistance, std::uint32_t place) {
@@ -566,7 +568,30 @@ struct KDTree::NearestRule {
     float m_Limit = Infinity;
 };
 
-// The same for points that a filter accepts.
+// The nearest point alone: the first leaf has some fifty candidates, and most need no place in an order.
+struct KDTree::NearestRule::OfOne {
+    float Limit() const { return m_Limit; }
+    bool WantsLeaf(std::size_t) const { return true; }
+    void Take(std::size_t leaf, std::size_t first, std::uint64_t near, const float* squareDistances) {
+        ForEachBit(near, [&](unsigned i) {
+            const bool isNearer = squareDistances[i] < m_Limit;
+            m_Limit = isNearer ? squareDistances[i] : m_Limit;
+            m_Found = isNearer ? first + i : m_Found;
+        });
+        m_Leaf = leaf;  // which has a nearer point, or none of its points were near
+    }
+
+    void Write(std::vector<KNNResult>& results) const {
+        results.clear();
+        if (m_Limit < Infinity) results.push_back(m_Tree.MakeResult(m_Leaf, m_Found, m_Limit));
+    }
+
+    const KDTree& m_Tree;
+    std::size_t m_Leaf = 0, m_Found = 0;
+    float m_Limit = Infinity;
+};
+
+// As the NearestRule, for points that a filter accepts.
 struct KDTree::FilteredNearestRule : NearestRule {
     FilteredNearestRule(const KDTree& tree, KNNResultSet& set, const Filter& accept)
         : NearestRule(tree, set), m_Accept(accept) {}
@@ -630,6 +655,8 @@ void KDTree::KnnSearch(const GPointDouble& query, KNNResultSet& found, bool toWo
         found.m_Results.clear();
     } else if (accept) {
         search(FilteredNearestRule(*this, found, accept));
+    } else if (found.m_Capacity == 1) {
+        search(NearestRule::OfOne{*this});
     } else {
         search(NearestRule(*this, found));
     }
