@@ -23,6 +23,7 @@
 namespace kyl::Algo::MeshRepair {
 
 using ExitCode = RepairNonManifoldMesh::ExitCode;
+using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::FanOf;
@@ -46,18 +47,30 @@ Triangles FindFaults(const GPolyhedron& mesh, bool onlyTopological, Thermometer*
 }
 
 // Triangles at an edge can only be joined in pairs: of an odd number, one stays open in any manifold mesh.
-std::size_t CountOddEdges(const EdgeTable& edges) {
+std::size_t CountOddEdges(const GPolyhedron& mesh) {
     std::size_t count = 0;
-    edges.ForEachEdge(
-        [&](std::uint32_t low, EdgeTable::Sides sides) { count += sides.size() % 2 == 1 && sides[0].High != low; });
+    EdgeTable(MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        count += sides.size() % 2 == 1 && sides[0].High != low;
+    });
     return count;
+}
+
+// Whether any two free edges run the same way between the same vertices.
+bool HasTwinBorders(const GPolyhedron& mesh) {
+    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> borders;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (t && !t->Neighbor[k]) borders.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
+    std::ranges::sort(borders);
+    return std::ranges::adjacent_find(borders) != borders.end();
 }
 
 // Two triangles alone at an edge belong together, also where one is turned over and so was left without a link. Whether
 // there were any.
-bool LinkTurnedTriangles(GPolyhedron& mesh, const EdgeTable& edges) {
+bool LinkTurnedTriangles(GPolyhedron& mesh) {
+    if (!HasTwinBorders(mesh)) return false;
     bool isAnyLinked = false;
-    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+    EdgeTable(MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
         if (sides.size() != 2 || sides[0].High == low || sides[0].Rises != sides[1].Rises) return;
         Triangle &t = *mesh.Triangles[sides[0].Owner], &u = *mesh.Triangles[sides[1].Owner];
         const int k = sides[0].Edge, j = sides[1].Edge;
@@ -145,26 +158,34 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     ProgressStages stages(iParam.TheThermometer, {1, 8, 3});
     Thermometer* const preparing = stages.Next();
     ThrowIfStopped(preparing);
-    const EdgeTable edges{MeshShape(mesh)};  // by the corners, for links may be wrong
-    const std::size_t oddBefore = CountOddEdges(edges);
+    const auto isBroken = [&] {
+        const auto code = mesh.HasTopologicalError(preparing);
+        ThrowIfStopped(preparing);
+        return code != GPolyhedron::ExitCodeTopologicalError::NoError;
+    };
+    bool wasBroken = isBroken();
     // A triangle that is only turned over needn't go.
-    const bool isAnyTurned = LinkTurnedTriangles(mesh, edges) || Data::Surface::HasLinkRunningOneWay(mesh);
-    if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
+    const bool isAnyTurned = LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
+    if (isAnyTurned) {
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
+        wasBroken = isBroken();
+    }
 
     RepairNonManifoldMesh::Output output;
-    const bool isMended = mesh.HasTopologicalError(preparing) != GPolyhedron::ExitCodeTopologicalError::NoError;
-    ThrowIfStopped(preparing);
-    if (isMended) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
-    const Triangles faulty = FindFaults(mesh, iParam.RepairOnlyTopologicalError, stages.Next());
+    std::size_t oddBefore = wasBroken ? CountOddEdges(mesh) : 0;
+    if (wasBroken) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
+    Thermometer* const checking = stages.Next();
+    const bool isKnownSound = !wasBroken && iParam.RepairOnlyTopologicalError;
+    const Triangles faulty = isKnownSound ? Triangles() : FindFaults(mesh, iParam.RepairOnlyTopologicalError, checking);
     Thermometer* const replacing = stages.Next();
-    if (!isAnyTurned && !isMended && faulty.empty()) return {{}, ExitCode::NothingToRepair};
+    if (!isAnyTurned && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
+    if (!wasBroken) oddBefore = CountOddEdges(mesh);
     if (!faulty.empty()) {
         RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }
-    const bool isSound = !mesh.Triangles.empty() && output.UnfilledContours.empty() &&
-                         CountOddEdges(EdgeTable(MeshShape(mesh))) <= oddBefore;
+    const bool isSound = !mesh.Triangles.empty() && output.UnfilledContours.empty() && CountOddEdges(mesh) <= oddBefore;
     return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 
