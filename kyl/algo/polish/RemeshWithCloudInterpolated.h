@@ -16,9 +16,12 @@
 // points themselves gets a little smoother, and may end farther from them. Sharp edges that have to change become
 // uneven; take AvoidLateSmoothing for machined parts, which mostly halves that.
 //
-// A part may have bent by more than its walls are thick. Where most points are farther off than the deviation, and lie
-// around all of a closed mesh, it is first bent as a whole, with its faces and edges. That isn't done if some of it is
-// to stay, nor with MaxAngle, nor where the points would squash it, as those of one side do with a thin wall.
+// A part may lie turned, or have bent by more than its walls are thick. Where the points lie around all of a closed
+// mesh, and more than a fifth of them are farther off than the deviation, it is first moved and bent as a whole, with
+// its faces and edges. It is also moved where a scan shows only a part of it, if nearly all points lie within the
+// deviation then and no distance makes the rest stay. Of a thin plate, the side without points follows the scanned one.
+// That isn't done if some of the mesh is to stay, nor with MaxAngle. The start must be rough at least: a part that lies
+// on its wrong side stays there.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

@@ -23,6 +23,7 @@
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -81,7 +82,7 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
 // An open mesh would slide sidewards, where no point tells how far.
-bool MayBend(const Mesh& mesh, const Settings& settings) {
+bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
     return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 && mesh.IsClosed() &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
@@ -408,24 +409,15 @@ private:
     double m_AverageEdge = 0.0, m_Distance = 0.0;
 };
 
-}  // namespace
+using Refine = std::function<void(const PointCloud& cloud, const Settings& settings, const std::vector<bool>& stays)>;
 
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
-               const std::vector<bool>& stays, Steps& steps) {
-    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
-}
-
-bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const PointCloud& cloud, const Settings& settings,
-                                                const std::vector<bool>& stays)>& refine) {
+// After the mesh has been moved as a whole, if it may be. The cloud has an octree.
+bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& settings, const WholeFit* fit,
+                   const Refine& refine) {
     const StepsInMemory inMemory;
     // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
-    const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
-    const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
-    points.Convert().GetOctree(/*create=*/true);
-    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
+    const double reach = settings.JudgingReach;
     Mesh former = mesh.Clone();
     ThrowIfStopped(settings.ProgressBar);
     // In a gap of the cloud the surface may go with what lies around, but not away from the points.
@@ -448,7 +440,6 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     int tries = 0;
     bool isGivenUp = false;  // with all vertices staying, and no border that may grow
     Settings own = settings;
-    own.JudgingReach = reach;
     std::vector<bool> fitting;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
@@ -470,18 +461,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     bool isRefined = false;
     try {
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
-        const bool mayBend = MayBend(mesh, settings);
-        ProgressStages stages(settings.ProgressBar, {mayBend ? 1.0 : 0.0, 1.0, RefiningTime});
-        const auto bend = [&](bool splitsEdges, Thermometer* progress) {
-            if (!mayBend) return false;
-            const double distance = DistanceOfPoints(own, KylRefine::GetAverageEdgLen(mesh.Convert()));
-            const bool wasAsItCame = std::exchange(isAsItCame, false);  // also after a stop amid it
-            const bool isBent =
-                BendTowards(mesh.Convert(), points.Convert(), settings, {distance, reach, splitsEdges}, progress);
-            isAsItCame = wasAsItCame && !isBent;
-            return isBent;
-        };
-        bend(/*splitsEdges=*/false, stages.Next());
+        ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
         Thermometer onlyForStop(0.0, refining);
@@ -489,11 +469,14 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             isAsItCame = false;
             Thermometer evening(0.2, ThermoShare::OfRest, refining);
             EvenOut(*slivers, mesh, &evening);
-            own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(former.Convert()));
-            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
+            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
         }
-        if (bend(/*splitsEdges=*/true, &onlyForStop))
-            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
+        if (fit) {
+            const bool wasAsItCame = std::exchange(isAsItCame, false);  // also after a stop amid it
+            const bool isBent = fit->Bend(mesh.Convert(), /*splitsEdges=*/true, &onlyForStop);
+            isAsItCame = wasAsItCame && !isBent;
+            if (isBent) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
+        }
         isRefined = MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(restore);
@@ -505,6 +488,57 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     }
     mesh.UpdateNormals();  // the last pulls have only moved vertices
     return true;
+}
+
+std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    return places;
+}
+
+}  // namespace
+
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps) {
+    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
+}
+
+bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                       const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                const std::vector<bool>& stays)>& refine) {
+    constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
+    const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
+    const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
+    points.Convert().GetOctree(/*create=*/true);
+    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
+    ThrowIfStopped(settings.ProgressBar);
+    const double distance = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
+    Settings own = settings;
+    own.JudgingReach = reach;
+    if (own.DistanceWrongPoint) own.DistanceWrongPoint = distance;  // edges get shorter
+    if (!MayMoveAsAWhole(mesh, settings)) return RefineInPlace(mesh, points, own, nullptr, refine);
+
+    // What the mesh carries goes with it as long as no triangle changes.
+    constexpr double RefiningTime = 8.0;  // over that of a bend
+    ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
+    const std::vector<GPointDouble> former = PlacesOf(mesh);
+    const auto putBack = [&] {
+        if (PlacesOf(mesh) == former) return;
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
+    };
+    try {
+        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach);
+        fit.Place(mesh.Convert());
+        fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
+        own.ProgressBar = stages.Next();
+        if (RefineInPlace(mesh, points, own, &fit, refine)) return true;
+    } catch (...) {
+        Multithread::TBBHelper::InvokeInIsolatedTBBContext(putBack);
+        throw;
+    }
+    putBack();
+    return false;
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/math/GPointDouble.h"
+#include "kyl/math/GVector3.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 
@@ -84,16 +86,39 @@ void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 // At most a few thousand points that stand for the whole cloud; the same ones each time.
 std::vector<GPointDouble> SomePointsOf(const GCloud& cloud);
 
-// Bends a mesh as a whole towards a cloud with an octree, which most of it is farther from than the deviation. False if
-// it stays as it was: the cloud shows only a part of it, or is of another shape.
-struct BendRules {
-    double Distance;  // points farther from the mesh don't count
-    double Spacing;   // of the points, generously
-    // Large flat faces have vertices at their rims only, and can't bend. With this they get some more.
-    bool SplitsEdges;
+struct PointFoot {  // of a point, on its nearest triangle
+    GPointDouble Place;
+    GVector3 Normal;
+    GVector3 Way;  // to the point
 };
-bool BendTowards(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, const BendRules& rules,
-                 Thermometer* progress);
+
+// Brings a closed mesh onto a cloud with an octree, with its faces and edges. Either step leaves it as it is, and gives
+// false, where it would hardly help.
+class WholeFit {
+public:
+    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously.
+    WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance, double spacing);
+
+    bool Place(GPolyhedron& mesh) const;  // by a rigid motion
+    // Not if the cloud shows only a part of the mesh. Large flat faces have vertices at their rims only, and can't
+    // bend: with splits they get some more.
+    bool Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) const;
+
+private:
+    using Feet = std::vector<PointFoot>;
+    using Side = std::optional<GVector3>;
+    // First the mesh keeps its shape as far as it can. Once it lies near the right points, they may stretch it.
+    enum class Stage { Firm, Loose };
+    bool HasMost(const Feet& feet) const;
+    Feet BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, Thermometer* progress) const;
+
+    const Settings& m_In;
+    double m_Distance;
+    std::vector<GPointDouble> m_Points;
+    Feet m_Feet;
+    std::vector<Side> m_Sides{Side()};  // whose triangles may be the scanned ones: all, and of a plate one
+    bool m_IsCovered = false;
+};
 
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there

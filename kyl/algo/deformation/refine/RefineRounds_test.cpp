@@ -15,6 +15,7 @@
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/DrapedTexture.h"
@@ -272,15 +273,49 @@ TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
     EXPECT_LT(std::hypot(lower.x, lower.y) + std::hypot(upper.x - 20, upper.y - 20), 0.1);
 }
 
-TYPED_TEST(RefineRounds, AScanOfOneSideSquashesNoThinPlate) {
+TYPED_TEST(RefineRounds, TheOtherSideOfAPlateFollowsTheScannedOne) {
     const GVector3 size(20, 20, 0.5);
-    Clouds::Points points = VerticesOf(Shapes::Box(size, 20));
-    std::erase_if(points, [](const GPointDouble& p) { return p.z < 0.49; });
-    for (GPointDouble& p : points) p.z += std::sin(p.x / 5 + p.y / 7);
+    Clouds::Points scanned, hidden;
+    for (GPointDouble p : VerticesOf(Shapes::Box(size, 20))) {
+        const double height = p.z;
+        const bool isAmid = std::max(std::abs(p.x - 10), std::abs(p.y - 10)) < 9;
+        p.z += std::sin(p.x / 5 + p.y / 7);
+        if (height > 0.49) scanned.push_back(p);
+        if (height < 0.01 && isAmid) hidden.push_back(p);
+    }
     const Mesh mesh =
-        this->Refined(Mesh(Shapes::Box(size, 8)),
-                      {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MaximalNumberOfTriangle = 500});
-    EXPECT_GT(mesh.ComputeVolume(), 0.7 * size.x * size.y * size.z);
+        this->Refined(Mesh(Shapes::Box(size, 8)), {.Cloud = Clouds::From(scanned), .DeviationError = 0.05});
+    ExpectSolid(mesh);
+    EXPECT_NEAR(mesh.ComputeVolume(), size.x * size.y * size.z, 0.05 * size.x * size.y * size.z);
+    EXPECT_LT(FarthestFrom(mesh, hidden), 0.3);
+}
+
+// Half a tooth off, the gear is pulled either way alike.
+TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
+    constexpr int Teeth = 12;
+    const auto gear = [](int along) {
+        return Shapes::Mapped(Shapes::Cylinder(1.0, 6.0, 20 * Teeth, along), [](const GPointDouble& p) {
+            const double wave = std::sin(Teeth * std::atan2(p.y, p.x));
+            const double radius = 10.0 + std::clamp(3.0 * wave, -1.0, 1.0);
+            return GPointDouble(radius * p.x, radius * p.y, p.z);
+        });
+    };
+    Clouds::Points onGear = VerticesOf(gear(20));
+    for (const GPointDouble& p : VerticesOf(gear(1)))
+        for (const double share : {0.2, 0.4, 0.6, 0.8}) onGear.push_back({share * p.x, share * p.y, p.z});
+    const GVector3 size(20, 10, 5);
+    const std::pair<GPolyhedron, Clouds::Points> parts[] = {{gear(3), onGear},
+                                                            {Shapes::Box(size, 4), VerticesOf(Shapes::Box(size, 20))}};
+    for (auto [part, points] : parts) {
+        SCOPED_TRACE(part.Triangles.size());
+        Matrix3x4 turn;
+        turn.InitRotZ({}, std::numbers::pi / Teeth);
+        for (GPointDouble& p : points) p = turn * p;
+        const Mesh mesh = this->Refined(GPolyhedron(part), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+        ExpectSolid(mesh);
+        EXPECT_EQ(mesh.GetVertexCount(), part.Vertices.size());
+        EXPECT_LT(FarthestFrom(mesh, points), 0.05);
+    }
 }
 
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
