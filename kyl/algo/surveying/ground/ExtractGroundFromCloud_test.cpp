@@ -234,6 +234,11 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
          [](double x, double y) { return std::abs(x - 60) > 25 || std::abs(y - 35) > 15; }},
         {"gabled hall, cut along its ridge", false,
          [](double x, double y) { return std::abs(x - 60) < 30 && y < 20 ? 11.0 - 0.25 * y : 0.0; }, everywhere},
+        {"row of houses along a slanting border", false,
+         [](double x, double y) { return x + y > 90                        ? 0.0
+                                         : std::fmod(x - y + 240, 24) < 12 ? 8.0
+                                                                           : 11.0; },
+         [](double x, double y) { return x + y > 80; }},
         {"halls in all corners", false,
          [](double x, double y) { return std::min(std::abs(x - 60), std::abs(y - 60)) < 7 ? 0.0 : 4.5; }, everywhere},
         {"plateau with steep banks", true,
@@ -275,7 +280,7 @@ TEST(ExtractGroundFromCloud, TellsFieldsFromHallsWhateverTheSlope) {
             const bool isGap = std::fmod(x, 40) < c.width || std::fmod(y, 40) < c.width;
             return Place{isGap ? 0.0 : c.depth, c.isGround || isGap};
         };
-        EXPECT_NEAR(ShareFound(126, 0.02, at, {c.degrees * std::numbers::pi / 180}), 1.0, 0.05);
+        EXPECT_NEAR(ShareFound(123, 0.02, at, {c.degrees * std::numbers::pi / 180}), 1.0, 0.05);
     }
 }
 

@@ -122,24 +122,46 @@ void TakeFirstAlong(Direction direction, int reach, Order comesBefore, HeightRas
     });
 }
 
-// The disk is an octagon, the sum of four lines. Half of it may lie outside the raster: on a slope that rises to the
+// An octagon, the sum of four lines.
+struct Disk {
+    int Diagonal, Straight;  // the reach of these lines
+
+    explicit Disk(int radius)
+        : Diagonal(std::min(int(std::lround((1.0 - std::sqrt(0.5)) * radius)), (radius - 1) / 2)),
+          Straight(radius - 2 * Diagonal) {}
+};
+
+void Erode(Disk disk, HeightRaster& raster) {
+    TakeFirstAlong(AlongColumns, disk.Straight, std::less<>(), raster);
+    TakeFirstAlong(AlongRows, disk.Straight, std::less<>(), raster);
+    TakeFirstAlong(Rising, disk.Diagonal, std::less<>(), raster);
+    TakeFirstAlong(Falling, disk.Diagonal, std::less<>(), raster);
+}
+
+// The other way round, or heights may rise at borders.
+void Dilate(Disk disk, HeightRaster& raster) {
+    TakeFirstAlong(Falling, disk.Diagonal, std::greater<>(), raster);
+    TakeFirstAlong(Rising, disk.Diagonal, std::greater<>(), raster);
+    TakeFirstAlong(AlongRows, disk.Straight, std::greater<>(), raster);
+    TakeFirstAlong(AlongColumns, disk.Straight, std::greater<>(), raster);
+}
+
+// Half of a disk may lie where nothing is scanned, be it beyond a border or in a wide gap: on a slope that rises to the
 // border the highest cells then have a disk of their own, and yet few houses that the border cuts do.
 HeightRaster Open(const HeightRaster& surface, int radius) {
-    const int diagonal = std::min(int(std::lround((1.0 - std::sqrt(0.5)) * radius)), (radius - 1) / 2);
-    const int straight = radius - 2 * diagonal, margin = (radius + 1) / 2;
-
+    const int margin = (radius + 1) / 2;
     HeightRaster wide(surface.ColumnCount + 2 * margin, surface.RowCount + 2 * margin);
     for (int i = 0; i < surface.ColumnCount; ++i)
         for (int j = 0; j < surface.RowCount; ++j) wide.At(i + margin, j + margin) = surface.At(i, j);
 
-    TakeFirstAlong(AlongColumns, straight, std::less<>(), wide);
-    TakeFirstAlong(AlongRows, straight, std::less<>(), wide);
-    TakeFirstAlong(Rising, diagonal, std::less<>(), wide);
-    TakeFirstAlong(Falling, diagonal, std::less<>(), wide);
-    TakeFirstAlong(Falling, diagonal, std::greater<>(), wide);  // the other way round, or heights may rise at borders
-    TakeFirstAlong(Rising, diagonal, std::greater<>(), wide);
-    TakeFirstAlong(AlongRows, straight, std::greater<>(), wide);
-    TakeFirstAlong(AlongColumns, straight, std::greater<>(), wide);
+    HeightRaster reached = wide;            // unknown where no disk may have its middle
+    for (double& height : reached.Heights)  // even heights take less time
+        if (height != HeightRaster::Unknown) height = 0.0;
+    Erode(Disk(margin), reached);
+    Erode(Disk(radius), wide);
+    for (std::size_t cell = 0; cell < wide.Heights.size(); ++cell)
+        if (reached.Heights[cell] == HeightRaster::Unknown) wide.Heights[cell] = -HeightRaster::Unknown;
+    Dilate(Disk(radius), wide);
 
     HeightRaster opened = surface;
     for (int i = 0; i < surface.ColumnCount; ++i)
