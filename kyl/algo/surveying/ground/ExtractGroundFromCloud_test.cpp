@@ -220,6 +220,15 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     }
 }
 
+TEST(ExtractGroundFromCloud, KeepsTerracesBetweenWallsAndHouses) {
+    const auto at = [](double x, double y) -> std::optional<Place> {
+        if (y > 60 && x > 20 && x < 100) return Place{18.0, false};
+        if (x > 95) return Place{0.19 * (120 - x), true};  // up to a kerb below the terrace
+        return Place{x > 25 && y > 48 && y < 60 ? 5.5 : 0.0, true};
+    };
+    EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.03);
+}
+
 TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
     const auto everywhere = [](double, double) { return true; };
     const struct {

@@ -30,6 +30,7 @@ constexpr double Growth = 1.2;  // of the disks
 constexpr int RoofRounds = 4;              // the ground beside a roof may be a lower roof, which goes first
 constexpr std::size_t SmallestRoof = 20;   // in cells
 constexpr double MostRaised = 0.35;        // the share of the cells of a terrace that openings take away
+constexpr double LeastRaisedSharp = 0.7;   // see LeastSharp; they do so with mesas, too, whose cliffs are less steep
 constexpr double LeastStep = 0.7;          // between two pieces of the surface, in steepest rises from cell to cell
 constexpr double LeastNoises = 6.0;        // or in those of the scan, if that is more
 constexpr double LeastWall = 2.0;          // the height of one, in the same
@@ -44,6 +45,7 @@ constexpr int LongestGap = 4;              // in cells; the scan doesn't end the
 constexpr double LeastSharp = 0.8;         // the share of the descent beside walls that they take at once: slopes don't
 constexpr int FootWidth = 3;               // of that descent, in scanned cells
 constexpr double MostOpen = 0.45;          // the share of its outline, but for what stands on it, where the scan ends
+constexpr double MostOpenWall = 2.0;       // and of all of it where walls are higher than that; see MostLandWall
 constexpr double MostOpenInCorner = 0.55;  // a corner of the scan cuts off half of that of a hall
 constexpr double MostOnCorner = 0.05;      // the share of that beside what stands on it: more may be land with houses
 constexpr double MostFootWalls = 0.25;     // the share of the outline of the ground around it: more may be a terrace
@@ -56,11 +58,20 @@ constexpr double LeastCutSharp = 0.95;  // see LeastSharp
 constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLandWall
 constexpr double LeastLaneWall = 0.5;   // where the same goes on across a narrow lane
 
+// A terrace may have houses on one side and retaining walls on the others.
+constexpr double MostTerraceObjects = 0.25;  // the share of the outline of a roof that has something higher beside it
+constexpr double MostTerraceWall = 1.5;      // see MostLandWall
+constexpr double MostTerraceWalled = 0.95;   // see LeastWalled
+
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
 constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
 constexpr double LeastPitchedWall = 6.0;   // the mean height of the walls below, in the same
 constexpr double LeastPitchedSharp = 0.9;  // see LeastSharp
 constexpr double MostPitched = 0.25;       // the share of the ground under one: more may be land on a slope
+// Openings leave parts of roofs that lean on higher ones.
+constexpr double MostPitchedRaised = 0.5;   // see MostRaised
+constexpr double LeastPitchedWalled = 0.7;  // see LeastWalled
+constexpr double MostPitchedOpen = 0.1;     // the share of the outline where the scan ends: more may be a cut terrace
 
 constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
@@ -337,9 +348,19 @@ private:
 
     bool IsRoof(const Piece& piece) const {
         if (piece.Cells.size() < SmallestRoof) return false;
-        const bool isMainLand = 2 * (piece.Cells.size() - piece.RaisedCount) > m_GroundCount;
-        return (!m_IsNoisy && !isMainLand && double(piece.RaisedCount) >= MostRaised * double(piece.Cells.size())) ||
-               IsWalled(piece);
+        return IsMostlyRaised(piece) || IsWalled(piece);
+    }
+
+    // What openings have left of a roof goes with the rest.
+    bool IsMostlyRaised(const Piece& piece) const {
+        if (piece.Walls == 0.0 || piece.WallHeights < LeastRaisedSharp * piece.Descents) return false;
+        const double cellCount = double(piece.Cells.size()), raisedCount = double(piece.RaisedCount);
+        if (m_Kind == Kind::Pitched)
+            return raisedCount >= MostPitchedRaised * cellCount &&
+                   piece.Walls >= LeastPitchedWalled * piece.GroundSides &&
+                   piece.OpenEnds <= MostPitchedOpen * piece.Outline;
+        const bool isMainLand = 2.0 * (cellCount - raisedCount) > double(m_GroundCount);
+        return !m_IsNoisy && !isMainLand && raisedCount >= MostRaised * cellCount;
     }
 
     bool MayBePitched(const Piece& piece) const {
@@ -357,14 +378,21 @@ private:
                piece.WallHeights < MostLandWall * RiseToMiddle(piece) * piece.Walls;
     }
 
+    bool MayBeTerrace(const Piece& piece) const {
+        return piece.ObjectSides > MostTerraceObjects * piece.Outline && !HasWallsOf(MostTerraceWall, piece) &&
+               (m_Kind == Kind::Pitched || piece.Walls < MostTerraceWalled * piece.GroundSides);
+    }
+
     bool IsWalled(const Piece& piece) const {
-        if (MayBeCutLand(piece) || (m_Kind == Kind::Pitched && !MayBePitched(piece))) return false;
+        if (MayBeCutLand(piece) || MayBeTerrace(piece) || (m_Kind == Kind::Pitched && !MayBePitched(piece)))
+            return false;
+        const double countedOutline = piece.Outline - (HasWallsOf(MostOpenWall, piece) ? 0.0 : piece.ObjectSides);
         return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
                piece.WallHeights >= LeastSharp * piece.Descents &&
                piece.WallHeights >= LeastHeight * RiseToMiddle(piece) * piece.Walls &&
                piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
                piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
-               (piece.OpenEnds <= MostOpen * (piece.Outline - piece.ObjectSides) || IsCutByCorner(piece));
+               (piece.OpenEnds <= MostOpen * countedOutline || IsCutByCorner(piece));
     }
 
     // The least height is in steepest rises to the middle.
