@@ -499,22 +499,22 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, findings, &onlyForStop);
     }
 
-    Thermometer* const working = stages.Next();
+    Thermometer* const iterating = stages.Next();
     // Splits would first make two or three times as many of them, which then vanish. With one length for all, though,
     // sharp rims are judged less strictly, and more of them would be lost.
     if (iterations > 0 && iParam.Adaptive && IsOfNeedles(mesh, iParam)) {
-        Thermometer collapsing(0.3, working);
+        Thermometer collapsing(0.3, iterating);
         CollapseShortEdges(LimitedTo(0.0, iParam, &collapsing), kept.Lines, mesh);
-        ThrowIfStopped(working);
+        ThrowIfStopped(iterating);
     }
-    Thermometer iterating(1.0, ThermoShare::OfRest, working);
     bool hasLooked = kept.MayBeLast;
     std::uint32_t lastCount = 0;
     std::vector<std::uint32_t> splitCounts;
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
-        Thermometer iteration((i == 0 ? WeightOfFirst : 1.0) / (WeightOfFirst + iterations - 1.0), &iterating);
+        const double share = i == 0 ? WeightOfFirst / (WeightOfFirst + iterations - 1.0) : 1.0 / (iterations - i);
+        Thermometer iteration(share, ThermoShare::OfRest, iterating);
         const std::uint32_t waitBelow = i < iterations / 2 ? original.GetTriangleCount() : 0;
         const auto splitCount = Iterate(mesh, iParam, length, reference, kept.Lines, waitBelow, &iteration);
         if (!splitCount) {
