@@ -530,6 +530,26 @@ TEST(FillHole, HolesThatTouchWithoutACommonVertex) {
     }
 }
 
+// Both borders between the ends of a strip can be filled, and the ends still not joined.
+TEST(FillHole, AStripWhoseEndsTouch) {
+    Mesh mesh(
+        Shapes::FromArrays({{9.12, 2.1, -22.99},
+                            {9.15, 2.1, -22.99},
+                            {-5.15, 0.67, -2.2},
+                            {0.15, 1.16, -9.88},
+                            {-6.4, 0.43, -2.2},
+                            {-0.95, 0.85, -9.88},
+                            {0.98, 0.21, -2.2},
+                            {3.48, 0.64, -9.88},
+                            {9.15, 2.1, -22.99},
+                            {9.12, 2.1, -22.99}},
+                           {{5, 1, 0}, {1, 5, 3}, {5, 4, 3}, {3, 4, 2}, {3, 2, 6}, {3, 6, 7}, {9, 3, 7}, {9, 7, 8}}));
+    MeshHole hole = std::move(MeshHole::AllOf(mesh).at(0));
+    EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    EXPECT_TRUE(hole.IsEmpty());
+    ExpectSound(mesh);
+}
+
 // Where the best ear is cut off each time, a border is left that no further one fits.
 TEST(FillHole, FindsAWayOutOfDeadEnds) {
     for (const auto& [count, seed] : {std::pair(24u, 14u), {32u, 1u}, {64u, 1u}}) {
