@@ -243,6 +243,8 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
          [](double x, double y) { return std::abs(x - 60) > 25 || std::abs(y - 35) > 15; }},
         {"gabled hall, cut along its ridge", false,
          [](double x, double y) { return std::abs(x - 60) < 30 && y < 20 ? 11.0 - 0.25 * y : 0.0; }, everywhere},
+        {"row of houses at the border", false,
+         [](double x, double y) { return (y < 14) * (std::fmod(x, 14) < 7 ? 6.0 : 9.0); }, everywhere},
         {"row of houses along a slanting border", false,
          [](double x, double y) { return x + y > 90                        ? 0.0
                                          : std::fmod(x - y + 240, 24) < 12 ? 8.0

@@ -28,7 +28,7 @@ namespace {
 constexpr double Growth = 1.2;  // of the disks
 
 constexpr int RoofRounds = 4;              // the ground beside a roof may be a lower roof, which goes first
-constexpr std::size_t SmallestRoof = 20;   // in cells
+constexpr std::size_t SmallestRoof = 12;   // in cells
 constexpr double MostRaised = 0.35;        // the share of the cells of a terrace that openings take away
 constexpr double LeastRaisedSharp = 0.7;   // see LeastSharp; they do so with mesas, too, whose cliffs are less steep
 constexpr double LeastStep = 0.7;          // between two pieces of the surface, in steepest rises from cell to cell
@@ -39,7 +39,7 @@ constexpr double LeastHeight = 0.08;       // of walls, in steepest rises to the
 constexpr int WidestDitch = 5;             // in scanned cells: water gives no points
 constexpr double MostDitches = 0.5;        // the share of the walls that are banks of ditches
 constexpr double DeepestDitch = 0.29;      // in its width, and a cell: a lane between two halls is deeper
-constexpr double LeastGround = 0.3;        // the share of its outline with ground beside it, and not another roof
+constexpr double LeastGround = 0.1;        // the share of its outline with ground beside it, and not another roof
 constexpr double MostBuilt = 0.7;          // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;              // in cells; the scan doesn't end there yet
 constexpr double LeastSharp = 0.8;         // the share of the descent beside walls that they take at once: slopes don't
