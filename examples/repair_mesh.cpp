@@ -10,8 +10,8 @@
 #include <functional>
 #include <iomanip>
 #include <map>
-#include <memory>
 #include <numbers>
+#include <optional>
 #include <set>
 #include <span>
 #include <tuple>
@@ -21,13 +21,12 @@
 #include "Files.h"
 #include "kyl/algo/deformation/reduction/ReduceMesh.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
-#include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/HealMesh.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
-#include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -37,6 +36,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
+#include "MeshDefects.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -49,295 +49,9 @@ const std::string Usage = "usage: repair_mesh [INPUT OUTPUT [TRIANGLES]]\n  INPU
   TRIANGLES  how many it may have; without a number it isn't reduced
 Without files, a sample is written into the current folder, and repaired.)";
 
-// Of a search for triangles at fault.
-using FaultyTriangles = Algo::MeshRepair::ComputeMeshDefects::Defects;
-
-struct Defects {
-    std::size_t Open = 0, Crowded = 0, Turned = 0;     // edges: of one triangle, of three or more, of two opposed ones
-    double BorderLength = 0.0;                         // of the open ones
-    std::size_t Pinched = 0;                           // vertices in which several fans of triangles meet
-    std::size_t Flat = 0, Repeated = 0, Crossing = 0;  // triangles, and pairs of them
-    std::size_t Folded = 0;                            // pairs of neighbours that lie on each other
-    std::size_t Touching = 0;                          // edges in one place, with vertices of their own
-    std::shared_ptr<const FaultyTriangles> Faulty = {};  // those in which these were found
-
-    bool IsManifold() const { return Crowded + Turned + Pinched == 0; }
-    std::size_t CountTwisted() const { return Crowded + Turned + Pinched + Repeated + Crossing + Folded; }
-    // An open mesh without twists is better than a closed one with some.
-    bool IsWorseThan(const Defects& other) const {
-        constexpr double Hair = 1e-3;  // of the length: borders may bend
-        return Repeated > other.Repeated || CountTwisted() > other.CountTwisted() ||
-               (CountTwisted() == other.CountTwisted() && BorderLength > (1.0 + Hair) * other.BorderLength);
-    }
-};
-
-bool RunsFromTo(const Triangle& t, const MeshVertex* from, const MeshVertex* to) {
-    for (int i = 0; i < 3; ++i)
-        if (t.Vertex[i] == from && t.Vertex[(i + 1) % 3] == to) return true;
-    return false;
-}
-
-using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
-
-// Within a thousandth of a radian, as at the edge of a gap that closes to nothing.
-Pairs FindFoldedPairs(const Mesh& mesh) {
-    constexpr double SmallestAngle = 1e-3;
-    Pairs pairs;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (const Triangle* const n : t->Neighbor) {
-            if (!n || n->TableIndex < t->TableIndex) continue;
-            const GVector3 a = t->GetNormal(0), b = n->GetNormal(0);
-            if (Dot(a, b) < 0.0 && Cross(a, b).Length() < -SmallestAngle * Dot(a, b))
-                pairs.emplace_back(t->TableIndex, n->TableIndex);
-        }
-    return pairs;
-}
-
-std::size_t CountPinchedVertices(const Mesh& mesh) {
-    std::vector<int> around(mesh.GetVertexCount());
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (const MeshVertex* const v : t->Vertex) ++around[v->TableIndex];
-    return std::size_t(std::ranges::count_if(mesh.GetVertices(), [&](const MeshVertex* v) {
-        int inFan = 0;
-        Data::Primitive::WalkFan(v->TriUsing, v, [&](const Triangle&, int) { ++inFan; });
-        return inFan != around[v->TableIndex];
-    }));
-}
-
-// The number of each vertex's place. Files without common vertices, as STL, make one of all that have the same.
-std::vector<std::uint32_t> NumberPlaces(const Mesh& mesh) {
-    std::vector<const MeshVertex*> vertices(mesh.GetVertices().begin(), mesh.GetVertices().end());
-    const auto placeOf = [](const MeshVertex* v) { return std::tuple(v->Position.x, v->Position.y, v->Position.z); };
-    std::ranges::sort(vertices, {}, placeOf);
-    std::vector<std::uint32_t> places(vertices.size());
-    for (std::size_t i = 1; i < vertices.size(); ++i)
-        places[vertices[i]->TableIndex] =
-            places[vertices[i - 1]->TableIndex] + (placeOf(vertices[i]) != placeOf(vertices[i - 1]));
-    return places;
-}
-
-// Edges in one place, where borders lie on each other, or sheets with vertices of their own meet.
-struct TouchingEdges {
-    std::size_t Count = 0;
-    Pairs Folded;  // one for each where a triangle of one sheet lies on one of another, as a patch on what it covers
-};
-
-// Whether they are on the same side of an edge, within a thousandth of a radian.
-bool LieOnEachOther(const Triangle& t, const Triangle& other, const GPointDouble& start, const GPointDouble& end) {
-    constexpr double SmallestAngle = 1e-3;
-    const GVector3 along = (end - start).Normalized();
-    const auto heightOf = [&](const Triangle& triangle) {
-        GVector3 height;
-        for (int i = 0; i < 3; ++i) {
-            const GVector3 across = triangle.Corner(i) - start;
-            const GVector3 own = across - Dot(across, along) * along;
-            if (own.SquareLength() > height.SquareLength()) height = own;
-        }
-        return height;
-    };
-    const GVector3 a = heightOf(t), b = heightOf(other);
-    return Dot(a, b) > 0.0 && Cross(a, b).Length() < SmallestAngle * Dot(a, b);
-}
-
-TouchingEdges FindTouchingEdges(const Mesh& mesh) {
-    const std::vector<std::uint32_t> places = NumberPlaces(mesh);
-    using Ends = std::pair<std::uint32_t, std::uint32_t>;
-    struct Edge {
-        Ends Places, Vertices;
-        std::uint32_t Owner;
-        auto operator<=>(const Edge&) const = default;
-    };
-    std::vector<Edge> edges;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int i = 0; i < 3; ++i) {
-            const std::uint32_t a = t->Vertex[i]->TableIndex, b = t->Vertex[(i + 1) % 3]->TableIndex;
-            edges.push_back({std::minmax(places[a], places[b]), std::minmax(a, b), t->TableIndex});
-        }
-    std::ranges::sort(edges);
-    TouchingEdges found;
-    for (auto first = edges.begin(); first != edges.end();) {
-        const auto last = std::find_if(first, edges.end(), [&](const Edge& e) { return e.Places != first->Places; });
-        if (first->Vertices != last[-1].Vertices) {
-            ++found.Count;
-            const GPointDouble &start = mesh.GetVertex(first->Vertices.first).Position,
-                               &end = mesh.GetVertex(first->Vertices.second).Position;
-            const auto findFold = [&]() -> Pairs {
-                for (auto a = first; a != last; ++a)
-                    for (auto b = a + 1; b != last; ++b)
-                        if (a->Vertices != b->Vertices &&
-                            LieOnEachOther(mesh.GetTriangle(a->Owner), mesh.GetTriangle(b->Owner), start, end))
-                            return {std::minmax({a->Owner, b->Owner})};
-                return {};
-            };
-            const bool hasLength = first->Places.first != first->Places.second;
-            if (hasLength) std::ranges::copy(findFold(), std::back_inserter(found.Folded));
-        }
-        first = last;
-    }
-    return found;
-}
-
-// Within which points coincide.
-double AccuracyOf(const Mesh& mesh) { return 1e-9 * mesh.ComputeMaxDimension(); }
-
-FaultyTriangles FindFaultyTriangles(Mesh& mesh, double accuracy) {
-    using Algo::MeshRepair::ComputeMeshDefects;
-    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    auto [found, exitCode] = ComputeMeshDefects::Compute({mesh, accuracy});
-    if (exitCode != ComputeMeshDefects::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
-    return std::move(found);
-}
-
-// Tells whether any of many boxes meets another one. The one in the middle of each range of them stands for the range.
-class BoxTree {
-public:
-    explicit BoxTree(std::vector<GBBox> boxes) : m_Boxes(std::move(boxes)), m_Around(m_Boxes.size()) {
-        Divide(0, m_Boxes.size());
-    }
-    bool MeetsAny(const GBBox& box) const { return MeetsAny(box, 0, m_Boxes.size()); }
-
-private:
-    void Divide(std::size_t first, std::size_t last) {
-        if (first == last) return;
-        GBBox around;
-        for (std::size_t i = first; i < last; ++i) around += m_Boxes[i];
-        const GVector3 extent = around.GetDiagonal();
-        const auto axis = extent.x >= std::max(extent.y, extent.z) ? &GPointDouble::x
-                          : extent.y >= extent.z                   ? &GPointDouble::y
-                                                                   : &GPointDouble::z;
-        const std::size_t middle = (first + last) / 2;
-        const auto at = [this](std::size_t i) { return m_Boxes.begin() + std::ptrdiff_t(i); };
-        std::ranges::nth_element(at(first), at(middle), at(last), {},
-                                 [axis](const GBBox& box) { return box.GetCenter().*axis; });
-        m_Around[middle] = around;
-        Divide(first, middle);
-        Divide(middle + 1, last);
-    }
-    bool MeetsAny(const GBBox& box, std::size_t first, std::size_t last) const {
-        const std::size_t middle = (first + last) / 2;
-        return first < last && m_Around[middle].Intersects(box, false) &&
-               (m_Boxes[middle].Intersects(box, false) || MeetsAny(box, first, middle) ||
-                MeetsAny(box, middle + 1, last));
-    }
-
-    std::vector<GBBox> m_Boxes, m_Around;
-};
-
-// All triangles whose boxes come within twice the distance of those of the chosen ones.
-std::vector<unsigned> FindNear(const Mesh& mesh, const std::vector<bool>& isChosen, double distance) {
-    const GVector3 margin(distance, distance, distance);
-    const auto boxOf = [&](const Triangle* t) {
-        GBBox box;
-        for (const int k : {0, 1, 2}) box.Update(GBBox(t->Corner(k) - margin, t->Corner(k) + margin));
-        return box;
-    };
-    std::vector<GBBox> boxes;
-    for (const Triangle* const t : mesh.GetTriangles())
-        if (isChosen[t->TableIndex]) boxes.push_back(boxOf(t));
-    const BoxTree chosen(std::move(boxes));
-    std::vector<unsigned> near;
-    for (const Triangle* const t : mesh.GetTriangles())
-        if (chosen.MeetsAny(boxOf(t))) near.push_back(t->TableIndex);
-    return near;
-}
-
-// Those in which a chosen triangle is involved. Nothing else is looked at, unless that is most of the mesh.
-FaultyTriangles FindFaultyAmong(Mesh& mesh, const std::vector<bool>& isChosen, double accuracy) {
-    using Algo::MeshToolbox::GetSubMesh;
-    const std::vector<unsigned> near = FindNear(mesh, isChosen, accuracy);
-    if (near.empty()) return {};
-    FaultyTriangles found, all;
-    const bool isMost = 3 * near.size() > 2 * mesh.GetTriangleCount();
-    if (isMost) {
-        all = FindFaultyTriangles(mesh, accuracy);
-    } else {
-        auto [part, exitCode] = GetSubMesh::Compute({mesh, near, false});
-        if (exitCode != GetSubMesh::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
-        all = FindFaultyTriangles(part.ExtractedMesh, accuracy);
-    }
-    const auto numberOf = [&](std::uint32_t t) { return isMost ? t : near[t]; };
-    for (const std::uint32_t t : all.DegenerateTriangles)
-        if (isChosen[numberOf(t)]) found.DegenerateTriangles.insert(numberOf(t));
-    for (const std::uint32_t t : all.SimilarTriangles) found.SimilarTriangles.insert(numberOf(t));
-    for (const auto& [a, b] : all.IntersectingPairs)
-        if (isChosen[numberOf(a)] || isChosen[numberOf(b)]) found.IntersectingPairs.emplace(numberOf(a), numberOf(b));
-    return found;
-}
-
-// The corners of each triangle by their places, in ascending order, with its number.
-using Place = std::array<double, 3>;
-std::vector<std::pair<std::array<Place, 3>, std::uint32_t>> SortByPlaces(const Mesh& mesh) {
-    std::vector<std::pair<std::array<Place, 3>, std::uint32_t>> sorted;
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        std::array<Place, 3> corners;
-        for (const int k : {0, 1, 2}) corners[k] = {t->Corner(k).x, t->Corner(k).y, t->Corner(k).z};
-        std::ranges::sort(corners);
-        sorted.emplace_back(corners, t->TableIndex);
-    }
-    std::ranges::sort(sorted);
-    return sorted;
-}
-
-// Only looks where triangles of the mesh differ from those of a former one, whose faults are known.
-FaultyTriangles FindFaultyTriangles(Mesh& mesh, double accuracy, const Mesh& former, const FaultyTriangles& known) {
-    const auto own = SortByPlaces(mesh), others = SortByPlaces(former);
-    constexpr std::uint32_t Gone = ~0u;
-    std::vector<std::uint32_t> numbers(former.GetTriangleCount(), Gone);
-    std::vector<bool> isNew(mesh.GetTriangleCount(), true);
-    for (auto a = own.begin(), b = others.begin(); a != own.end() && b != others.end();) {
-        if (a->first == b->first) {
-            numbers[b->second] = a->second;
-            isNew[a->second] = false;
-        }
-        const bool isOtherFirst = b->first < a->first, isOwnFirst = a->first < b->first;
-        a += !isOtherFirst;
-        b += !isOwnFirst;
-    }
-    FaultyTriangles found = FindFaultyAmong(mesh, isNew, accuracy);
-    // They leave others out, which may come back without them.
-    if (!known.SimilarTriangles.empty() || !found.SimilarTriangles.empty()) return FindFaultyTriangles(mesh, accuracy);
-    for (const std::uint32_t t : known.DegenerateTriangles)
-        if (numbers[t] != Gone) found.DegenerateTriangles.insert(numbers[t]);
-    for (const auto& [a, b] : known.IntersectingPairs)
-        if (numbers[a] != Gone && numbers[b] != Gone)
-            found.IntersectingPairs.insert(std::minmax(numbers[a], numbers[b]));
-    return found;
-}
-
-Defects FindDefects(Mesh& mesh, FaultyTriangles found) {
-    using Algo::MeshHealing::Details::ExtractEdgeInfo;
-    const auto [edges, edgesCode] = ExtractEdgeInfo::Compute({&mesh});
-    if (edgesCode != ExtractEdgeInfo::ExitCode::Success) throw std::runtime_error("the mesh can't be checked");
-
-    const TouchingEdges touching = FindTouchingEdges(mesh);
-    Defects defects{.Pinched = CountPinchedVertices(mesh),
-                    .Flat = found.DegenerateTriangles.size(),
-                    .Repeated = found.SimilarTriangles.size(),
-                    .Crossing = found.IntersectingPairs.size(),
-                    .Folded = FindFoldedPairs(mesh).size() + touching.Folded.size(),
-                    .Touching = touching.Count};
-    for (const auto& [signature, edge] : edges.Edges) {
-        const auto runsForward = [&](const Triangle* t) { return RunsFromTo(*t, edge.FirstVertex, edge.SecondVertex); };
-        if (edge.Triangles.size() == 1) {
-            ++defects.Open;
-            defects.BorderLength += (edge.SecondVertex->Position - edge.FirstVertex->Position).Length();
-        }
-        defects.Crowded += edge.Triangles.size() > 2;
-        defects.Turned += edge.Triangles.size() == 2 && std::ranges::count_if(edge.Triangles, runsForward) != 1;
-    }
-    found.TriangleIntersections.clear();
-    defects.Faulty = std::make_shared<const FaultyTriangles>(std::move(found));
-    return defects;
-}
-
-Defects FindDefects(Mesh& mesh) { return FindDefects(mesh, FindFaultyTriangles(mesh, AccuracyOf(mesh))); }
-
 // To the last digit.
 bool AreSame(const Mesh& a, const Mesh& b) {
-    const auto isSamePlace = [](const MeshVertex* v, const MeshVertex* w) {
-        return std::tuple(v->Position.x, v->Position.y, v->Position.z) ==
-               std::tuple(w->Position.x, w->Position.y, w->Position.z);
-    };
+    const auto isSamePlace = [](const MeshVertex* v, const MeshVertex* w) { return PlaceOf(*v) == PlaceOf(*w); };
     return a.Convert() == b.Convert() && std::ranges::equal(a.GetVertices(), b.GetVertices(), isSamePlace);
 }
 
@@ -379,6 +93,14 @@ void Try(const char* title, double tolerance, const std::function<void(Mesh&, Pr
         }
     }
     attempts.push_back({title, tolerance, before, mesh, defects});
+    constexpr std::size_t MostKept = 2'000'000;  // triangles, which take a gigabyte
+    std::size_t kept = 0;
+    const auto isTooMuch = [&](const Attempt& attempt) {
+        if (!attempt.After.IsShallowCopy(attempt.Before)) kept += attempt.After.GetTriangleCount();
+        return kept > MostKept;
+    };
+    const auto last = std::ranges::find_if(attempts.rbegin(), attempts.rend(), isTooMuch);
+    attempts.erase(attempts.begin(), last.base());
 }
 
 // Sheets that meet in an edge or a point get vertices of their own there.
@@ -398,13 +120,132 @@ void Heal(Mesh& mesh, ProgressLine& line, double tolerance) {
     MakeManifold(mesh);
 }
 
+// Borders that lie on each other become one edge.
+void JoinBorders(Mesh& mesh) {
+    using Algo::MeshRepair::Details::MergeDoubleVertices;
+    const double tolerance = AccuracyOf(mesh);
+    const auto [joined, exitCode] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
+    if (exitCode == MergeDoubleVertices::ExitCode::Success) mesh = joined.Mesh;
+    MakeManifold(mesh);
+}
+
+using Step = std::function<void(Mesh&, const std::vector<bool>&)>;  // gets a mesh, and which triangles are at fault
+
+// By the number of the triangle. In a part of a mesh, sheets that touch at its rim may seem to run opposite ways, and
+// have been turned: so has what was made between such triangles.
+std::vector<bool> FindTurned(const Mesh& part, const Mesh& worked, const std::vector<std::uint32_t>& same) {
+    std::vector<bool> isTurned(worked.GetTriangleCount()), isKnown(worked.GetTriangleCount());
+    std::vector<const Triangle*> known;
+    for (std::uint32_t i = 0; i < same.size(); ++i) {
+        if (same[i] == None) continue;
+        const Triangle &former = part.GetTriangle(i), &t = worked.GetTriangle(same[i]);
+        isTurned[same[i]] = Dot(former.GetNormal(0), t.GetNormal(0)) < 0.0;
+        isKnown[same[i]] = true;
+        known.push_back(&t);
+    }
+    for (std::size_t i = 0; i < known.size(); ++i)
+        for (const Triangle* const n : known[i]->Neighbor) {
+            if (!n || isKnown[n->TableIndex]) continue;
+            isKnown[n->TableIndex] = true;
+            isTurned[n->TableIndex] = isTurned[known[i]->TableIndex];
+            known.push_back(n);
+        }
+    return isTurned;
+}
+
+// Puts back what was made of a part of a mesh: of the triangles with these numbers, in this order. Nothing where those
+// at its rim have changed.
+std::optional<Mesh> PutBack(const Mesh& mesh, const std::vector<unsigned>& taken, const Mesh& part,
+                            const Mesh& worked) {
+    std::vector<bool> isTaken(mesh.GetTriangleCount()), isOutside(mesh.GetVertexCount());
+    for (const unsigned t : taken) isTaken[t] = true;
+    std::vector<unsigned> corners;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        if (isTaken[t->TableIndex]) continue;
+        for (const MeshVertex* const v : t->Vertex) {
+            isOutside[v->TableIndex] = true;
+            corners.push_back(v->TableIndex);
+        }
+    }
+    std::set<Place> rim;
+    for (const unsigned i : taken)
+        for (const MeshVertex* const v : mesh.GetTriangle(i).Vertex)
+            if (isOutside[v->TableIndex]) rim.insert(PlaceOf(*v));
+    const auto isOnRim = [&](const MeshVertex* v) { return rim.contains(PlaceOf(*v)); };
+
+    const std::vector<std::uint32_t> same = FindSame(part, worked);
+    std::vector<const Triangle*> formers(worked.GetTriangleCount());
+    for (std::size_t i = 0; i < taken.size(); ++i) {
+        const Triangle& t = mesh.GetTriangle(taken[i]);
+        if (same[i] != None)
+            formers[same[i]] = &t;
+        else if (std::ranges::any_of(t.Vertex, isOnRim))
+            return {};
+    }
+    const std::vector<bool> isTurned = FindTurned(part, worked, same);
+    for (const Triangle* const t : worked.GetTriangles()) {
+        const Triangle* const former = formers[t->TableIndex];
+        for (const MeshVertex* const w : t->Vertex) {
+            if (!isOnRim(w)) {
+                corners.push_back(mesh.GetVertexCount() + w->TableIndex);
+                continue;
+            }
+            if (!former) return {};
+            const auto isThere = [&](const MeshVertex* v) { return PlaceOf(*v) == PlaceOf(*w); };
+            corners.push_back((*std::ranges::find_if(former->Vertex, isThere))->TableIndex);
+        }
+        if (isTurned[t->TableIndex]) std::swap(corners.back(), corners[corners.size() - 2]);
+    }
+    std::vector<GPointDouble> points;
+    for (const MeshVertex* const v : mesh.GetVertices()) points.push_back(v->Position);
+    for (const MeshVertex* const v : worked.GetVertices()) points.push_back(v->Position);
+    auto [joined, exitCode] = Algo::Reconstruction::CreateMesh::Compute({points, corners});
+    if (exitCode != Algo::Reconstruction::CreateMesh::ExitCode::Success) return {};
+    joined.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+    return joined;
+}
+
+constexpr std::uint32_t Large = 10'000;  // triangles: work on all of them takes seconds
+
+// Of a large mesh, works on what lies within the reach of the triangles at fault. If that is most of it, or can't be
+// put back, the step gets the whole mesh.
+void WorkAround(Mesh& mesh, const std::vector<bool>& isFaulty, double reach, const Step& step) {
+    using Algo::MeshToolbox::GetSubMesh;
+    if (mesh.GetTriangleCount() < Large) return step(mesh, std::vector<bool>(isFaulty.size(), true));
+    std::vector<bool> isNear(mesh.GetVertexCount());
+    for (const unsigned t : FindNear(mesh, isFaulty, reach))
+        for (const MeshVertex* const v : mesh.GetTriangle(t).Vertex) isNear[v->TableIndex] = true;
+    std::vector<unsigned> taken;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; }))
+            taken.push_back(t->TableIndex);
+    if (taken.empty()) return;
+    if (2 * taken.size() < mesh.GetTriangleCount()) {
+        const auto [part, exitCode] = GetSubMesh::Compute({mesh, taken, false});
+        if (exitCode != GetSubMesh::ExitCode::Success) throw std::runtime_error("a part can't be copied");
+        std::vector<bool> isFaultyPart;
+        for (const unsigned t : taken) isFaultyPart.push_back(isFaulty[t]);
+        Mesh worked = part.ExtractedMesh.Clone();
+        step(worked, isFaultyPart);
+        if (const std::optional<Mesh> joined = PutBack(mesh, taken, part.ExtractedMesh, worked)) {
+            mesh = *joined;
+            JoinBorders(mesh);
+            return;
+        }
+    }
+    step(mesh, isFaulty);
+}
+
 // Open sheets have no inside that could tell which side of a crossing may go. So all stays, and the line becomes a row
-// of edges, along which the sheets touch. Vertices within the tolerance, a share of the size, become one.
-void CutCrossings(Mesh& mesh, ProgressLine& line, double share) {
+// of edges, along which the sheets touch. Vertices within the tolerance become one. Only cuts triangles that cross
+// others, and what touches these.
+void CutCrossings(Mesh& mesh, ProgressLine& line, double tolerance, const std::vector<bool>& isCrossing) {
     using namespace Algo::MeshHealing::Details;
-    const double tolerance = share * mesh.ComputeMaxDimension();
-    const auto [found, foundCode] =
+    auto [found, foundCode] =
         ComputeSelfIntersections::Compute({.Mesh = &mesh, .Tolerance = tolerance, .TheThermometer = line.Gauge()});
+    std::erase_if(found.Intersections, [&](const TriangleIntersection& record) {
+        return !isCrossing[record.Triangles.first->TableIndex] && !isCrossing[record.Triangles.second->TableIndex];
+    });
     const auto [cut, exitCode] = TrianglesSplit::Compute(
         {.Mesh = &mesh, .Intersections = &found.Intersections, .Tolerance = tolerance, .KeepOverlappingChunks = true});
     if (exitCode != TrianglesSplit::ExitCode::Success) return line.Remark("not possible");
@@ -412,17 +253,33 @@ void CutCrossings(Mesh& mesh, ProgressLine& line, double share) {
     MakeManifold(mesh);
 }
 
-// Needles and caps, as cuts and patches leave them too. Vertices within the tolerance, a share of the size, become one.
+// Needles and caps, as cuts and patches leave them too. Vertices within the tolerance become one.
 void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line, double tolerance) {
     using namespace Algo::MeshHealing::Details;
     const auto [output, exitCode] = HealMesh::Compute({.Mesh = &mesh,
-                                                       .Tolerance = tolerance * mesh.ComputeMaxDimension(),
+                                                       .Tolerance = tolerance,
                                                        .InitialSteps = {HealingStep::MeshAnalysis},
                                                        .ParallelSteps = {HealingStep::SuppressDegeneratedTriangles},
                                                        .ProgressBar = line.Gauge(),
                                                        .UndoHarm = true});
     if (exitCode == HealMesh::ExitCode::Success) mesh = output.Mesh;  // else they are told of at the end
     MakeManifold(mesh);
+}
+
+// What the removal of flat triangles may change.
+std::vector<bool> FindFlatAndFolded(const Mesh& mesh, double tolerance) {
+    std::vector<bool> found(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        double shortest = std::numeric_limits<double>::max(), longest = 0.0;
+        for (const int k : {0, 1, 2}) {
+            const double length = (t->Corner((k + 1) % 3) - t->Corner(k)).Length();
+            shortest = std::min(shortest, length);
+            longest = std::max(longest, length);
+        }
+        found[t->TableIndex] = shortest <= tolerance || t->GetArea() <= tolerance * longest;
+    }
+    for (const auto& [a, b] : FindFoldedPairs(mesh)) found[a] = found[b] = true;
+    return found;
 }
 
 // One for all that lie in a place: a triangle that hangs in a hole by its corners would else be covered with the hole.
@@ -751,18 +608,25 @@ private:
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_FormerFolds;
 };
 
-// By the numbers of both places.
-using EdgesByPlace = std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Side>>;
-
-EdgesByPlace FindEdgesByPlace(const Mesh& mesh) {
+// Calls a function with the sides in each place where several edges lie, or several triangles at one.
+void ForEachSharedEdge(const Mesh& mesh, const std::function<void(std::span<const Side>)>& visit) {
     const std::vector<std::uint32_t> places = NumberPlaces(mesh);
-    EdgesByPlace edges;
+    std::vector<std::pair<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t>>
+        edges;  // by the numbers of the places
     for (const Triangle* const t : mesh.GetTriangles())
         for (int i = 0; i < 3; ++i) {
             const Side side{t, i};
-            edges[std::minmax(places[side.End(0).TableIndex], places[side.End(1).TableIndex])].push_back(side);
+            edges.emplace_back(std::minmax(places[side.End(0).TableIndex], places[side.End(1).TableIndex]),
+                               3 * t->TableIndex + std::uint32_t(i));
         }
-    return edges;
+    std::ranges::sort(edges);
+    std::vector<Side> sides;
+    for (auto first = edges.begin(), last = first; first != edges.end(); first = last) {
+        sides.clear();
+        for (; last != edges.end() && last->first == first->first; ++last)
+            sides.push_back({&mesh.GetTriangle(last->second / 3), int(last->second % 3)});
+        if (sides.size() > 1) visit(sides);
+    }
 }
 
 // Whether as many triangles run one way as the other, as at an edge within a surface.
@@ -775,9 +639,9 @@ bool PairUp(std::span<const Side> sides) {
 }
 
 std::size_t CountTangledEdges(const Mesh& mesh) {
-    const EdgesByPlace edges = FindEdgesByPlace(mesh);
-    return std::size_t(
-        std::ranges::count_if(edges, [](const auto& edge) { return edge.second.size() > 1 && !PairUp(edge.second); }));
+    std::size_t count = 0;
+    ForEachSharedEdge(mesh, [&](std::span<const Side> sides) { count += !PairUp(sides); });
+    return count;
 }
 
 enum class Folds { Stay, Part };  // of surfaces, where several touch
@@ -786,8 +650,7 @@ void PartEdges(Mesh& mesh, Folds folds) {
     const double width = 2e-5 * mesh.ComputeMaxDimension();
     Ways ways;
     std::vector<Side> borders;
-    for (const auto& [ends, sides] : FindEdgesByPlace(mesh)) {
-        if (sides.size() < 2) continue;
+    ForEachSharedEdge(mesh, [&](std::span<const Side> sides) {
         const bool areTangled = !PairUp(sides);
         const bool areFolds = sides.size() > 2 && std::ranges::all_of(sides, &Side::Neighbor);
         for (const Side& side : sides) {
@@ -796,7 +659,7 @@ void PartEdges(Mesh& mesh, Folds folds) {
             DrawBorderBack(side, sides, width, ways);
             borders.push_back(side);
         }
-    }
+    });
     if (ways.empty()) return;
     Parting parting(mesh, std::move(ways), width);
     for (const Side& side : borders) parting.AddEdge(side.End(0).TableIndex, side.End(1).TableIndex);
@@ -807,15 +670,15 @@ void PartEdges(Mesh& mesh, Folds folds) {
 void BendBordersBack(Mesh& mesh) {
     const double width = 2e-5 * mesh.ComputeMaxDimension();
     std::map<std::uint32_t, int> bends;  // edges, by their triangles
-    for (const auto& [ends, sides] : FindEdgesByPlace(mesh)) {
-        if (sides.size() < 2 || PairUp(sides)) continue;
+    ForEachSharedEdge(mesh, [&](std::span<const Side> sides) {
+        if (PairUp(sides)) return;
         const auto border = std::ranges::find_if(sides, [&](const Side& side) {
-            std::vector<Side> others = sides;
+            std::vector<Side> others(sides.begin(), sides.end());
             std::erase_if(others, [&](const Side& other) { return other.Of == side.Of; });
             return !side.Neighbor() && (others.size() == 1 || PairUp(others));
         });
         if (border != sides.end()) bends.emplace(border->Of->TableIndex, border->Edge);
-    }
+    });
     Data::Surface::MeshExt bent(mesh.Clone());
     for (const auto& [triangle, edge] : bends) {
         Triangle& t = bent.GetTriangle(triangle);
@@ -845,7 +708,16 @@ void PartTouchingSheets(Mesh& mesh, ProgressLine&) {
 }
 
 void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
-    const auto remove = [=](Mesh& tidied, ProgressLine& line) { RemoveFlatTriangles(tidied, line, tolerance); };
+    const auto remove = [&](Mesh& tidied, ProgressLine& line) {
+        const double length = tolerance * tidied.ComputeMaxDimension();
+        const auto step = [&](Mesh& part, const std::vector<bool>&) { RemoveFlatTriangles(part, line, length); };
+        std::vector<bool> isFlat = FindFlatAndFolded(tidied, length);
+        if (tolerance > 1e-6) {  // nearly all would be
+            isFlat.assign(isFlat.size(), false);
+            for (const std::uint32_t t : defects.Faulty->DegenerateTriangles) isFlat[t] = true;
+        }
+        WorkAround(tidied, isFlat, 2.0 * length, step);
+    };
     const auto former = std::pair(mesh, defects);
     Try("Tidying", tolerance, remove, mesh, defects);
     if (defects.Flat > former.second.Flat) std::tie(mesh, defects) = former;  // welding may flatten others
@@ -853,12 +725,19 @@ void Tidy(Mesh& mesh, Defects& defects, double tolerance) {
 
 // To cut or part so many triangles would take minutes, and they would stay a heap.
 bool IsHeap(const Mesh& mesh, const Defects& defects) {
-    constexpr std::size_t MostCrossings = 50'000, MostForEach = 5;  // triangle
+    constexpr std::size_t MostCrossings = 20'000, MostForEach = 3;  // triangle
     return defects.Crossing > std::max(MostCrossings, MostForEach * mesh.GetTriangleCount());
 }
 
 void Cut(Mesh& mesh, Defects& defects, double tolerance) {
-    const auto cut = [=](Mesh& parted, ProgressLine& line) { CutCrossings(parted, line, tolerance); };
+    const auto cut = [&](Mesh& parted, ProgressLine& line) {
+        const double length = tolerance * parted.ComputeMaxDimension();
+        std::vector<bool> isCrossing(parted.GetTriangleCount());
+        for (const auto& [a, b] : defects.Faulty->IntersectingPairs) isCrossing[a] = isCrossing[b] = true;
+        WorkAround(parted, isCrossing, 2.0 * length, [&](Mesh& part, const std::vector<bool>& isCrossingPart) {
+            CutCrossings(part, line, length, isCrossingPart);
+        });
+    };
     if (defects.Crossing > 0 && defects.Open > 0 && !IsHeap(mesh, defects))
         Try("Cutting", tolerance, cut, mesh, defects);
 }
@@ -887,8 +766,6 @@ bool HasCutSheets(const Defects& defects) {
     return defects.Open > MostOpen && 3 * defects.Touching > defects.Open;
 }
 
-constexpr std::uint32_t Large = 10'000;  // triangles: healing takes seconds
-
 void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy, double tolerance) {
     const Mesh former = mesh;
     const std::size_t open = defects.Open;
@@ -916,8 +793,10 @@ void RepairTheRest(Mesh& mesh, Defects& defects, double tolerance) {
     auto [other, left] = std::pair(mesh, defects);
     FillAndCut(mesh, defects, wasFlat, tolerance);
     constexpr std::size_t Few = 10;  // in a closed surface, these can be healed where they are, or not at all
-    const bool isNearlySound = mesh.GetTriangleCount() >= Large && defects.Open == 0 && defects.CountTwisted() <= Few;
-    if (!mayCutFirst || defects.CountTwisted() == 0 || isNearlySound) return;
+    const bool isNearlySound = defects.Open == 0 && defects.CountTwisted() <= Few;
+    const bool staysOpen = defects.Open > MostToHeal;  // whatever is done first
+    if (!mayCutFirst || defects.CountTwisted() == 0) return;
+    if (mesh.GetTriangleCount() >= Large && (isNearlySound || staysOpen)) return;
     Cut(other, left, 1e-6);
     if (other.IsShallowCopy(tidied)) return;  // all would come out the same
     FillAndCut(other, left, wasFlat, tolerance);
