@@ -36,6 +36,10 @@ constexpr double LeastFacing = 0.0002;  // of a new normal along a direction
 // Flips that change nothing of the sum may follow one another around a tube for ever, and along a strip of long slivers
 // for hundreds of triangles, to next to no gain. Useful chains are shorter.
 constexpr int LongestChain = 24;
+// On a smooth surface, no flip wins back more than half of the values around its edge. Beside a crease, where more than
+// about a right angle can be lost at once, it may be all of them, also some flips later.
+constexpr double MostWonBack = 0.5;
+constexpr double LossAtCreases = 1.5;  // in radians, as the values
 
 // Between the normals of a triangle with a record and another one.
 double AngleBetween(const Record& record, const Triangle& other) {
@@ -107,6 +111,24 @@ double Straightness(const GVector3& a, const GVector3& b, int depth) {
     return std::max((k + 1.0) * Dot(a, b) - k, 0.0);
 }
 
+// Of an edge between two triangles and the four edges around it, those that run straight on taken together.
+double ValuesAround(const Record& first, int edge, const Record& second, int back, int depth) {
+    const auto pair = [&](int i, int k) {
+        return Record::CombineEdgeValues(first.EdgeValues[i], second.EdgeValues[k],
+                                         Straightness(first.EdgeDir[i], second.EdgeDir[k], depth));
+    };
+    return first.EdgeValues[edge] + pair(NextCorner(edge), PreviousCorner(back)) +
+           pair(PreviousCorner(edge), NextCorner(back));
+}
+
+// Whether a chain that stands at that gain may go on at an edge. Most trials end here, before they cost much.
+bool MayGoOn(double gain, const Triangle& t, int edge, int depth) {
+    const Record* const other = Record::Of(t.Neighbor[edge]);
+    if (!other) return false;
+    const int back = gain > 0.0 && gain < LossAtCreases ? EdgeBack(t, edge) : -1;
+    return back < 0 || gain <= MostWonBack * ValuesAround(*Record::Of(&t), edge, *other, back, depth);
+}
+
 // A triangle and its record as they were.
 struct Saved {
     explicit Saved(Triangle& t)
@@ -153,8 +175,8 @@ public:
           a(*t1.Vertex[e2]),
           b(*t2.Vertex[j2]) {}
 
-    // True when the flip is done; else nothing is changed.
-    bool Try(bool mayWorsen, int depth, double parallelTolerance, const GVector3* direction) {
+    // True when the flip is done; else nothing is changed. The gain is that of the chain before it.
+    bool Try(double gain, bool mayWorsen, int depth, double parallelTolerance, const GVector3* direction) {
         const GVector3 diagonal = (a.Position - b.Position).Normalized();
         GVector3 normal1, normal2;
         if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||
@@ -162,20 +184,16 @@ public:
             !FacesRightWay(normal1, normal2, direction) || Data::Surface::IsSeam(t1, e))
             return false;
 
-        const auto pair = [depth](const Record& x, int i, const Record& y, int k) {
-            return Record::CombineEdgeValues(x.EdgeValues[i], y.EdgeValues[k],
-                                             Straightness(x.EdgeDir[i], y.EdgeDir[k], depth));
-        };
-        Before = r1.EdgeValues[e] + pair(r1, e1, r2, j2) + pair(r1, e2, r2, j1);
+        const double before = ValuesAround(r1, e, r2, j, depth);
         m_Old1.emplace(t1), m_Old2.emplace(t2);
         if (Rewire()) {
             Measure(diagonal, normal1, normal2);
-            After = r1.EdgeValues[e1] + pair(r1, e2, r2, j) + pair(r1, e, r2, j2);
-            if ((mayWorsen || !(After > Before)) && IsConfigurationValid(t1, t2, unsigned(e1), unsigned(j1)) &&
-                IsNewEdge()) {
+            const double after = ValuesAround(r1, e1, r2, j1, depth);
+            Gain = gain + after - before;
+            if ((mayWorsen || !(after > before)) && MayPay(depth) &&
+                IsConfigurationValid(t1, t2, unsigned(e1), unsigned(j1)) && IsNewEdge()) {
                 r1.IsFlipped = r2.IsFlipped = true;
                 r1.IsSettled = r2.IsSettled = false;
-                TellAround();
                 return true;
             }
         }
@@ -216,7 +234,8 @@ public:
 
     Triangle &t1, &t2;
     const int e, j, e1, e2, j1, j2;
-    double Before = 0.0, After = 0.0;  // the sums of the five edges' values
+    double Gain = 0.0;                                   // of the chain up to this flip
+    bool GoesOnAtFirst = false, GoesOnAtSecond = false;  // the chain, at the edges P B and B Q
 
 private:
     bool FacesRightWay(const GVector3& normal1, const GVector3& normal2, const GVector3* direction) const {
@@ -247,6 +266,14 @@ private:
         for (const int k : {e1, e2, e}) r1.EdgeValues[k] = Record::EdgeValue(t1, k);
         for (const int k : {j, j2}) r2.EdgeValues[k] = Record::EdgeValue(t2, k);
         r2.EdgeValues[j1] = r1.EdgeValues[e1];
+    }
+
+    // By itself, or by the flips behind it.
+    bool MayPay(int depth) {
+        TellAround();
+        GoesOnAtFirst = MayGoOn(Gain, t1, e, depth + 1);
+        GoesOnAtSecond = MayGoOn(Gain, t2, j2, depth + 1);
+        return !(Gain > 0.0) || GoesOnAtFirst || GoesOnAtSecond;
     }
 
     // The edges that have come over from the other triangle.
@@ -318,18 +345,18 @@ iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring, int depth) {
 }
 
 // Goes on with the chain behind a flip at a node, and gives what that comes to. Above 0, the ring is as it was.
-double FollowChain(const Flip& flip, iS3_ReorgEdge& node, double gain, int budget, int depth, double parallelTolerance,
+double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth, double parallelTolerance,
                    const GVector3* direction) {
     iS3_ReorgEdge &before = *node.Prev, &behind = *node.Next;
     const bool isMoved = behind.Tri == &flip.t1;  // its edge is t2's now
     if (isMoved) behind.Tri = &flip.t2, behind.Edge = std::uint8_t(flip.j);
-    node.IsDone = !Record::Of(flip.t1.Neighbor[flip.e]);
+    node.IsDone = !flip.GoesOnAtFirst;
     const bool wasBehindDone = std::exchange(behind.IsDone, true), wasBeforeDone = std::exchange(before.IsDone, true);
 
     iS3_ReorgEdge added(&flip.t2, flip.j2, &node, &behind);
-    const double sum = gain + flip.After - flip.Before;
-    const double result =
-        Record::FlipBestEdge(&added, sum, sum >= 0.0 ? budget - 1 : 0, depth + 1, parallelTolerance, direction);
+    added.IsDone = !flip.GoesOnAtSecond;
+    const double result = Record::FlipBestEdge(&added, flip.Gain, flip.Gain >= 0.0 ? budget - 1 : 0, depth + 1,
+                                               parallelTolerance, direction);
     if (!(result <= 0.0)) {
         if (isMoved) behind.Tri = &flip.t1, behind.Edge = std::uint8_t(flip.e1);
         before.IsDone = wasBeforeDone;
@@ -369,8 +396,8 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
         const bool isOrientedAlike = t.Neighbor[edge]->Vertex[back] != t.Vertex[edge];
         if (Of(t.Neighbor[edge]) && isOrientedAlike) {
             Flip flip(t, edge, back);
-            if (flip.Try(budget > 0, depth, parallelTolerance, direction)) {
-                const double result = FollowChain(flip, *node, gain, budget, depth, parallelTolerance, direction);
+            if (flip.Try(gain, budget > 0, depth, parallelTolerance, direction)) {
+                const double result = FollowChain(flip, *node, budget, depth, parallelTolerance, direction);
                 if (result <= 0.0) {
                     flip.Keep();
                     return result;
