@@ -58,6 +58,14 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
     for (std::uint32_t i = 0; i < Textures.size(); ++i)
         if (Textures[i]) textures.try_emplace(Textures[i]->CurrentPath, std::uint16_t(i));
 
+    // At once: with room for one after the other, the tables would be copied for each of thousands.
+    std::size_t triangleCount = Triangles.size(), vertexCount = Vertices.size();
+    for (const GPolyhedron* const mesh : meshes) {
+        if (mesh) triangleCount += mesh->Triangles.size(), vertexCount += mesh->Vertices.size();
+    }
+    Triangles.Reallocate(triangleCount, false);
+    Vertices.Reallocate(vertexCount, false);
+
     for (GPolyhedron* const mesh : meshes) {
         steps.Progress(1.0, ProgressMode::Increment);
         if (!mesh) continue;
@@ -75,14 +83,12 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
                 textures.try_emplace(texture->CurrentPath, textureNumbers.back());
         }
         // From the last one on, so that no element changes its slot on the way out.
-        Triangles.Reallocate(std::size_t{Triangles.size()} + mesh->Triangles.size(), false);
         while (!mesh->Triangles.empty()) {
             Triangle* const t = mesh->Triangles.RemoveLast();
             if (!t) continue;
             t->Texture = t->Texture < textureNumbers.size() ? textureNumbers[t->Texture] : Triangle::NoTexture;
             InsertInTable(t);
         }
-        Vertices.Reallocate(std::size_t{Vertices.size()} + mesh->Vertices.size(), false);
         while (!mesh->Vertices.empty()) Vertices.RecordNewElm(mesh->Vertices.RemoveLast());
     }
     m_NumberOfPieces = areAllCounted ? pieceCount : 0;
