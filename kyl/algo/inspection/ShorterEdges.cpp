@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <numbers>
 #include <vector>
 
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -60,9 +61,12 @@ private:
         float SquareLength;  // of the face's longest edge, or else the entry is out of date
         std::uint32_t Face;
     };
-    // Floats that aren't negative have the order of their bits. So each list has the faces of about one length.
-    static constexpr int Step = 21;
-    static std::size_t ListFor(float squareLength) { return std::bit_cast<std::uint32_t>(squareLength) >> Step; }
+    // One for each doubling of the square, as the exponent of a float tells. That leaves fewer triangles than an exact
+    // order does.
+    static std::size_t ListFor(float squareLongestEdges) {
+        constexpr float HalfAStep = std::numbers::sqrt2_v<float>;
+        return std::bit_cast<std::uint32_t>(HalfAStep * squareLongestEdges) >> 23;
+    }
 
     const GPointDouble& Corner(const Face& face, int i) const { return m_Places[face.Corners[std::size_t(i)]]; }
     int LongestEdge(const Face& face, float& squareLength) const;
@@ -124,7 +128,7 @@ void EdgeHalving::Enqueue(std::uint32_t face) {
     float squareLength = 0.0f;
     LongestEdge(m_Faces[face], squareLength);
     if (!(squareLength > m_SquareLongest) || !std::isfinite(squareLength)) return;
-    const std::size_t list = ListFor(squareLength);
+    const std::size_t list = ListFor(float(squareLength / m_SquareLongest));
     m_Lists[list].push_back({squareLength, face});
     m_Longest = std::max(m_Longest, list);
 }

@@ -35,6 +35,13 @@ TEST(ShorterEdges, TheSurfaceStaysAsItWas) {
     }
 }
 
+TEST(ShorterEdges, AsManyAreMadeInMetresAsInMillimetres) {
+    const GPolyhedron mesh = Shapes::Tube(20.0, 100.0, 64, 1);
+    const GPolyhedron inMetres = Shapes::Mapped(mesh, [](const GPointDouble& p) { return p * 0.001; });
+    const double count = CopyWithShorterEdges(mesh, 2.0, nullptr)->Vertices.size();
+    EXPECT_NEAR(CopyWithShorterEdges(inMetres, 0.002, nullptr)->Vertices.size(), count, 0.01 * count);
+}
+
 // The ends need some 700 new vertices each, though each spoke is twenty times too long.
 TEST(ShorterEdges, ThousandsOfSliversDontStaySlivers) {
     const GPolyhedron mesh = Shapes::Cylinder(1.0, 0.05, 8000, 1);
