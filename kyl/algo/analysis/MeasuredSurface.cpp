@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/PerThread.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
@@ -83,6 +84,33 @@ void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vec
     }
 }
 
+struct FarPoint {
+    std::size_t Foot;
+    double Distance;
+    GPointDouble Position;
+    double Reach;  // within which a neighbour must be
+};
+
+std::vector<bool> FindThoseAlone(const std::vector<FarPoint>& points) {
+    constexpr std::size_t Crowd = 1000;  // amid so many, nobody is alone
+    double widest = 0.0;
+    for (const FarPoint& point : points) widest = std::max(widest, point.Reach);
+    std::vector<bool> areAlone(points.size(), true);
+    if (!(widest > 0.0)) return areAlone;
+    Partition::PointCells cells(points.size(), widest, 2.0);
+    for (std::uint32_t i = 0; i < points.size(); ++i) cells.Add(i, points[i].Position);
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        std::size_t seen = 0;
+        cells.ForEachNear(points[i].Position, [&](std::uint32_t other) {
+            const double square = (points[other].Position - points[i].Position).SquareLength();
+            const bool isNear = square > 0.0 && square <= Square(points[i].Reach);  // a scan may have been added twice
+            if (isNear || ++seen == Crowd) areAlone[i] = false;
+            return !areAlone[i];
+        });
+    }
+    return areAlone;
+}
+
 struct VertexNormal {
     GVector3 Sum;
     double LeastCosine = SameFace;  // that tells the faces around the vertex from others
@@ -125,7 +153,8 @@ void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value)
     const double distance = foot.Way.Length();
     const bool isBeside =
         foot.Where != Triangle::Location::Inside && std::abs(Dot(foot.Way, normal)) < Straight * distance;
-    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance), isBeside};
+    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance),
+                 Math::Algebra::GPointSimple(GPointDouble(foot.Way)), isBeside};
 }
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
@@ -149,11 +178,6 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     }
     if (feet.size() < FewestFeet) return;
     m_Tree = KDTree(m_Places);
-    if (const std::vector<std::size_t> strays = FindStrays(feet); !strays.empty()) {
-        for (const std::size_t stray : strays) m_Places[stray] = {NoPlace, NoPlace, NoPlace};
-        std::erase_if(feet, [this](std::size_t foot) { return !m_Places[foot].IsValid(); });
-        m_Tree = KDTree(m_Places);
-    }
     constexpr double AllButStrays = 0.95;
     m_Farthest = Quantile(distances, AllButStrays);
 
@@ -193,31 +217,42 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
     if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
+    RemoveStrays(feet);
 }
 
-// Points so far above or below all others around that no surface could rise so steeply. With them, the deviations
-// there would tell nothing, nor would colours that reach from the least value to the greatest.
-std::vector<std::size_t> MeasuredSurface::FindStrays(const std::vector<std::size_t>& feet) const {
+// Points so far from the surface and from each other that they belong to no part. With them, the deviations around
+// their feet would tell nothing, nor would colours that reach from the least value to the greatest.
+void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet) {
     constexpr double AllButStrays = 0.95, Farther = 3.0;  // few points need a look
-    constexpr double Steepest = 10.0;
-    constexpr unsigned Neighbors = 8;
-    std::vector<double> sizes;
-    for (const std::size_t foot : feet) sizes.push_back(std::abs(m_Feet[foot].Value));
-    const double usual = Quantile(sizes, AllButStrays);
-    std::vector<std::size_t> strays;
-    KNNResultSet near(Neighbors);
-    for (const std::size_t foot : feet) {
-        const double value = m_Feet[foot].Value;
-        if (!(std::abs(value) > Farther * usual)) continue;
-        m_Tree.KnnSearch(m_Places[foot], near, false,
-                         [](const KNNResult& other) { return other.SquareDistance > 0.0; });
-        const auto isNear = [&](const KNNResult& other) {
-            const double around = std::sqrt(near.GetResults().back().SquareDistance);
-            return std::abs(m_Feet[other.Index].Value - value) <= Steepest * around;
-        };
-        if (std::ranges::none_of(near.GetResults(), isNear)) strays.push_back(foot);
+    constexpr double Alone = 20.0;                        // gaps
+    const auto wayFrom = [this](std::size_t foot) { return GVector3(GPointDouble(m_Feet[foot].Way)); };
+    std::vector<double> distances;
+    for (const std::size_t foot : feet) distances.push_back(wayFrom(foot).Length());
+    std::vector<double> inOrder = distances;
+    const double usual = Quantile(inOrder, AllButStrays);
+
+    std::vector<FarPoint> far;
+    double farthest = 0.0, nearestStray = NoLimit;
+    for (std::size_t i = 0; i < feet.size(); ++i) {
+        const GPointDouble& place = m_Places[feet[i]];
+        const double reach = distances[i] > Farther * usual ? Alone * GapAt(place) : NoLimit;
+        if (distances[i] > reach)
+            far.push_back({feet[i], distances[i], place + wayFrom(feet[i]), reach});
+        else
+            farthest = std::max(farthest, distances[i]);
     }
-    return strays;
+    const std::vector<bool> areAlone = FindThoseAlone(far);
+    for (std::size_t i = 0; i < far.size(); ++i) {
+        if (areAlone[i]) {
+            m_Places[far[i].Foot] = {NoPlace, NoPlace, NoPlace};
+            nearestStray = std::min(nearestStray, far[i].Distance);
+        } else {
+            farthest = std::max(farthest, far[i].Distance);
+        }
+    }
+    if (nearestStray == NoLimit) return;
+    m_Tree = KDTree(m_Places);
+    m_Reach = std::max(2.0 * farthest, 0.5 * nearestStray);
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {

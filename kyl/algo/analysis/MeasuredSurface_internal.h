@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "kyl/data/primitive/PointOnMesh.h"
+#include "kyl/math/GPointSimple.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
@@ -25,6 +27,7 @@ public:
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
     double GetSpacing() const { return m_Spacing; }   // of most of the points
+    double GetReach() const { return m_Reach; }       // strays alone lie farther from the surface; no limit without any
 
     // Gives the vertices that were measured a value if they have none, and takes it from the others.
     void Complete(Data::Surface::GPolyhedron& mesh, General::Thermometer* progress) const;
@@ -38,8 +41,9 @@ private:
 
     struct Foot {
         GVector3 Normal;
-        float Value;     // of the point
-        float Distance;  // of the point from the face, or 0 when it lies beside that
+        float Value;                      // of the point
+        float Distance;                   // of the point from the face, or 0 when it lies beside that
+        Math::Algebra::GPointSimple Way;  // to the point
         bool IsBeside;
     };
 
@@ -50,7 +54,7 @@ private:
     };
 
     void Keep(std::size_t i, const Data::Primitive::PointOnMesh& foot, double value);
-    std::vector<std::size_t> FindStrays(const std::vector<std::size_t>& feet) const;
+    void RemoveStrays(const std::vector<std::size_t>& feet);
     double MeasureGap(std::size_t foot) const;  // 0 when it can't be told: the surface is too narrow there
     double GapAt(const GPointDouble& place) const;
     // Those that tell of a place on a surface with this normal, of any length; none where it wasn't measured.
@@ -69,6 +73,7 @@ private:
     std::vector<double> m_Gaps;  // by sample
     double m_Spacing = 0.0;
     double m_Farthest = 0.0;  // from the surface, of most of the points
+    double m_Reach = NoLimit;
 };
 
 }  // namespace kyl::Algo::Analysis::Inspection_internal

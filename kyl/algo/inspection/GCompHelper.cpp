@@ -382,8 +382,9 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
             if (auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
                 if (HasManyPointsForEachEdge(shortest, surface)) {
-                    emptyFurtherClouds();
-                    request.Surface = nullptr;  // it is the same
+                    request.Surface = nullptr;  // it is the same, and so are the further clouds
+                    request.ProjectionCloud = request.DeviationCloud = nullptr;
+                    if (!(iProjMask & ProjMask_UseScores)) request.DistMax = std::min(limit, surface.GetReach());
                     result.reset(Inspect(*finer, *Comp2, request));
                 } else {
                     finer->SetType(GPolyhedron::FloatValue);

@@ -295,6 +295,17 @@ TEST(CompareInspect, StraysReachNoDeviationsOnLongTriangles) {
     }
 }
 
+// All its points have their feet on the corner.
+TEST(CompareInspect, ABlobBeyondACornerIsNoStray) {
+    PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.0}));
+    for (const GPointDouble& p : Testing::Grid(3, 3, 4, 0.4, {20.1, 20.1, 20.0})) scan.AddPoint(p);
+    const auto shown = Inspection().Run<GPolyhedron>(Shapes::Box({20.0, 20.0, 5.0}, 1, {0.0, 0.0, -5.0}),
+                                                     scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    const std::vector<double> values = ValuesOf(*shown);
+    EXPECT_GT(std::ranges::count_if(values, [](double value) { return value != None && value > 19.0; }), 0);
+}
+
 // Ten of its points lie along each of the new edges.
 TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
     constexpr double Noise = 0.3;
@@ -305,6 +316,7 @@ TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
     PointCloud scan;
     for (const GPointDouble& p : Testing::Grid(1000, 20, 1, 0.1, {0.05, 0.05, 0.0}))
         scan.AddPoint(GPointDouble(p.x, p.y, heightAt(p.x) + random.Gaussian(Noise)));
+    scan.AddPoint({50.0, 1.0, 1e6});  // a stray
     const auto shown = Inspection().Run<GPolyhedron>(strip, scan.Convert(), CompareMode_OnReference);
     ASSERT_TRUE(shown);
     EXPECT_GT(shown->Vertices.size(), 200u);
