@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <random>
 #include <set>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -13,6 +14,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Algo::Polish {
 namespace {
@@ -74,6 +76,19 @@ TEST(ReorganizeAlgo, ClosedMeshesStaySoundAndGetShorterEdges) {
     EXPECT_LT(SumOfLongestEdges(mesh), before);
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
     EXPECT_EQ(mesh.IsManifold(nullptr), GPolyhedron::ExitCodeManifold::Manifold);
+}
+
+TEST(ReorganizeAlgo, DoesNotDependOnThreads) {
+    const auto [one, eight] = OnOneAndEightThreads([] {
+        std::mt19937 random(3);
+        GPolyhedron mesh = Shapes::Sheet(60, 60, [&](double, double) { return random() % 100 / 150.0; });
+        OfMesh::Compute({}, {mesh.GetTriangles()});
+        std::vector<std::uint32_t> corners;
+        for (const Triangle* const t : mesh.Triangles)
+            for (const MeshVertex* const v : t->Vertex) corners.push_back(v->TableIndex);
+        return corners;
+    });
+    EXPECT_EQ(one, eight);
 }
 
 // All triangles of a narrow strip have free edges, which used to seem better after each flip than before it.

@@ -121,10 +121,11 @@ double ValuesAround(const Record& first, int edge, const Record& second, int bac
            pair(PreviousCorner(edge), NextCorner(back));
 }
 
-// Whether a chain that stands at that gain may go on at an edge. Most trials end here, before they cost much.
+// Whether a chain that stands at that gain may go on at an edge. Most trials end here, before they cost much. Behind an
+// edge that stays, another thread may be at work.
 bool MayGoOn(double gain, const Triangle& t, int edge, int depth) {
     const Record* const other = Record::Of(t.Neighbor[edge]);
-    if (!other) return false;
+    if (!other || !(Record::Of(&t)->EdgeValues[edge] > 0.0)) return false;
     const int back = gain > 0.0 && gain < LossAtCreases ? EdgeBack(t, edge) : -1;
     return back < 0 || gain <= MostWonBack * ValuesAround(*Record::Of(&t), edge, *other, back, depth);
 }
