@@ -375,7 +375,8 @@ Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPoint
                          double tolerance) {
     Region region;
     for (const Order order : {Order::AsTheyCome, Order::SpikesFirst})
-        for (const double share : {1.0, 0.1, 10.0, 0.01}) {  // sides that cross by a trace may need another distance
+        // Sides that cross by a trace may need another distance, and those that part by less than a trace need none.
+        for (const double share : {1.0, 0.1, 10.0, 0.01, 0.0}) {
             region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance, order).Result);
             if (!region.IsFolded) return region;
         }
