@@ -1,11 +1,14 @@
-// Hole filling as surface reconstruction. The triangles around the holes are forced into the Delaunay tetrahedrization
-// of their vertices, and become the start of a surface. That grows over the holes as it does in the meshing of a cloud,
-// but on the holes' vertices only, and on no face that cuts the mesh. What has grown is copied into the mesh.
+// What lies in a plane between borders is triangulated there (FlatRegions.cpp). All else is surface reconstruction: the
+// triangles around the holes are forced into the Delaunay tetrahedrization of their vertices, and become the start of a
+// surface. That grows over the holes as it does in the meshing of a cloud, but on the holes' vertices only, and on no
+// face that cuts the mesh. What has grown is copied into the mesh.
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 
+#include <optional>
 #include <set>
 
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
+#include "kyl/algo/reconstruction/hole/FlatRegions_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -65,6 +68,39 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
     }
 }
 
+struct Closing {
+    Mesh Surface, WithBorder;
+    bool IsComplete = true;  // else the growth has failed on its way
+};
+
+// Grows over holes through tetrahedra. None when no triangle around them is of use.
+std::optional<Closing> GrowOver(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength, Mesh& mesh,
+                                Mesh& otherPatches, Thermometer* gauge) {
+    SubMesh border = RetrieveHoleBorderMesh::Compute({&holes}).Output;
+    // In microseconds, as measured. Around many holes the tetrahedra take the time; else it is the mesh, whose octree
+    // is made before the search for crossings.
+    const double ofHoles = double(border.GetTriangles().size()), ofMesh = mesh.GetTriangleCount();
+    ProgressStages progress(gauge, {23.0 * ofHoles, 8.0 * ofHoles + 0.5 * ofMesh, 4.0 * ofHoles});
+    GPolyVolum volume(border.ComputeBoundingBox(), BoxFactor);
+    PolyVolumeTriangleInserter inserter(volume);
+    GPolyCont contour;
+    if (!InitFromMesh(inserter, volume, contour, border, false, progress.Next())) return {};
+
+    const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
+    MarkInternalVertices(volume, vertices);
+    MarkFacesCrossingMesh(volume, mesh, contour, progress.Next());
+    if (!otherPatches.IsEmpty()) MarkFacesCrossingMesh(volume, otherPatches, contour, nullptr);
+    FillHoleVolumic_internal::InOut growing{&volume, &contour};
+    const auto growth =
+        FillHoleVolumic_internal::Compute({&vertices, maxSqEdgeLength, false, progress.Next()}, growing);
+
+    ThrowIfStopped(gauge);  // the mesh is as it was
+    // The contour may then have been left in the middle of a change.
+    if (growth == FillHoleVolumic_internal::ExitCode::ExceptionOccurred) return {};
+    return Closing{FindFilledSurface(contour), Mesh(GPolyhedron(contour)),
+                   growth == FillHoleVolumic_internal::ExitCode::Success};
+}
+
 Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("MeshWithHoleToBeFilled", mesh);
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -76,35 +112,25 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
     SubMesh border = RetrieveHoleBorderMesh::Compute({&holes}).Output;
     if (border.GetTriangles().empty()) return {{}, ExitCode::ExceptionOccurred};
 
-    // In microseconds, as measured. Around many holes the tetrahedra take the time; else it is the mesh, whose octree
-    // is made before the search for crossings and again at the end.
-    const double ofHoles = double(border.GetTriangles().size()), ofMesh = mesh.GetTriangleCount();
     ProgressStages progress(iParam.ProgressBar,
-                            {23.0 * ofHoles, 8.0 * ofHoles + 0.5 * ofMesh, 4.0 * ofHoles, 1.2 * ofMesh});
-    GPolyVolum volume(border.ComputeBoundingBox(), BoxFactor);
-    PolyVolumeTriangleInserter inserter(volume);
-    GPolyCont contour;
-    if (!InitFromMesh(inserter, volume, contour, border, false, progress.Next()))
-        return {{}, ExitCode::ExceptionOccurred};
+                            {35.0 * double(border.GetTriangles().size()), double(mesh.GetTriangleCount())});
+    const Details::FlatRegions flat(holes, iParam.MaxSqEdgeLength);
+    Mesh patches;
+    flat.AppendTo(patches.Convert());
+    Thermometer* const ofGrowth = progress.Next();
+    std::optional<Closing> closing =
+        flat.GetOtherHoles().empty() ? Closing{{}, border.ToMesh()}
+                                     : GrowOver(flat.GetOtherHoles(), iParam.MaxSqEdgeLength, mesh, patches, ofGrowth);
+    if (!closing) return {{}, ExitCode::ExceptionOccurred};
 
-    const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
-    MarkInternalVertices(volume, vertices);
-    MarkFacesCrossingMesh(volume, mesh, contour, progress.Next());
-    FillHoleVolumic_internal::InOut growing{&volume, &contour};
-    const auto growth =
-        FillHoleVolumic_internal::Compute({&vertices, iParam.MaxSqEdgeLength, false, progress.Next()}, growing);
-
-    ThrowIfStopped(iParam.ProgressBar);  // the mesh is as it was
-    // The contour may then have been left in the middle of a change.
-    if (growth == FillHoleVolumic_internal::ExitCode::ExceptionOccurred) return {{}, ExitCode::ExceptionOccurred};
-
-    progress.Next();
-    Mesh filled = FindFilledSurface(contour);
+    Thermometer* const ofFusion = progress.Next();
+    ThrowIfStopped(ofFusion);
+    for (Mesh* const part : {&closing->Surface, &closing->WithBorder}) flat.AppendTo(part->Convert());
     const std::vector<Triangle*> added =
-        FuseOriginalAndFilled(filled, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar);
-    if (growth != FillHoleVolumic_internal::ExitCode::Success) return {{}, ExitCode::ExceptionOccurred};
+        FuseOriginalAndFilled(closing->Surface, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar);
+    if (!closing->IsComplete) return {{}, ExitCode::ExceptionOccurred};
 
-    FillHoleVolumic::Output output{GPolyhedron(contour), CountOpenEdges(iParam.Holes, added)};
+    FillHoleVolumic::Output output{closing->WithBorder, CountOpenEdges(iParam.Holes, added)};
     for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
     CompletePatches(mesh, added, iParam.Tension, iParam.ProgressBar);
     return {output, ExitCode::Success};

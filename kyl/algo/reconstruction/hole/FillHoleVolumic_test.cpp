@@ -32,6 +32,17 @@ GPolyhedron SphereWithTwentyHoles() {
     });
 }
 
+// As a cut through it leaves a pipe, with a toothed rod in it.
+GPolyhedron PipeAroundRod() {
+    const auto mirrored = [](const GPointDouble& p) { return GPointDouble(-p.x, p.y, p.z); };
+    const auto toothed = [](const GPointDouble& p) {
+        const double reach = 1.0 + 0.5 * std::sin(9.0 * std::atan2(p.y, p.x));
+        return GPointDouble(reach * p.x, reach * p.y, p.z);
+    };
+    return Shapes::Together(Shapes::Together(Shapes::Tube(2.0, 3.0), Shapes::Mapped(Shapes::Tube(1.5, 3.0), mirrored)),
+                            Shapes::Mapped(Shapes::Tube(0.9, 3.0, 90), toothed));
+}
+
 TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
     const auto fromAxis = [](const GPointDouble& p) { return p.z > 0.0 ? std::hypot(p.x, p.y) : 9.0; };
     const auto isInGap = [](const GPointDouble& p) { return p.x > 0.0 && std::abs(p.y) < 0.4 && p.z > 0.0; };
@@ -43,6 +54,7 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         {"twenty holes", SphereWithTwentyHoles(), 2},
         {"map coordinates", Shapes::Moved(SphereWithTwentyHoles(), {4e5, 5e6, 300}), 2},
         {"tube", Shapes::Tube(1.0, 3.0), 2},
+        {"pipe around a rod", PipeAroundRod(), 2},
         {"torus", Shapes::Without(Shapes::Torus(2.0, 0.5, 48, 24), isInGap), 0},
         {"island", Shapes::Without(Shapes::Sphere(3), [&](auto& p) { return std::abs(fromAxis(p) - 0.4) < 0.12; }), 2},
         {"flat",
@@ -72,6 +84,16 @@ TEST(FillHoleVolumic, LeavesOpenWhatIsTooWideOrBlocked) {
         if (std::hypot(v->Position.x, v->Position.y) < 0.5) v->Position.z -= 0.5;
     EXPECT_EQ(FillAll(pierced).Output.OpenEdges, 32u);
     EXPECT_FALSE(pierced.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
+// Its outline could only be closed by what lies on it; the hole and the island in it are filled all the same.
+TEST(FillHoleVolumic, AFlatSheetKeepsItsOutline) {
+    const auto fromMiddle = [](const GPointDouble& p) { return std::max(std::abs(p.x - 5.0), std::abs(p.y - 5.0)); };
+    Mesh sheet(Shapes::Without(Shapes::Sheet(10, 10),
+                               [&](const GPointDouble& p) { return fromMiddle(p) > 1.0 && fromMiddle(p) < 3.0; }));
+    EXPECT_EQ(FillAll(sheet).Output.OpenEdges, 40u);
+    EXPECT_NEAR(sheet.ComputeSurface(), 100.0, 1e-9);
+    ExpectSound(sheet);
 }
 
 TEST(FillHoleVolumic, TensionCurvesThePatches) {

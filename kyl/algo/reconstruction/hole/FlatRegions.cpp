@@ -1,0 +1,207 @@
+#include "kyl/algo/reconstruction/hole/FlatRegions_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/MeshCore.h"
+
+namespace kyl::Algo::Reconstruction::Details {
+
+using Data::Surface::Details::NewHalfEdge;
+using Data::Surface::Details::RegionSide;
+using MeshVertex = Data::Primitive::MeshVertex;
+
+namespace {
+
+constexpr double Flat = 1e-6;  // a share of the size, above what single precision does to a plane
+
+struct Ring {
+    const MeshHole* Hole;
+    GVector3 Normal;  // of a patch
+    double Area;
+    GBBox Box;
+    bool IsTaken = false;
+
+    const GPointDouble& First() const { return Hole->GetContour()->First->BorderVertex->Position; }
+    double Tolerance() const { return Flat * Box.GetDiagonalLength(); }
+
+    // Whether it lies in the same plane, around most of a smaller one.
+    bool IsAround(const Ring& other) const {
+        if (other.Area >= Area || !Box.Intersects(other.Box, false) ||
+            std::abs(Dot(other.Normal, Normal)) < 1.0 - Flat ||
+            std::abs(Dot(other.First() - First(), Normal)) > Tolerance())
+            return false;
+        int inside = 0;
+        other.Hole->ForEachCell(
+            [&](const KylContTriExtCell& cell) { inside += Contains(cell.BorderVertex->Position) ? 1 : -1; });
+        return inside > 0;
+    }
+
+private:
+    bool Contains(const GPointDouble& p) const {
+        const std::size_t up = std::abs(Normal.x) > std::max(std::abs(Normal.y), std::abs(Normal.z)) ? 0
+                               : std::abs(Normal.y) > std::abs(Normal.z)                             ? 1
+                                                                                                     : 2;
+        const std::size_t x = (up + 1) % 3, y = (up + 2) % 3;
+        bool isInside = false;
+        Hole->ForEachCell([&](const KylContTriExtCell& cell) {
+            const GVector3 a = cell.BorderVertex->Position - p, b = cell.Next->BorderVertex->Position - p;
+            if ((a[y] > 0.0) != (b[y] > 0.0) && (a[x] * b[y] < b[x] * a[y]) == (b[y] < a[y])) isInside = !isInside;
+        });
+        return isInside;
+    }
+};
+
+std::optional<Ring> FlatRingOf(const MeshHole& hole) {
+    if (hole.Size() < 3) return {};
+    Ring ring{&hole, {}, 0.0, hole.GetBoundingBox()};
+    GVector3 sum;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        sum += Cross(cell.Next->BorderVertex->Position - ring.First(), cell.BorderVertex->Position - ring.First());
+    });
+    ring.Area = 0.5 * sum.Length();
+    const double size = ring.Box.GetDiagonalLength();
+    if (!(ring.Area > Flat * size * size)) return {};
+    ring.Normal = sum.Normalized();
+    bool isFlat = true;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        isFlat &= std::abs(Dot(cell.BorderVertex->Position - ring.First(), ring.Normal)) <= ring.Tolerance();
+    });
+    return isFlat ? std::optional(ring) : std::nullopt;
+}
+
+// Whether a patch with that normal would lie on a triangle around the border.
+bool IsFolded(const Ring& ring, const GVector3& normal) {
+    constexpr double Folded = -0.9999995;  // a thousandth of a radian
+    bool isFolded = false;
+    ring.Hole->ForEachCell([&](const KylContTriExtCell& cell) {
+        isFolded |= !cell.BorderTriangle || Dot(cell.BorderTriangle->GetNormal(1), normal) < Folded;
+    });
+    return isFolded;
+}
+
+// The largest first. In a scan, thousands of holes may be flat, and few are around others.
+std::vector<std::vector<const Ring*>> GroupByRegions(std::vector<Ring>& rings) {
+    std::ranges::stable_sort(rings, std::greater(), &Ring::Area);
+    const auto left = [](const Ring* ring) { return ring->Box.GetLowerPt().x; };
+    std::vector<Ring*> fromLeft;
+    for (Ring& ring : rings) fromLeft.push_back(&ring);
+    std::ranges::stable_sort(fromLeft, {}, left);
+
+    std::vector<std::vector<const Ring*>> regions;
+    for (Ring& outline : rings) {
+        if (outline.IsTaken || IsFolded(outline, outline.Normal)) continue;
+        std::vector<Ring*> within, islands;
+        for (auto at = std::ranges::lower_bound(fromLeft, outline.Box.GetLowerPt().x - outline.Tolerance(), {}, left);
+             at != fromLeft.end() && left(*at) <= outline.Box.GetUpperPt().x; ++at)
+            if (!(*at)->IsTaken && outline.IsAround(**at)) within.push_back(*at);
+        std::ranges::copy_if(within, std::back_inserter(islands), [&](const Ring* ring) {
+            return Dot(ring->Normal, outline.Normal) < 0.0 &&
+                   std::ranges::none_of(within, [&](const Ring* other) { return other->IsAround(*ring); });
+        });
+        if (std::ranges::any_of(islands, [&](const Ring* ring) { return IsFolded(*ring, outline.Normal); })) continue;
+        regions.push_back({&outline});
+        regions.back().insert(regions.back().end(), islands.begin(), islands.end());
+        outline.IsTaken = true;
+        for (Ring* const island : islands) island->IsTaken = true;
+    }
+    return regions;
+}
+
+using Edge = std::pair<const MeshVertex*, const MeshVertex*>;
+
+}  // namespace
+
+FlatRegions::Patch::Patch(std::span<const MeshHole* const> holes, const GVector3& normal, double tolerance)
+    : Holes(holes.begin(), holes.end()) {
+    std::unordered_map<const MeshVertex*, std::uint32_t> numbers;
+    std::vector<GPointDouble> places;
+    std::vector<RegionSide> sides;
+    const auto numberOf = [&](const MeshVertex* v) {
+        const auto [at, isNew] = numbers.emplace(v, std::uint32_t(places.size()));
+        if (isNew) Corners.push_back(v), places.push_back(v->Position);
+        return at->second;
+    };
+    for (const MeshHole* const hole : holes)
+        hole->ForEachCell([&](const KylContTriExtCell& cell) {
+            const std::uint32_t start = numberOf(cell.Next->BorderVertex), end = numberOf(cell.BorderVertex);
+            sides.push_back({start, end, std::uint32_t(sides.size())});
+        });
+    Inside = TriangulateRegion(std::move(sides), places, normal, tolerance);
+}
+
+FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength) {
+    std::vector<Ring> rings;
+    for (const MeshHole* const hole : holes)
+        if (const std::optional<Ring> ring = FlatRingOf(*hole)) rings.push_back(*ring);
+
+    std::set<Edge> edges;  // new ones: two patches may touch in both ends of one
+    std::unordered_set<const MeshHole*> filled;
+    for (const std::vector<const Ring*>& region : GroupByRegions(rings)) {
+        std::vector<const MeshHole*> around;
+        for (const Ring* const ring : region) around.push_back(ring->Hole);
+        Patch patch(around, region[0]->Normal, region[0]->Tolerance());
+        bool fits = !patch.Inside.IsFolded && patch.Inside.Slits.empty();
+        std::set<Edge> own;
+        for (const auto& [corners, halfEdges] : patch.Inside.Triangles)
+            for (std::size_t k = 0; k < 3; ++k) {
+                if (halfEdges[k] < NewHalfEdge || halfEdges[k] % 2 == 1) continue;
+                const Edge edge = std::minmax(patch.Corners[corners[k]], patch.Corners[corners[(k + 1) % 3]]);
+                const double length = (edge.second->Position - edge.first->Position).SquareLength();
+                fits = fits && (maxSqEdgeLength == 0.0 || length <= maxSqEdgeLength) && !edges.contains(edge) &&
+                       own.insert(edge).second;
+            }
+        if (!fits) continue;
+        edges.merge(own);
+        filled.insert(around.begin(), around.end());
+        m_Patches.push_back(std::move(patch));
+    }
+    std::ranges::copy_if(holes, std::back_inserter(m_OtherHoles),
+                         [&](const MeshHole* h) { return !filled.contains(h); });
+    LeaveOutWhatTouchesOthers();
+}
+
+void FlatRegions::LeaveOutWhatTouchesOthers() {
+    std::unordered_set<const MeshVertex*> ofOthers;
+    std::size_t known = 0;
+    const auto touchesOthers = [&](const Patch& patch) {
+        if (std::ranges::none_of(patch.Corners, [&](const MeshVertex* v) { return ofOthers.contains(v); }))
+            return false;
+        m_OtherHoles.insert(m_OtherHoles.end(), patch.Holes.begin(), patch.Holes.end());
+        return true;
+    };
+    while (known < m_OtherHoles.size()) {
+        for (; known < m_OtherHoles.size(); ++known)
+            m_OtherHoles[known]->ForEachCell(
+                [&](const KylContTriExtCell& cell) { ofOthers.insert(cell.BorderVertex); });
+        std::erase_if(m_Patches, touchesOthers);
+    }
+}
+
+void FlatRegions::AppendTo(Data::Surface::MeshCore& mesh) const {
+    for (const Patch& patch : m_Patches) {
+        std::vector<MeshVertex*> vertices;
+        for (const MeshVertex* const v : patch.Corners) {
+            vertices.push_back(new MeshVertex(v->Position));
+            mesh.Vertices.RecordNewElm(vertices.back());
+        }
+        std::vector<std::pair<Triangle*, int>> sides(patch.Inside.NewCount);  // by their half-edges
+        for (const auto& [corners, halfEdges] : patch.Inside.Triangles) {
+            auto* const t = new Triangle(vertices[corners[0]], vertices[corners[1]], vertices[corners[2]]);
+            mesh.InsertInTable(t);
+            for (int k = 0; k < 3; ++k) {
+                t->Vertex[k]->TriUsing = t;
+                if (halfEdges[k] >= NewHalfEdge) sides[halfEdges[k] - NewHalfEdge] = {t, k};
+            }
+        }
+        for (std::size_t i = 0; i < sides.size(); ++i)
+            if (sides[i].first) sides[i].first->Neighbor[sides[i].second] = sides[i ^ 1].first;
+    }
+}
+
+}  // namespace kyl::Algo::Reconstruction::Details

@@ -1,0 +1,42 @@
+// Patches for holes whose borders lie in a plane, as a cut leaves them, with the islands in them.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/boolean/FaceRegion_internal.h"
+
+namespace kyl::Data::Surface {
+class MeshCore;
+}
+
+namespace kyl::Algo::Reconstruction::Details {
+
+// A border that faces the other way and lies within another one belongs to that: what is filled is the ring between
+// them. A border stays out where a patch would lie on the triangles beside it, as on a flat sheet, or touch the patch
+// of a hole that stays out.
+class FlatRegions {
+public:
+    // The squared length holds for new edges; 0: any.
+    FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength);
+    bool IsEmpty() const { return m_Patches.empty(); }
+    const std::vector<const MeshHole*>& GetOtherHoles() const { return m_OtherHoles; }
+    void AppendTo(Data::Surface::MeshCore& mesh) const;  // with vertices of their own
+
+private:
+    struct Patch {
+        Patch(std::span<const MeshHole* const> holes, const GVector3& normal, double tolerance);
+
+        std::vector<const MeshHole*> Holes;
+        std::vector<const MeshHole::MeshVertex*> Corners;
+        Data::Surface::Details::Region Inside;
+    };
+
+    void LeaveOutWhatTouchesOthers();
+
+    std::vector<Patch> m_Patches;
+    std::vector<const MeshHole*> m_OtherHoles;
+};
+
+}  // namespace kyl::Algo::Reconstruction::Details
