@@ -298,6 +298,25 @@ TEST(TriangleSearchOctree, PrefersTheBorderOfTheMesh) {
     }
 }
 
+TEST(TriangleSearchOctree, PrefersTheBorderAmongHundredsOfSlivers) {
+    std::vector<GPointDouble> points{{0, 0, 1}};  // the tip of a cone that isn't closed
+    std::vector<Shapes::Corners> slivers;
+    for (unsigned i = 0; i < 300; ++i) {
+        points.push_back({std::cos(i / 50.0), std::sin(i / 50.0), 0});
+        if (i > 0) slivers.push_back({0, i, i + 1});
+    }
+    const Sample soup{"", Shapes::FromArrays(points, slivers)};
+    TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
+    for (int i = 0; i < 10; ++i) {
+        int where;
+        double square;
+        const Triangle* const t =
+            octree.GetTriangle({0.01 * i, 0.02, 1.5}, 0.0, where, square, Unlimited, nullptr, 0.0);
+        ASSERT_EQ(t->Vertex[where - 3], soup.mesh.Vertices[0]);
+        EXPECT_TRUE(!t->Neighbor[where - 3] || !t->Neighbor[PreviousCorner(where - 3)]) << i;
+    }
+}
+
 // ---- What the tree holds
 
 std::vector<const void*> LeafContents(const TriangleSearchOctree& octree) {  // in their order

@@ -25,6 +25,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/partition/selection/CubeTests.h"
 #include "kyl/partition/selection/triangle/TriangleTests_internal.h"
@@ -36,6 +37,9 @@ namespace kyl::Partition::Octree3D {
 namespace {
 
 using Algo::Projection::Details::FootAt;
+using Data::Primitive::HasFreeEdgeAt;
+using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 using Selection::SelectedComp;
 using Selection::SelPrcTriPnt3;
 
@@ -83,6 +87,18 @@ bool IsBeyond(const Triangle& t, const GPointDouble& p, double squareDistance) {
     return along * std::abs(along) > squareDistance * square * (1 + 1e-9);
 }
 
+// Whether both edges at a corner lead clearly away from a point. Then the corner is the triangle's nearest place to it.
+// "way" goes from the corner to the point.
+bool LeadsAway(const Triangle& t, int corner, const GVector3& way, double squareWay) {
+    constexpr double LeastCosine = 0.01;  // far above all rounding
+    const auto leadsAway = [&](int end) {
+        const GVector3 edge = t.Corner(end) - t.Corner(corner);
+        const double along = Dot(edge, way);
+        return along < 0.0 && along * along > LeastCosine * LeastCosine * edge.SquareLength() * squareWay;
+    };
+    return leadsAway(NextCorner(corner)) && leadsAway(PreviousCorner(corner));
+}
+
 // A node touches two lines of the cache. (A function that only prefetches is dropped unless it is inlined.)
 [[gnu::always_inline]] inline void PrefetchContent(const VoxOctree3D& node) {
     if (!node.IsInternal()) return __builtin_prefetch(TriangleTree::TrianglesOf(node).data());
@@ -99,6 +115,81 @@ template <class Triangles>
     for (const Triangle* const t : triangles)
         for (const auto* const v : t->Vertex) __builtin_prefetch(v);
 }
+
+// Among the many triangles of a leaf: those that the procedure may take.
+class Candidates {
+public:
+    Candidates(std::span<Triangle* const> triangles, const SelPrcTriPnt3& procedure, double bestSquare,
+               std::pmr::memory_resource& memory)
+        : m_Triangles(triangles), m_Procedure(procedure), m_Limit(SquareReach(bestSquare)), m_Found(&memory) {
+        m_Found.reserve(16);
+    }
+
+    double SquareLimit() const { return m_Limit; }  // beyond it, no triangle is taken any more
+
+    void Consider(std::uint32_t i) {
+        if (IsAtTip(i)) return;
+        const Triangle& t = *m_Triangles[i];
+        const SelPrcTriPnt3& p = m_Procedure;
+        signed char where = Triangle::Location::Nowhere;
+        GVector3 normal;
+        const double square = t.SquareDistPtTri(p.m_Center, where, normal, m_Limit);
+        if (!(square <= m_Limit) || (p.m_HasDirection && !Selection::IsFacing(normal, p.m_Direction, p.m_MinCos)))
+            return;
+        m_Limit = std::min(m_Limit, SquareReach(square));  // also when another cell will bring this one
+        m_Found.push_back({i, where, square});
+        if (where < FirstCorner || p.m_HasDirection || HasFreeEdgeAt(t, where - FirstCorner)) return;
+        m_Tip = t.Vertex[where - FirstCorner];
+        m_LastAtTip = m_Found.size() - 1;
+    }
+
+    // In their order. A triangle that comes nearest in another cell is left to that one: a SliverTree doesn't know it
+    // here.
+    void ListThoseIn(const Cell<3>& cell, std::pmr::vector<Triangle*>& list) {
+        std::erase_if(m_Found, [&](const Candidate& c) {
+            constexpr double Rounding = 1e-8;
+            const double margin = Rounding * (cell.Quarter + std::sqrt(c.SquareDistance));
+            return c.SquareDistance > m_Limit || !Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(
+                                                     FootAt(*m_Triangles[c.Number], c.Where, m_Procedure.m_Center));
+        });
+        std::ranges::sort(m_Found, {}, &Candidate::Number);
+        list.clear();
+        for (const Candidate& c : m_Found) list.push_back(m_Triangles[c.Number]);
+    }
+
+private:
+    struct Candidate {
+        std::uint32_t Number;
+        signed char Where;
+        double SquareDistance;
+    };
+    static constexpr int FirstCorner = Triangle::Location::FirstCorner;
+
+    double SquareReach(double square) const {
+        constexpr double Rounding = 1e-9;  // more than the quick answers of the procedure allow for
+        const double around = square * (1 + Rounding) + Math::Utility::s_AbsoluteAccuracySquare;
+        return std::min(m_Procedure.m_SqDist, std::max(around, m_Procedure.m_SqStopDist));
+    }
+
+    // The nearest point may be the vertex in which thousands of slivers meet. Unless they are at the border of the
+    // mesh, the procedure takes the last of them: so that one stands for all.
+    bool IsAtTip(std::uint32_t i) {
+        const Triangle& t = *m_Triangles[i];
+        const int corner = m_Tip ? t.FindVertexIndex(m_Tip) : -1;
+        if (corner < 0 || HasFreeEdgeAt(t, corner)) return false;
+        Candidate& last = m_Found[m_LastAtTip];
+        if (!LeadsAway(t, corner, m_Procedure.m_Center - m_Tip->Position, last.SquareDistance)) return false;
+        if (i > last.Number) last.Number = i, last.Where = static_cast<signed char>(FirstCorner + corner);
+        return true;
+    }
+
+    std::span<Triangle* const> m_Triangles;
+    const SelPrcTriPnt3& m_Procedure;
+    double m_Limit;
+    std::pmr::vector<Candidate> m_Found;
+    const Data::Primitive::MeshVertex* m_Tip = nullptr;  // the nearest point so far, if that is a vertex
+    std::size_t m_LastAtTip = 0;                         // among those found
+};
 
 class Search {
 public:
@@ -207,56 +298,24 @@ private:
         m_Procedure.m_BestFeature = Triangle::Location::Nowhere;
     }
 
-    // The squared distance beyond which no triangle is taken once one is known to be as near as this.
-    double SquareReach(double square) const {
-        constexpr double Rounding = 1e-9;  // more than the quick answers of the procedure allow for
-        const double around = square * (1 + Rounding) + Math::Utility::s_AbsoluteAccuracySquare;
-        return std::min(m_Procedure.m_SqDist, std::max(around, m_Procedure.m_SqStopDist));
-    }
-
-    // Those that the procedure may take, in their order. A triangle that comes nearest in another cell is left to that
-    // one: a SliverTree doesn't know it here. Kept out of the way of the usual search.
+    // Those that the procedure may take, in their order. Kept out of the way of the usual search.
     [[gnu::noinline]] std::span<Triangle* const> FindNearest(const VoxOctree3D& leaf, const Cell<3>& cell) {
-        struct Candidate {
-            std::uint32_t Number;
-            signed char Where;
-            double SquareDistance;
-        };
-        std::pmr::vector<Candidate> candidates(&m_Memory);
-        candidates.reserve(16);
         const std::span triangles = TriangleTree::TrianglesOf(leaf);
-        const SelPrcTriPnt3& p = m_Procedure;
-        double limit = SquareReach(m_Best.m_Score);
-        const auto consider = [&](std::uint32_t i) {
-            signed char where = Triangle::Location::Nowhere;
-            GVector3 normal;
-            const double square = triangles[i]->SquareDistPtTri(p.m_Center, where, normal, limit);
-            if (!(square <= limit) || (p.m_HasDirection && !Selection::IsFacing(normal, p.m_Direction, p.m_MinCos)))
-                return;
-            limit = std::min(limit, SquareReach(square));  // also when another cell will bring this one
-            candidates.push_back({i, where, square});
-        };
+        Candidates candidates(triangles, m_Procedure, m_Best.m_Score, m_Memory);
         if (const SliverTree* const slivers = SliverTree::Of(leaf, cell)) {
-            slivers->ForEachNear(p.m_Center, cell, limit, [&](std::span<const std::uint32_t> numbers) {
-                PrefetchCorners(numbers | std::views::transform([&](std::uint32_t i) { return triangles[i]; }));
-                for (const std::uint32_t i : numbers) consider(i);
-                return limit;
-            });
+            slivers->ForEachNear(
+                m_Procedure.m_Center, cell, candidates.SquareLimit(), [&](std::span<const std::uint32_t> numbers) {
+                    PrefetchCorners(numbers | std::views::transform([&](std::uint32_t i) { return triangles[i]; }));
+                    for (const std::uint32_t i : numbers) candidates.Consider(i);
+                    return candidates.SquareLimit();
+                });
         } else {
             for (std::uint32_t i = 0; i < triangles.size(); ++i) {
                 PrefetchAfter(i, triangles);
-                consider(i);
+                candidates.Consider(i);
             }
         }
-        std::erase_if(candidates, [&](const Candidate& c) {
-            constexpr double Rounding = 1e-8;
-            const double margin = Rounding * (cell.Quarter + std::sqrt(c.SquareDistance));
-            return c.SquareDistance > limit || !Cell<3>{cell.Centre, cell.Quarter + margin}.Contains(
-                                                   FootAt(*triangles[c.Number], c.Where, p.m_Center));
-        });
-        std::ranges::sort(candidates, {}, &Candidate::Number);
-        m_Nearest.clear();
-        for (const Candidate& c : candidates) m_Nearest.push_back(triangles[c.Number]);
+        candidates.ListThoseIn(cell, m_Nearest);
         return m_Nearest;
     }
 
