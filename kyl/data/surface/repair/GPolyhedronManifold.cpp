@@ -37,8 +37,10 @@ public:
     ExitCode Run(bool withIntersections, General::Thermometer* progress) try {
         JudgeTriangles();
         if (Errors.NullVertexTriangles) return ExitCode::NullCorner;
-        m_Around = TrianglesOfVertices(m_Mesh.Triangles, m_Mesh.Vertices);
-        JudgeVertices();
+        if (!m_Faulty.empty() || !AreAllFansWhole()) {
+            m_Around = TrianglesOfVertices(m_Mesh.Triangles, m_Mesh.Vertices);
+            JudgeVertices();
+        }
         if (withIntersections) JudgeIntersections(progress);
         const bool anyFault = Errors.BadNeighborLinks || Errors.IsolatedVertices || Errors.NonManifoldVertices ||
                               Errors.SelfIntersections;
@@ -92,6 +94,41 @@ private:
         m_Faulty.push_back(&t);
     }
 
+    // Without lists of them. All triangles are sound.
+    bool AreAllFansWhole() const {
+        struct Fan {
+            const Triangle* Last = nullptr;
+            std::size_t Count = 0;
+        };
+        std::vector<Fan> fans(m_Mesh.Vertices.size());
+        for (const Triangle* const t : m_Mesh.Triangles) {
+            if (!t) continue;
+            for (const MeshVertex* const v : t->Vertex) {
+                Fan& fan = fans[v->TableIndex];
+                fan = {t, fan.Count + 1};
+            }
+        }
+        std::atomic<bool> areWhole = true;
+        ParallelForEach(Indices(fans), [&](std::size_t i) {
+            const MeshVertex* const v = m_Mesh.Vertices[i];
+            if (!v || (v->TriUsing && fans[i].Last && CountFan(fans[i].Last, v) == fans[i].Count)) return;
+            areWhole.store(false, std::memory_order_relaxed);
+        });
+        return areWhole;
+    }
+
+    std::size_t CountFan(const Triangle* start, const MeshVertex* v) const {
+        std::size_t count = 1;
+        for (const bool forward : {true, false}) {
+            for (TriangleFanCursor at(start, v);; ++count) {
+                forward ? at.Forward() : at.Backward();
+                if (!at.IsInside() || m_IsFaulty[at.GetTriangle()->TableIndex]) break;
+                if (at.GetTriangle() == start) return count;
+            }
+        }
+        return count;
+    }
+
     // Whether the triangles left around a vertex are one fan, or none.
     bool IsSound(std::uint32_t v) const {
         std::size_t left = 0;
@@ -101,17 +138,7 @@ private:
             ++left;
             start = t;
         }
-        if (!start) return true;
-
-        std::size_t inFan = 1;
-        for (const bool forward : {true, false}) {
-            for (TriangleFanCursor at(start, m_Mesh.Vertices[v]);; ++inFan) {
-                forward ? at.Forward() : at.Backward();
-                if (!at.IsInside() || m_IsFaulty[at.GetTriangle()->TableIndex]) break;
-                if (at.GetTriangle() == start) return inFan == left;
-            }
-        }
-        return inFan == left;
+        return !start || CountFan(start, m_Mesh.Vertices[v]) == left;
     }
 
     void JudgeVertices() {
@@ -158,6 +185,8 @@ private:
     void JudgeIntersections(General::Thermometer* progress) {
         std::vector<Triangle*> crossing;
         Errors.SelfIntersections = GPolyhedron::ListSelfIntersectingTriangles(m_Mesh, crossing, progress);
+        if (crossing.empty()) return;
+        if (m_Around.size() == 0) m_Around = TrianglesOfVertices(m_Mesh.Triangles, m_Mesh.Vertices);
         std::set<std::uint32_t> doubtful;
         for (const Triangle* const t : crossing) {
             TakeOut(*t);
@@ -170,7 +199,7 @@ private:
     const GPolyhedron& m_Mesh;
     std::vector<const Triangle*>& m_Faulty;
     std::vector<bool> m_IsFaulty;  // by table index; only written while no other thread reads
-    TrianglesOfVertices m_Around;
+    TrianglesOfVertices m_Around;  // only made where there is a fault
 };
 
 // Triangles without neighbours that touch a faulty one at a corner are mostly crumbs of the same fault.
