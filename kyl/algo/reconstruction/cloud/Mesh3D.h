@@ -39,9 +39,9 @@ enum class EHoleOption : std::uint32_t {
     CreateWaterTightMesh = 2,  // all
 };
 
-// What becomes of strong noise: more than a tenth of the distance between points, in a cloud of 1,000 or more.
+// What becomes of noise of more than a twentieth of the distance between points, in a cloud of 1,000 or more.
 // Smoothing moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
-// In an uneven scan, points stay where they lie 20 times as far apart as the noise is strong.
+// In an uneven scan, points stay where they lie 33 times as far apart as the noise is strong.
 enum class ENoiseOption : std::uint32_t {
     SmoothUnlessMeasured = 0,  // but with a spacing or a deviation and no SmoothingDistanceFactor, it is kept
     Smooth = 1,

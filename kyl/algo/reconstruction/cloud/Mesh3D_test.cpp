@@ -26,6 +26,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Near.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
@@ -199,7 +200,36 @@ TEST(Mesh3D, RepeatedPointsChangeNothing) {
         const auto often = Mesh3D::Compute(input);
         ASSERT_GT(once.Output.SmoothedNoise, 0.0);
         EXPECT_NEAR(often.Output.SmoothedNoise, once.Output.SmoothedNoise, 1e-5);
-        EXPECT_EQ(CornersOf(often.Output.Mesh), CornersOf(once.Output.Mesh));
+        const Points corners = CornersOf(often.Output.Mesh), expected = CornersOf(once.Output.Mesh);
+        ASSERT_EQ(corners.size(), expected.size());
+        for (std::size_t i = 0; i < corners.size(); ++i) ExpectNear(corners[i], expected[i], 1e-5);
+    }
+}
+
+// Noise of a tenth of the distance between points makes flat sides rough, and smoothing must not round their edges.
+TEST(Mesh3D, SlightNoiseGoesAndEdgesStay) {
+    constexpr double distance = 0.05;
+    const auto heightAt = [](double y) { return std::abs(std::remainder(y, 2.0)); };
+    for (const double noise : {0.07 * distance, 0.1 * distance}) {
+        SCOPED_TRACE(noise);
+        Random random(3);
+        Points points;
+        while (points.size() < 4.0 * 4.0 * std::numbers::sqrt2 / (distance * distance)) {
+            const double y = random.Number(0.0, 4.0);
+            points.emplace_back(random.Number(0.0, 4.0), y, heightAt(y) + std::numbers::sqrt2 * random.Gaussian(noise));
+        }
+        const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+        ASSERT_EQ(exitCode, ExitCode::Success);
+        double squares[2] = {}, counts[2] = {};
+        for (const auto* v : output.Mesh.Convert().Vertices) {
+            const double fromEdge = std::abs(std::remainder(v->Position.y, 1.0));
+            const bool isAtEdge = fromEdge < distance;
+            if (!isAtEdge && fromEdge < 4.0 * distance) continue;
+            squares[isAtEdge] += 0.5 * std::pow(v->Position.z - heightAt(v->Position.y), 2);
+            ++counts[isAtEdge];
+        }
+        EXPECT_LT(std::sqrt(squares[0] / counts[0]), 0.5 * noise);
+        EXPECT_LT(std::sqrt(squares[1] / counts[1]), noise);
     }
 }
 

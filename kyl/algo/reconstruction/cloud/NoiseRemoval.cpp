@@ -92,7 +92,8 @@ private:
 };
 
 // How a point is smoothed. The more noise, the more neighbours: what is left falls with the root of their number, and
-// detail goes with them. Where noise is slight, edges and thin parts would lose more than the surface gains.
+// detail goes with them. Where noise is slight, edges and thin parts would lose more than the surface gains. Edges are
+// looked for as far as they show through it: points would be torn between the two sides of one that hardly does.
 class Treatment {
 public:
     static constexpr unsigned MostOnPlane = 36;
@@ -101,13 +102,15 @@ public:
     explicit Treatment(double noise /* in spacings */)
         : CountOnPlane(CountFor(noise, 56.0, 12.0, MostOnPlane)),
           CountOnSurface(CountFor(noise, 400.0, 60.0, 200.0)),
-          Share(std::clamp((noise - Slight) / (Strong - Slight), 0.0, 1.0)) {}
+          Share(std::clamp((noise - Slight) / (Strong - Slight), 0.0, 1.0)),
+          Sharpness(std::clamp((HidesEdges - noise) / (HidesEdges - ShowsEdges), 0.0, 1.0)) {}
 
     unsigned CountOnPlane = 0, CountOnSurface = 0;  // neighbours
     double Share = 0.0;                             // of the way to its surface that the point goes
+    double Sharpness = 0.0;                         // from 0, where edges are smoothed like all else, to 1
 
 private:
-    static constexpr double Slight = 0.05, Strong = 0.1;
+    static constexpr double Slight = 0.03, Strong = 0.05, ShowsEdges = 0.3, HidesEdges = 0.5;
     static unsigned CountFor(double noise, double factor, double fewest, double most) {
         return unsigned(std::clamp(factor * noise, fewest, most));
     }
@@ -188,66 +191,170 @@ struct Neighbour {  // its places are relative to the point to smooth, whose sea
     double SquareDistance;
 };
 
-constexpr double Thickness = 0.25;  // of the layer around a surface, in reaches
+// Of the layer around a surface, in reaches. A thin one leaves out what lies beyond an edge.
+constexpr double MostThickness = 0.25;
+double ThicknessFor(double deviation /* in reaches */, double sharpness) {
+    constexpr double ForBends = 0.07;
+    return std::lerp(MostThickness, std::min(ForBends + 2.0 * deviation, MostThickness), sharpness);
+}
 
 // One step of the forward search. Not valid when too few points belong to the surface, or when it swings out: near the
 // point, too, it must stay in the layer of the former one.
 template <int Degree, int FormerDegree>
 PolynomialSurface<Degree, 1> Grow(const PolynomialSurface<FormerDegree, 1>& former,
-                                  const std::vector<Neighbour>& neighbours, double reach) {
+                                  const std::vector<Neighbour>& neighbours, double reach, double thickness) {
     PolynomialFitCalulator<Degree, 1> fit(former.m_Plane);
     std::size_t count = 0;
     for (const Neighbour& n : neighbours) {
         if (n.SquareDistance >= reach * reach) break;
-        if (former.GetDistanceToSurface(n.Smoothed) > Thickness * reach) continue;
+        if (former.GetDistanceToSurface(n.Smoothed) > thickness * reach) continue;
         fit.AddPoint(n.Measured, Nearness(n.SquareDistance, reach * reach));
         ++count;
     }
     if (count < 2 * fit.Count) return {};
     PolynomialSurface<Degree, 1> surface = fit.GetSurface();
     const double change = surface.Evaluate(0.0, 0.0) - former.Evaluate(0.0, 0.0);
-    if (!(std::abs(change) < Thickness * reach)) surface.m_IsValid = false;
+    if (!(std::abs(change) < thickness * reach)) surface.m_IsValid = false;
     return surface;
 }
 
-// How far the point lies from its surface, along the normal.
-double HeightOfSurface(const std::vector<Neighbour>& neighbours, const GVector3& normal) {
-    const auto height = [](const auto& surface) { return surface.Evaluate(0.0, 0.0); };
-    const PolynomialSurface<1, 1> start(UVPlane({}, normal, GVector3::FindOrthogonal(normal)), {});
-    const auto plane = Grow<1>(start, neighbours, 0.5);
-    if (!plane.m_IsValid) return 0.0;
-    const auto quadratic = Grow<2>(plane, neighbours, 0.7);
-    if (!quadratic.m_IsValid) return height(plane);
-    const auto cubic = Grow<3>(quadratic, neighbours, 1.0);
-    return cubic.m_IsValid ? height(cubic) : height(quadratic);
+// Where a point comes to lie on its surface, seen like its neighbours.
+struct Footing {
+    double Height = 0.0;     // along the normal with which the search began
+    GVector3 Normal;         // of the surface there
+    bool IsCertain = false;  // the nearer points lie off the surface by no more than noise: no edge is near
+};
+
+template <int Degree>
+Footing FootingOn(const PolynomialSurface<Degree, 1>& surface, const std::vector<Neighbour>& neighbours,
+                  double deviation) {
+    constexpr double Near = 0.5, Tolerance = 1.3;  // few points vary that much
+    constexpr double OtherSide = MostThickness;    // such points belong to another wall
+    double squares = 0.0, count = 0.0;
+    for (const Neighbour& n : neighbours) {
+        if (n.SquareDistance >= Near * Near) break;
+        const double distance = surface.GetDistanceToSurface(n.Measured);
+        if (distance > OtherSide + 3.0 * deviation) continue;
+        squares += distance * distance, ++count;
+    }
+    const auto& coefficients = surface.GetCoeffs();
+    const GVector3 normal = surface.m_Plane.ToWorldRotation * GVector3(-coefficients[2], -coefficients[1], 1.0);
+    return {coefficients[0], normal.Normalized(), squares < count * std::pow(Tolerance * deviation, 2)};
 }
 
-Points OnSurfaces(const Points& measured, const SmoothedCopy& copy, const std::vector<GVector3>& directions,
-                  const std::vector<Treatment>& treatments, Thermometer* progress) {
-    const Neighbours search(copy.Positions, directions);
-    Points result = measured;
-    const auto smooth = [&](const auto& chunk) {
-        KNNResultSet found;
-        std::vector<Neighbour> neighbours;
-        for (const std::size_t i : chunk) {
-            const Treatment& treatment = treatments[i];
-            if (!(treatment.Share > 0.0) || copy.Normals[i].equals({})) continue;
-            const GPointDouble& p = copy.Positions[i];
-            found.Init(treatment.CountOnSurface);
-            search.Find(i, found);
-            const double squareReach = found.GetResults().back().SquareDistance, reach = std::sqrt(squareReach);
-            neighbours.clear();
-            const auto scaled = [&](const GPointDouble& q) { return GPointDouble() + (q - p) / reach; };
-            for (const KNNResult& n : found.GetResults())
-                neighbours.push_back({scaled(n.Point), scaled(measured[n.Index]), n.SquareDistance / squareReach});
-            const GPointDouble place = p + copy.Normals[i] * (reach * HeightOfSurface(neighbours, copy.Normals[i]));
-            result[i] += (place - measured[i]) * treatment.Share;
-        }
-    };
-    Multithread::TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, measured.size(), Grain), smooth,
-                                             progress);
-    return result;
+Footing FindFooting(const std::vector<Neighbour>& neighbours, const GVector3& normal, double deviation,
+                    double sharpness) {
+    const double thickness = ThicknessFor(deviation, sharpness);
+    const PolynomialSurface<1, 1> start(UVPlane({}, normal, GVector3::FindOrthogonal(normal)), {});
+    const auto plane = Grow<1>(start, neighbours, 0.5, thickness);
+    if (!plane.m_IsValid) return {};
+    const auto quadratic = Grow<2>(plane, neighbours, 0.7, thickness);
+    if (!quadratic.m_IsValid) return FootingOn(plane, neighbours, deviation);
+    const auto cubic = Grow<3>(quadratic, neighbours, 1.0, thickness);
+    return cubic.m_IsValid ? FootingOn(cubic, neighbours, deviation) : FootingOn(quadratic, neighbours, deviation);
 }
+
+struct Spot {  // of a surface
+    GPointDouble Position;
+    GVector3 Normal;
+    bool IsCertain = false;
+};
+
+class SurfaceSearch {
+public:
+    SurfaceSearch(const Points& measured, const SmoothedCopy& copy, const std::vector<GVector3>& directions,
+                  const std::vector<Treatment>& treatments, double deviation)
+        : m_Measured(measured),
+          m_Copy(copy),
+          m_Treatments(treatments),
+          m_Deviation(deviation),
+          m_Neighbours(copy.Positions, directions) {}
+
+    Points Run(Thermometer* progress) const {
+        ProgressStages stages(progress, {5, 1});
+        std::vector<Spot> spots(m_Measured.size());
+        ForEachPoint(stages.Next(), [&](std::size_t i, KNNResultSet& found, std::vector<Neighbour>& neighbours) {
+            spots[i] = FindSpot(i, found, neighbours);
+        });
+        Points result = m_Measured;
+        ForEachPoint(stages.Next(), [&](std::size_t i, KNNResultSet& found, const auto&) {
+            const double sharpness = spots[i].IsCertain ? 0.0 : m_Treatments[i].Sharpness;
+            GVector3 way = spots[i].Position - m_Measured[i];
+            if (sharpness > 0.0) way += (WayBesideEdge(i, spots, found) - way) * sharpness;
+            result[i] += way * m_Treatments[i].Share;
+        });
+        return result;
+    }
+
+private:
+    template <class Work>
+    void ForEachPoint(Thermometer* progress, const Work& work) const {
+        const auto workOn = [&](const auto& chunk) {
+            KNNResultSet found;
+            std::vector<Neighbour> neighbours;
+            for (const std::size_t i : chunk)
+                if (m_Treatments[i].Share > 0.0 && !m_Copy.Normals[i].equals({})) work(i, found, neighbours);
+        };
+        Multithread::TBBHelper::ParallelForRange(Multithread::Indices<std::size_t>(0, m_Measured.size(), Grain), workOn,
+                                                 progress);
+    }
+
+    // Between two edges, only a smaller neighbourhood may be certain.
+    Spot FindSpot(std::size_t i, KNNResultSet& found, std::vector<Neighbour>& neighbours) const {
+        constexpr std::size_t Fewer = 2;
+        found.Init(m_Treatments[i].CountOnSurface);
+        m_Neighbours.Find(i, found);
+        const std::span<const KNNResult> all = found.GetResults();
+        const Spot spot = FindSpotAmong(all, i, neighbours);
+        if (spot.IsCertain || m_Treatments[i].Sharpness == 0.0) return spot;
+        const Spot nearer = FindSpotAmong(all.first((all.size() + Fewer - 1) / Fewer), i, neighbours);
+        return nearer.IsCertain ? nearer : spot;
+    }
+
+    Spot FindSpotAmong(std::span<const KNNResult> found, std::size_t i, std::vector<Neighbour>& neighbours) const {
+        const GPointDouble& p = m_Copy.Positions[i];
+        const GVector3& up = m_Copy.Normals[i];
+        const double squareReach = found.back().SquareDistance, reach = std::sqrt(squareReach);
+        if (!(reach > 0.0)) return {p, up};
+        neighbours.clear();
+        const auto scaled = [&](const GPointDouble& q) { return GPointDouble() + (q - p) / reach; };
+        for (const KNNResult& n : found)
+            neighbours.push_back({scaled(n.Point), scaled(m_Measured[n.Index]), n.SquareDistance / squareReach});
+        const auto [height, normal, isCertain] =
+            FindFooting(neighbours, up, m_Deviation / reach, m_Treatments[i].Sharpness);
+        return {p + up * (reach * height), normal, isCertain};
+    }
+
+    // The surface of such a point cuts the edge off. So the point goes by those of its neighbours that lie farther from
+    // the edge, as long as it may belong to them.
+    GVector3 WayBesideEdge(std::size_t i, const std::vector<Spot>& spots, KNNResultSet& found) const {
+        constexpr unsigned Around = 48;
+        constexpr double Farthest = 4.0;  // in deviations
+        found.Init(Around);
+        m_Neighbours.Find(i, found);
+        GVector3 sum;
+        double weights = 0.0;
+        for (const KNNResult& n : found.GetResults()) {
+            const Spot& spot = spots[n.Index];
+            if (!spot.IsCertain) continue;
+            const double height = Dot(spot.Position - m_Measured[i], spot.Normal);
+            if (std::abs(height) >= Farthest * m_Deviation) continue;
+            const double weight = Nearness(height * height, std::pow(Farthest * m_Deviation, 2));
+            sum += spot.Normal * (weight * height), weights += weight;
+        }
+        if (weights > 0.0) return sum / weights;
+        // The detail between edges, and the sides of thin walls, would be flattened. Only strays come back.
+        const GVector3 way = spots[i].Position - m_Measured[i];
+        const double spacing = std::sqrt(found.GetResults().back().SquareDistance * std::numbers::pi / Around);
+        return way.Length() < spacing ? GVector3() : way;
+    }
+
+    const Points& m_Measured;
+    const SmoothedCopy& m_Copy;
+    const std::vector<Treatment>& m_Treatments;
+    const double m_Deviation;  // of the noise
+    const Neighbours m_Neighbours;
+};
 
 }  // namespace
 
@@ -263,7 +370,7 @@ PointCloud WithoutNoise(const PointCloud& cloud, const TypicalNoise& noise, bool
     const std::vector<Treatment> treatments = ChooseTreatments(measured, directions, noise, stages.Next());
     SmoothedCopy copy{measured, {}};
     for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, directions, treatments, stages.Next());
-    const Points smoothed = OnSurfaces(measured, copy, directions, treatments, stages.Next());
+    const Points smoothed = SurfaceSearch(measured, copy, directions, treatments, noise.Deviation).Run(stages.Next());
 
     PointCloud result = cloud.Clone();
     result.Convert().SetThreadSafe();

@@ -133,7 +133,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
     constexpr unsigned Half = 12, Whole = 24, ForKurtosis = 40;
-    constexpr double Harmless = 0.1;  // in spacings
+    constexpr double Harmless = 0.05;  // in spacings
     // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
