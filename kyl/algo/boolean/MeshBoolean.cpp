@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/boolean/HiddenParts_internal.h"
 #include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -100,11 +101,14 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     ProgressStages progress(&whole, {1, 7});
     progress.Next();
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
-    const Mesh orientedA = OrientedAlike(iParam.MeshA.Convert()), orientedB = OrientedAlike(iParam.MeshB.Convert());
+    const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
+    const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
+    const Mesh orientedA = isSurfaceWanted ? wholeA : Details::WithoutHiddenParts(wholeA);
+    const Mesh orientedB = Details::WithoutHiddenParts(wholeB);
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
     if (!a.IsFit() || !b.IsFit()) return {{}, ExitCode::BooleanFailed};
     // Both sides of a flat mesh lie in one place, where the cut would lose some triangles.
-    if (operation.Mode == GPolyhedron::BooleanOnlyFirst && a.IsFlat()) return {{}, ExitCode::BooleanFailed};
+    if (isSurfaceWanted && a.IsFlat()) return {{}, ExitCode::BooleanFailed};
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);

@@ -489,6 +489,22 @@ TEST(MeshBoolean, ShellsThatAreNotCutAreNotLost) {
     EXPECT_NEAR(AreaOf<MeshCutIn>(b, a), 3.0, 1e-9);
 }
 
+TEST(MeshBoolean, APartWithinItsSolidVanishesWhetherItIsMetOrNot) {
+    const Mesh hollow = TurnedOver(Shapes::Cube(1.0, {0.5, 0.5, 0.5})), part(Shapes::Cube(1.0, {2.5, 0.5, 0.5}));
+    const Mesh a(Shapes::Together(Shapes::Cube(4.0), Shapes::Together(hollow.Convert(), part.Convert())));
+    // It is clear of the part, cuts it or holds it.
+    for (const GPointDouble& place : {GPointDouble(1.0, 2.0, 3.0), GPointDouble(3.0, 1.0, 1.0), {2.0, 0.25, 0.25}}) {
+        SCOPED_TRACE(place.z);
+        const Mesh b(Shapes::Cube(4.0, place));
+        const double common = (4.0 - place.x) * (4.0 - place.y) * (4.0 - place.z);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 63.0 + 64.0 - common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 63.0 - common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(b, a), 64.0 - common, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(TurnedOver(a), b), -(63.0 + 64.0 - common), 1e-9);
+    }
+}
+
 // A ball whose poles are one vertex.
 TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     auto [points, triangles] = Shapes::ToArrays(Shapes::Globe(500));

@@ -1,0 +1,71 @@
+// Going inwards, each surface adds a layer to the solid, or takes one away where it is the wall of a hollow. Those that
+// lead from one layer to none bound the solid, and the others are hidden. The layers are told by samples, so what they
+// say is proved in the end.
+#include "kyl/algo/boolean/HiddenParts_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <vector>
+
+#include "kyl/algo/meshhealing/Pieces_internal.h"
+#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/ShadowCrossings_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
+
+namespace kyl::Algo::Boolean::Details {
+
+namespace {
+
+using MeshHealing::Details::Piece;
+
+std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
+    const auto sizeOf = [&](std::uint32_t i) { return std::abs(pieces[i].Volume); };
+    std::vector<std::uint32_t> order(pieces.size());
+    std::iota(order.begin(), order.end(), 0u);
+    std::ranges::stable_sort(order, std::greater(), sizeOf);
+    const bool isInverted = pieces[order.front()].Volume < 0.0;
+
+    const MeshHealing::Details::Nesting nesting(pieces);
+    std::vector<int> layers(pieces.size());  // just inside
+    std::vector<bool> isHidden(pieces.size());
+    for (const std::uint32_t i : order) {
+        // Of two that are as large, as copies in one place, none is within the other.
+        const auto around = nesting.FindAround(i, [&](std::uint32_t other) { return sizeOf(other) > sizeOf(i); });
+        const int outside = around ? layers[*around] : 0;
+        layers[i] = outside + ((pieces[i].Volume < 0.0) == isInverted ? 1 : -1);
+        isHidden[i] = std::min(outside, layers[i]) > 0;
+    }
+    return isHidden;
+}
+
+bool LiesWithin(const Mesh& inner, const Mesh& outer) try {
+    using namespace Data::Surface::Details;
+    const GVector3 origin(outer.Convert().Triangles[0]->Corner(0));
+    const ClosedSurface a(inner.Convert(), origin), b(outer.Convert(), origin);
+    const ShadowCrossings met = FindShadowCrossings(a, b, 0.0, nullptr);
+    return met.ByA.empty() && met.ByB.empty() &&
+           std::ranges::all_of(met.AroundA, [](int winding) { return winding != 0; });
+} catch (const Exception::TopologyError&) {
+    return false;
+}
+
+}  // namespace
+
+Mesh WithoutHiddenParts(const Mesh& mesh) {
+    if (mesh.Convert().GetNumberOfPieces(/*recount=*/false) < 2) return mesh;
+    const std::vector<Piece> pieces = MeshHealing::Details::FindPieces(mesh);
+    const std::vector<bool> isHidden = FindHidden(pieces);
+    std::vector<unsigned> hidden, others;
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        for (const Triangle* const t : pieces[i].Triangles) (isHidden[i] ? hidden : others).push_back(t->TableIndex);
+    if (hidden.empty()) return mesh;
+    Mesh inner = mesh.Clone(), outer = mesh.Clone();
+    inner.DeleteTriangles(others);
+    outer.DeleteTriangles(hidden);
+    return inner.IsClosed() && outer.IsClosed() && LiesWithin(inner, outer) ? outer : mesh;
+}
+
+}  // namespace kyl::Algo::Boolean::Details
