@@ -112,6 +112,11 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
+    if (!table && isSurfaceWanted) {  // hidden parts stay only where they aren't in the way
+        const Mesh visible = Details::WithoutHiddenParts(wholeA);
+        if (visible.GetTriangleCount() < wholeA.GetTriangleCount())
+            return Run({visible, iParam.MeshB, iParam.ProgressBar}, operation);
+    }
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
