@@ -202,7 +202,8 @@ void AppendSamples(const Triangle& t, double step, const TriangleUtils::StepWith
 
 // ---- Links ----
 
-void TriangleUtils::SetNeighbors(Triangle& t, Triangle* first, Triangle* second, Triangle* third) {
+std::vector<MeshVertex*> TriangleUtils::SetNeighbors(Triangle& t, Triangle* first, Triangle* second, Triangle* third) {
+    std::vector<MeshVertex*> replaced;
     Triangle* const neighbours[3] = {first, second, third};
     std::copy_n(neighbours, 3, t.Neighbor);
     for (int k = 0; k < 3; ++k) {
@@ -231,10 +232,12 @@ void TriangleUtils::SetNeighbors(Triangle& t, Triangle* first, Triangle* second,
             for (Triangle* const user : users)
                 if (user) std::replace(user->Vertex, user->Vertex + 3, twin, start);
             twin->TriUsing = nullptr;
+            replaced.push_back(twin);
         }
         n->Neighbor[edge] = &t;
         t.SetAttribEdge(k, n->GetAttribEdge(edge));
     }
+    return replaced;
 }
 
 }  // namespace kyl::Data::Primitive

@@ -683,6 +683,29 @@ TEST(FillContours, FillsWhatLiesOnFreeEdges) {
     }
 }
 
+// Vertices of the seam give way to those of the other half, which the search octree has to learn.
+TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
+    const auto halfOf = [](bool isLeft) {
+        return Shapes::Without(Shapes::Sheet(40, 40), [=](const GPointDouble& p) {
+            return (p.x < 20.0) != isLeft || std::max(std::abs(p.x - 20.0), std::abs(p.y - 20.0)) < 1.0;
+        });
+    };
+    Mesh mesh(Shapes::Together(halfOf(true), halfOf(false)));
+    mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const std::vector window{Multiline(Points{{19, 19, 0},
+                                              {19, 20, 0},
+                                              {19, 21, 0},
+                                              {20, 21, 0},
+                                              {21, 21, 0},
+                                              {21, 20, 0},
+                                              {21, 19, 0},
+                                              {20, 19, 0},
+                                              {19, 19, 0}})};
+    EXPECT_EQ(Fill(mesh, {.Contours = window, .IsFilling2D = true}).ExitCode, FillContours::ExitCode::Success);
+    EXPECT_NEAR(mesh.ComputeSurface(), 1600.0, 1e-9);
+    ExpectSound(mesh);
+}
+
 TEST(FillContours, CreatesMissingVertices) {
     const std::vector porch{Multiline(Points{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {2.5, -1, 0}, {1, -2, 0}, {0, -1, 0}})};
     for (const bool isPlanar : {true, false}) {

@@ -31,7 +31,11 @@ Triangle* Make(const Input& iParam, InOut& ioParam, MeshVertex* a, MeshVertex* b
     }
     auto made = std::make_unique<Triangle>(a, b, c);
     Triangle* const t = made.get();
-    TriangleUtils::SetNeighbors(*t, ab, bc, ca);
+    for (MeshVertex* const replaced : TriangleUtils::SetNeighbors(*t, ab, bc, ca)) {
+        auto* const octree = ioParam.Mesh->GetSpaceTree(Data::Surface::Mesh::SpaceTreeWaitMode::Wait);
+        if (octree && octree->RemoveVertex(replaced))
+            octree->InsertVertex(t->Vertex[t->FindVertexIndexAt(replaced->Position)], 0.0, {}, nullptr, false);
+    }
     TriangleCreation2D::AddTriangle(iParam, ioParam, std::move(made));
     return t;
 }
