@@ -153,8 +153,12 @@ void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value)
     const double distance = foot.Way.Length();
     const bool isBeside =
         foot.Where != Triangle::Location::Inside && std::abs(Dot(foot.Way, normal)) < Straight * distance;
-    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance),
-                 Math::Algebra::GPointSimple(GPointDouble(foot.Way)), isBeside};
+    m_Feet[i] = {normal,
+                 float(value),
+                 isBeside ? 0.0f : float(distance),
+                 Math::Algebra::GPointSimple(GPointDouble(foot.Way)),
+                 foot.Face->TableIndex,
+                 isBeside};
 }
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
@@ -217,7 +221,7 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
     if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
-    RemoveStrays(feet);
+    if (IsKnown()) RemoveStrays(feet);
 }
 
 // Points so far from the surface and from each other that they belong to no part. With them, the deviations around
@@ -245,6 +249,7 @@ void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet) {
     for (std::size_t i = 0; i < far.size(); ++i) {
         if (areAlone[i]) {
             m_Places[far[i].Foot] = {NoPlace, NoPlace, NoPlace};
+            m_FacesOfStrays.push_back(m_Feet[far[i].Foot].Face);
             nearestStray = std::min(nearestStray, far[i].Distance);
         } else {
             farthest = std::max(farthest, far[i].Distance);
@@ -387,6 +392,11 @@ std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const 
         values += weight * m_Feet[foot.Index].Value;
     }
     return weights > 0.0 ? std::optional(values / weights) : std::nullopt;
+}
+
+void MeasuredSurface::ForgetStrays(GPolyhedron& mesh) const {
+    for (const std::uint32_t face : m_FacesOfStrays)
+        for (MeshVertex* const v : mesh.Triangles[face]->Vertex) v->Colour.SetValueFloat(NoValue);
 }
 
 void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {

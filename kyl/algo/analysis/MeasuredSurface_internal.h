@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <vector>
 
@@ -29,6 +30,8 @@ public:
     double GetSpacing() const { return m_Spacing; }   // of most of the points
     double GetReach() const { return m_Reach; }       // strays alone lie farther from the surface; no limit without any
 
+    // Takes the values of the vertices to which strays were spread, when the feet lie on this very mesh.
+    void ForgetStrays(Data::Surface::GPolyhedron& mesh) const;
     // Gives the vertices that were measured a value if they have none, and takes it from the others.
     void Complete(Data::Surface::GPolyhedron& mesh, General::Thermometer* progress) const;
     // Whether some triangle with edges above a length has values at corners, though its middle wasn't measured.
@@ -44,6 +47,7 @@ private:
         float Value;                      // of the point
         float Distance;                   // of the point from the face, or 0 when it lies beside that
         Math::Algebra::GPointSimple Way;  // to the point
+        std::uint32_t Face;               // by its place in the mesh
         bool IsBeside;
     };
 
@@ -72,6 +76,7 @@ private:
     Partition::Octree3D::KDTree m_Tree, m_Samples;
     std::vector<double> m_Gaps;  // by sample
     double m_Spacing = 0.0;
+    std::vector<std::uint32_t> m_FacesOfStrays;
     double m_Farthest = 0.0;  // from the surface, of most of the points
     double m_Reach = NoLimit;
 };

@@ -374,6 +374,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         Thermometer* const forGaps = progress.Next();
         if (result) surface.Finish(forGaps);
         request.Progress = progress.Next();  // also without shorter edges, so that the gauge comes to its end
+        bool hasOldFaces = true;
         if (result && mayRefine) {
             const auto hidesSomething = [&](double longestEdge) {
                 Thermometer look(0.1, request.Progress);
@@ -381,6 +382,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             };
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
             if (auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
+                hasOldFaces = false;
                 if (HasManyPointsForEachEdge(shortest, surface)) {
                     request.Surface = nullptr;  // it is the same, and so are the further clouds
                     request.ProjectionCloud = request.DeviationCloud = nullptr;
@@ -394,7 +396,10 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             }
         }
         Thermometer* const forVertices = progress.Next();
-        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown, forVertices);
+        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) {
+            if (hasOldFaces) surface.ForgetStrays(*shown);
+            surface.Complete(*shown, forVertices);
+        }
         steps.ThrowIfOneFailed();
     } catch (...) {
         HandleException();

@@ -283,15 +283,18 @@ TEST(CompareInspect, AKnifeEdgeHasValuesLikeItsFaces) {
 }
 
 // One lies above the middle of the face, and one beyond a corner.
-TEST(CompareInspect, StraysReachNoDeviationsOnLongTriangles) {
-    for (const double far : {50.0, 1e13}) {
-        PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.1}));
-        for (const GPointDouble& stray : Points{{10.1, 10.2, far}, {far, far, far}}) scan.AddPoint(stray);
-        const auto shown = Inspection().Run<GPolyhedron>(Shapes::Box({20.0, 20.0, 5.0}, 1, {0.0, 0.0, -5.0}),
-                                                         scan.Convert(), CompareMode_OnReference);
-        ASSERT_TRUE(shown);
-        EXPECT_GT(shown->Vertices.size(), 100u);
-        for (const double value : ValuesOf(*shown)) ASSERT_TRUE(value == None || std::abs(value - 0.1) < 1e-3) << value;
+TEST(CompareInspect, StraysReachNoDeviations) {
+    for (const int cells : {1, 20}) {  // long triangles, and short ones
+        const GPolyhedron model = Shapes::Box({20.0, 20.0, 5.0}, cells, {0.0, 0.0, -5.0});
+        for (const double far : {50.0, 1e13}) {
+            PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.1}));
+            for (const GPointDouble& stray : Points{{10.1, 10.2, far}, {far, far, far}}) scan.AddPoint(stray);
+            const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+            ASSERT_TRUE(shown);
+            EXPECT_GT(shown->Vertices.size(), 100u);
+            for (const double value : ValuesOf(*shown))
+                ASSERT_TRUE(value == None || std::abs(value - 0.1) < 1e-3) << value;
+        }
     }
 }
 
