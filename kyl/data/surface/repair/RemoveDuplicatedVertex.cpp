@@ -14,6 +14,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -136,6 +137,7 @@ ExitCode Run(const RemoveDuplicatedVertex::Input& iParam, RemoveDuplicatedVertex
     const double minimumCosine = std::cos(iParam.LimitAngle);
     if (!(minimumCosine > -1.0)) return ExitCode::BadLimitAngle;
 
+    const Data::Surface::MeshEdit edit(ioParam.Mesh.Convert());
     [[maybe_unused]] const std::size_t keptCount = Welder(mesh, minimumCosine).Weld();
     RemoveCollapsedTriangles(mesh);
     mesh.UpdateTriUsing(MeshCore::DeleteUnused);

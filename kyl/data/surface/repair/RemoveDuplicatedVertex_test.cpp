@@ -94,8 +94,10 @@ TEST(RemoveDuplicatedVertex, SeveralThatCollapseSideBySideLeaveNoGap) {
         for (Triangle* const other : {&t, t.Neighbor[corner], t.Neighbor[PreviousCorner(corner)]})
             for (MeshVertex* const v : other->Vertex)
                 if (v != hub) v->Position = place;
+        mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
         RemoveDuplicatedVertex::InOut inOut{mesh};
         EXPECT_EQ(RemoveDuplicatedVertex::Compute({3.1}, inOut), ExitCode::Success);
+        EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
         EXPECT_EQ(Testing::CountFreeEdges(mesh), 0u);
     }
 }
