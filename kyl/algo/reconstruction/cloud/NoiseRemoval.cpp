@@ -102,15 +102,19 @@ public:
     explicit Treatment(double noise /* in spacings */)
         : CountOnPlane(CountFor(noise, 56.0, 12.0, MostOnPlane)),
           CountOnSurface(CountFor(noise, 400.0, 60.0, 200.0)),
-          Share(std::clamp((noise - Slight) / (Strong - Slight), 0.0, 1.0)),
-          Sharpness(std::clamp((HidesEdges - noise) / (HidesEdges - ShowsEdges), 0.0, 1.0)) {}
+          Share(Between(0.03, 0.05, noise)),
+          ShareInDoubt(Between(0.09, 0.15, noise)),
+          Sharpness(1.0 - Between(0.3, 0.5, noise)) {}
 
     unsigned CountOnPlane = 0, CountOnSurface = 0;  // neighbours
     double Share = 0.0;                             // of the way to its surface that the point goes
+    double ShareInDoubt = 0.0;                      // the same beside edges and in thin walls
     double Sharpness = 0.0;                         // from 0, where edges are smoothed like all else, to 1
 
 private:
-    static constexpr double Slight = 0.03, Strong = 0.05, ShowsEdges = 0.3, HidesEdges = 0.5;
+    static double Between(double low, double high, double noise) {  // 0 at the low one, 1 at the high one
+        return std::clamp((noise - low) / (high - low), 0.0, 1.0);
+    }
     static unsigned CountFor(double noise, double factor, double fewest, double most) {
         return unsigned(std::clamp(factor * noise, fewest, most));
     }
@@ -278,10 +282,11 @@ public:
         });
         Points result = m_Measured;
         ForEachPoint(stages.Next(), [&](std::size_t i, KNNResultSet& found, const auto&) {
-            const double sharpness = spots[i].IsCertain ? 0.0 : m_Treatments[i].Sharpness;
+            const Treatment& treatment = m_Treatments[i];
             GVector3 way = spots[i].Position - m_Measured[i];
-            if (sharpness > 0.0) way += (WayBesideEdge(i, spots, found) - way) * sharpness;
-            result[i] += way * m_Treatments[i].Share;
+            if (!spots[i].IsCertain && treatment.Sharpness > 0.0)
+                way += (WayBesideEdge(i, spots, found) - way) * treatment.Sharpness;
+            result[i] += way * (spots[i].IsCertain ? treatment.Share : treatment.ShareInDoubt);
         });
         return result;
     }
@@ -299,14 +304,14 @@ private:
                                                  progress);
     }
 
-    // Between two edges, only a smaller neighbourhood may be certain.
+    // Between two edges, only a smaller neighbourhood may be certain. It leaves more of the noise.
     Spot FindSpot(std::size_t i, KNNResultSet& found, std::vector<Neighbour>& neighbours) const {
         constexpr std::size_t Fewer = 2;
         found.Init(m_Treatments[i].CountOnSurface);
         m_Neighbours.Find(i, found);
         const std::span<const KNNResult> all = found.GetResults();
         const Spot spot = FindSpotAmong(all, i, neighbours);
-        if (spot.IsCertain || m_Treatments[i].Sharpness == 0.0) return spot;
+        if (spot.IsCertain || m_Treatments[i].Sharpness == 0.0 || m_Treatments[i].ShareInDoubt < 1.0) return spot;
         const Spot nearer = FindSpotAmong(all.first((all.size() + Fewer - 1) / Fewer), i, neighbours);
         return nearer.IsCertain ? nearer : spot;
     }
