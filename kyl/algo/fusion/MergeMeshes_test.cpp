@@ -101,6 +101,16 @@ TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
     EXPECT_EQ(Merged({unlike, Mode::StitchFreeBorders, 1e-5, 0.02}).size(), 1u);
 }
 
+// As where a wing is cut across its trailing edge: one side of the cut goes on to its tip.
+TEST(MergeMeshes, ASpikeIsClosedAlongBothItsSides) {
+    const GPointDouble high(0, 0.1, 1), low(0, 0, 1);
+    const Mesh right(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, high, low}, {{0, 1, 2}, {0, 3, 1}}));
+    const Mesh left(Shapes::FromArrays({{0, 0, 0.05}, {-1, 0, 0}, high, low}, {{0, 2, 1}, {1, 3, 0}}));
+    const std::vector<Mesh> merged = Merged({{right, left}, Mode::StitchFreeBorders, 1e-5, 0.01});
+    ASSERT_EQ(merged.size(), 1u);
+    EXPECT_EQ(CountFreeEdges(merged[0]), 4u);
+}
+
 // A corner touches the long edge of a triangle. That is a junction if a border goes on along the edge.
 TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     for (const auto& [next, triangles] : {std::pair(GPointDouble(0, 0, 0), 3u), {{0.5, -1, 1}, 2u}}) {

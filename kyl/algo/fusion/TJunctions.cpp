@@ -137,6 +137,19 @@ private:
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_TrianglesAt;
 };
 
+// What a spike has beyond the vertex that split both its sides: two triangles with the same corners, and nothing
+// between.
+void RemoveClosedSpikes(GPolyhedron& mesh) {
+    std::vector<Triangle*> closed;
+    for (Triangle* const t : mesh.Triangles) {
+        const auto isOtherSide = [&](const Triangle* n) {
+            return n && std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return n->FindVertexIndex(v) >= 0; });
+        };
+        if (std::ranges::any_of(t->Neighbor, isOtherSide)) closed.push_back(t);
+    }
+    mesh.RemoveTriFromPoly(closed);
+}
+
 }  // namespace
 
 void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress) {
@@ -152,8 +165,10 @@ void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermome
     steps.RecalculateRatio(double(junctions.size()));
     for (const Junction& before : junctions) {
         steps.Progress(1, General::ProgressMode::Increment);
-        if (const auto junction = borders.FindJunction(before.Vertex)) borders.Close(*junction);
+        // Both sides of a spike may run beside it. One that is split ends there, and doesn't come again.
+        while (const auto junction = borders.FindJunction(before.Vertex)) borders.Close(*junction);
     }
+    if (!junctions.empty()) RemoveClosedSpikes(mesh);
 }
 
 }  // namespace kyl::Algo::Fusion::Details
