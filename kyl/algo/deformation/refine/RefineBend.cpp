@@ -164,7 +164,8 @@ private:
 // Products of Chebyshev polynomials in a cube around the mesh.
 class BendField {
 public:
-    // A strain costs as much as the elasticity's part of what it moves the rim of the mesh by.
+    // A strain costs as much as the elasticity's part of what it moves the rim of the mesh by, and a way from the start
+    // as much as that part of it.
     BendField(const GBBox& box, int degree, double elasticity)
         : m_Center(box.GetCenter()),
           m_HalfSide(0.5 * box.GetMaxDimension()),
@@ -232,7 +233,6 @@ private:
 
     // Where the points leave the mesh free to slide, it stays.
     void AddAnchor(const Frames& frames, double weight, Eigen::MatrixXd& squares, Eigen::VectorXd& right) const {
-        constexpr double Anchor = 1e-3;
         const std::vector<GPointDouble>& places = frames.GetPlaces();
         const Eigen::Index terms = squares.rows() / 3;
         Eigen::MatrixXd values(Eigen::Index(places.size()), terms), ways(Eigen::Index(places.size()), 3);
@@ -241,7 +241,7 @@ private:
             values.row(Eigen::Index(i)) = TermsAt(places[i]).transpose();
             ways.row(Eigen::Index(i)) << way.x, way.y, way.z;
         }
-        const double each = Anchor * weight / double(places.size());
+        const double each = m_Elasticity * m_Elasticity * weight / double(places.size());
         const Eigen::MatrixXd product = each * values.transpose() * values, back = each * values.transpose() * ways;
         for (const int a : {0, 1, 2}) {
             squares.block(a * terms, a * terms, terms, terms) += product;
@@ -428,7 +428,12 @@ bool WholeFit::Place(GPolyhedron& mesh) const {
 // Gives the feet of the points afterwards; none if the mesh has lost its shape. Fits that would move it by a negligible
 // distance are left out.
 Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, Thermometer* progress) const {
-    constexpr double Firm = 0.03, Loose = 0.005;  // see BendField
+    // See BendField. What was scanned from one side keeps its thickness only if it is firm.
+    struct Elasticity {
+        double Firm, Loose;
+    };
+    constexpr Elasticity OfPlates{0.03, 0.005}, OfOthers{0.01, 0.001};
+    const Elasticity& elasticity = m_Sides.size() > 1 ? OfPlates : OfOthers;
     constexpr double Negligible = 0.1;            // of the deviation
     constexpr double Worse = 1.5;                 // what goes so wrong may grow without end
     const Data::Surface::MeshEdit edit(mesh);
@@ -438,7 +443,7 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
         return FindFeet(m_Points, octree, m_Distance);
     };
     Frames frames(mesh);
-    const int lowestDegree = stage == Stage::Loose ? HighestDegree : 1;
+    const int lowestDegree = stage == Stage::Loose ? 2 : 1;
     double atFirst = 0.0;
     bool isLost = false;
     const auto bend = [&] {
@@ -448,7 +453,7 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
                 if (feet.empty()) feet = findFeet(side);
                 if (degree == lowestDegree && i == 0) atFirst = TypicalDistance(feet);
                 if (feet.empty() || TypicalDistance(feet) > Worse * atFirst) return void(isLost = true);
-                BendField field(BoxOf(mesh), degree, stage == Stage::Loose ? Loose : Firm);
+                BendField field(BoxOf(mesh), degree, stage == Stage::Loose ? elasticity.Loose : elasticity.Firm);
                 field.Fit(feet, frames);
                 if (field.GetMeanMotion(feet) < Negligible * m_In.DeviationError) break;
                 ForEach(mesh.Vertices, [&](MeshVertex& v) { v.Position += field.MotionAt(v.Position); });
