@@ -377,7 +377,7 @@ std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
 
 WholeFit::WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance,
                    double spacing)
-    : m_In(settings), m_Distance(distance), m_Points(SomePointsOf(cloud)) {
+    : m_In(settings), m_Cloud(cloud), m_Distance(distance), m_Points(SomePointsOf(cloud)) {
     TriangleSearchOctree octree(mesh, nullptr);
     m_Feet = FindFeet(m_Points, octree, distance);
     if (!HasMost(m_Feet)) return;
@@ -393,6 +393,18 @@ WholeFit::WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings&
 
 bool WholeFit::HasMost(const Feet& feet) const {
     return !feet.empty() && double(feet.size()) >= NearlyAll * double(m_Points.size());
+}
+
+double WholeFit::ShareThatFits(GPolyhedron& mesh) const {
+    Thermometer onlyForStop(0.0, m_In.ProgressBar);
+    const std::vector<bool> fits = FindFittingVertices(mesh, m_Cloud, m_In, &onlyForStop);
+    double all = 0.0, fitting = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        all += t->GetArea();
+        if (std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return fits[v->TableIndex]; }))
+            fitting += t->GetArea();
+    }
+    return all > 0.0 ? fitting / all : 0.0;
 }
 
 bool WholeFit::Place(GPolyhedron& mesh) const {
@@ -434,8 +446,8 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
     };
     constexpr Elasticity OfPlates{0.03, 0.005}, OfOthers{0.01, 0.001};
     const Elasticity& elasticity = m_Sides.size() > 1 ? OfPlates : OfOthers;
-    constexpr double Negligible = 0.1;            // of the deviation
-    constexpr double Worse = 1.5;                 // what goes so wrong may grow without end
+    constexpr double Negligible = 0.1;  // of the deviation
+    constexpr double Worse = 1.5;       // what goes so wrong may grow without end
     const Data::Surface::MeshEdit edit(mesh);
     General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
     const auto findFeet = [&](const Side& facing) {
@@ -499,8 +511,10 @@ bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) 
         }
     }
     if (best) bend(copyOf(best->Convert()), {}, Stage::Loose);
-    if (best) Data::Surface::Details::RestoreMesh(mesh, std::move(best->Convert()));
-    return best.has_value();
+    // Around a large dent, what lies on the points already would go along.
+    if (!best || ShareThatFits(best->Convert()) < ShareThatFits(mesh)) return false;
+    Data::Surface::Details::RestoreMesh(mesh, std::move(best->Convert()));
+    return true;
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

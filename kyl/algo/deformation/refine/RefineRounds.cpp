@@ -63,21 +63,6 @@ double DistanceOfPoints(const Settings& settings, double averageEdge) {
     return settings.DistanceWrongPoint == 0.0 ? averageEdge : settings.DistanceWrongPoint.value_or(NoLimit);
 }
 
-// Pulling and smoothing them could only round off the sharp edges of a model that lies on the cloud already.
-std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
-                                      Thermometer* progress) {
-    mesh.SetAttribFreeEdge();
-    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
-    return FindFitting({.Cloud = &cloud,
-                        .Poly = &mesh,
-                        .Search = &octree,
-                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
-                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
-                        .CosAngleMax = settings.CosAngleMax,
-                        .Progress = progress},
-                       settings.DeviationError);
-}
-
 // Where vertices come unselected, these are to stay: new ones have no part in that.
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
@@ -497,6 +482,20 @@ std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
 }
 
 }  // namespace
+
+std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
+                                      Thermometer* progress) {
+    mesh.SetAttribFreeEdge();
+    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    return FindFitting({.Cloud = &cloud,
+                        .Poly = &mesh,
+                        .Search = &octree,
+                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
+                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
+                        .CosAngleMax = settings.CosAngleMax,
+                        .Progress = progress},
+                       settings.DeviationError);
+}
 
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
                const std::vector<bool>& stays, Steps& steps) {

@@ -83,6 +83,11 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
+// See FindFitting. Pulling and smoothing these vertices could only round off the sharp edges of a model that lies on
+// the cloud already.
+std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
+                                      Thermometer* progress);
+
 // At most a few thousand points that stand for the whole cloud; the same ones each time.
 std::vector<GPointDouble> SomePointsOf(const GCloud& cloud);
 
@@ -110,9 +115,11 @@ private:
     // First the mesh keeps its shape as far as it can. Once it lies near the right points, they may stretch it.
     enum class Stage { Firm, Loose };
     bool HasMost(const Feet& feet) const;
+    double ShareThatFits(GPolyhedron& mesh) const;  // of the surface
     Feet BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, Thermometer* progress) const;
 
     const Settings& m_In;
+    const GCloud& m_Cloud;
     double m_Distance;
     std::vector<GPointDouble> m_Points;
     Feet m_Feet;

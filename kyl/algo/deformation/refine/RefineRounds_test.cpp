@@ -318,6 +318,26 @@ TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
     }
 }
 
+TYPED_TEST(RefineRounds, AStretchedPartKeepsItsTriangles) {
+    const auto tall = [](const GPointDouble& p) { return GPointDouble(1.1 * p.x, p.y / 1.05, p.z); };
+    const Clouds::Points points = VerticesOf(Shapes::Mapped(Shapes::Cylinder(5, 20, 32, 60), tall));
+    const GPolyhedron cylinder = Shapes::Cylinder(5, 20, 32, 4);
+    const Mesh mesh = this->Refined(GPolyhedron(cylinder), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
+    EXPECT_EQ(mesh.GetTriangleCount(), cylinder.Triangles.size());
+    EXPECT_LT(FarthestFrom(mesh, points), 0.01);
+}
+
+TYPED_TEST(RefineRounds, ALargeDentLeavesTheOtherSideInPlace) {
+    const GVector3 size(100, 60, 20);
+    Clouds::Points points = VerticesOf(Shapes::Box(size, 50));
+    for (GPointDouble& p : points)
+        if (p.z == size.z) p.z -= 6.0 * std::exp(-(std::pow(p.x - 30, 2) + std::pow(p.y - 30, 2)) / 625);
+    const Mesh mesh = this->Refined(Mesh(Shapes::Box(size)), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+    const std::vector<GPointDouble> after = VerticesOf(mesh);
+    for (const GPointDouble& corner : VerticesOf(Shapes::Box(size)))
+        EXPECT_TRUE(corner.z > 0.0 || std::ranges::count(after, corner));
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
