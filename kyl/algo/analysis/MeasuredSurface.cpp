@@ -92,6 +92,7 @@ struct FarPoint {
 };
 
 std::vector<bool> FindThoseAlone(const std::vector<FarPoint>& points) {
+    constexpr std::size_t Company = 2;   // neighbours: two strays may lie near each other by chance
     constexpr std::size_t Crowd = 1000;  // amid so many, nobody is alone
     double widest = 0.0;
     for (const FarPoint& point : points) widest = std::max(widest, point.Reach);
@@ -100,11 +101,11 @@ std::vector<bool> FindThoseAlone(const std::vector<FarPoint>& points) {
     Partition::PointCells cells(points.size(), widest, 2.0);
     for (std::uint32_t i = 0; i < points.size(); ++i) cells.Add(i, points[i].Position);
     for (std::size_t i = 0; i < points.size(); ++i) {
-        std::size_t seen = 0;
+        std::size_t seen = 0, neighbors = 0;
         cells.ForEachNear(points[i].Position, [&](std::uint32_t other) {
             const double square = (points[other].Position - points[i].Position).SquareLength();
-            const bool isNear = square > 0.0 && square <= Square(points[i].Reach);  // a scan may have been added twice
-            if (isNear || ++seen == Crowd) areAlone[i] = false;
+            neighbors += square > 0.0 && square <= Square(points[i].Reach);  // a scan may have been added twice
+            if (neighbors == Company || ++seen == Crowd) areAlone[i] = false;
             return !areAlone[i];
         });
     }
