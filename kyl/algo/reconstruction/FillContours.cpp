@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -89,6 +90,7 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
             if (!outcome.IsClosed && rejected) rejected->push_back(hole.ToMultiline());
         }
     }
+    mesh.Convert().UpdateTriUsing();  // a vertex that gave way to its twin may have triangles elsewhere
     return {{std::move(unfilled)}, code};
 }
 

@@ -683,7 +683,8 @@ TEST(FillContours, FillsWhatLiesOnFreeEdges) {
     }
 }
 
-// Vertices of the seam give way to those of the other half, which the search octree has to learn.
+// Vertices of the seam give way to those of the other half, which the search octree has to learn. Those that have
+// another triangle elsewhere stay.
 TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
     const auto halfOf = [](bool isLeft) {
         return Shapes::Without(Shapes::Sheet(40, 40), [=](const GPointDouble& p) {
@@ -691,7 +692,17 @@ TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
         });
     };
     Mesh mesh(Shapes::Together(halfOf(true), halfOf(false)));
+    GPolyhedron& polyhedron = mesh.Convert();
+    const std::vector<MeshVertex*> vertices(polyhedron.Vertices.begin(), polyhedron.Vertices.end());
+    for (MeshVertex* const v : vertices) {
+        if (!(v->Position == GPointDouble(20, 19, 0))) continue;
+        auto *const a = new MeshVertex(GPointDouble(20, 19, 1)), *const b = new MeshVertex(GPointDouble(20, 18, 1));
+        for (MeshVertex* const end : {a, b}) polyhedron.Vertices.RecordNewElm(end);
+        polyhedron.InsertInTable(new Triangle(v, a, b));
+        a->TriUsing = b->TriUsing = polyhedron.Triangles[polyhedron.Triangles.size() - 1];
+    }
     mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const double area = mesh.ComputeSurface();
     const std::vector window{Multiline(Points{{19, 19, 0},
                                               {19, 20, 0},
                                               {19, 21, 0},
@@ -702,7 +713,7 @@ TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
                                               {20, 19, 0},
                                               {19, 19, 0}})};
     EXPECT_EQ(Fill(mesh, {.Contours = window, .IsFilling2D = true}).ExitCode, FillContours::ExitCode::Success);
-    EXPECT_NEAR(mesh.ComputeSurface(), 1600.0, 1e-9);
+    EXPECT_NEAR(mesh.ComputeSurface(), area + 4.0, 1e-9);
     ExpectSound(mesh);
 }
 
