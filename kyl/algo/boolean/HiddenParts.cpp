@@ -19,6 +19,8 @@ namespace kyl::Algo::Boolean::Details {
 
 namespace {
 
+using Data::Surface::Details::FindShadowCrossings;
+using Data::Surface::Details::ShadowCrossings;
 using MeshHealing::Details::Piece;
 
 std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
@@ -41,20 +43,16 @@ std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
     return isHidden;
 }
 
-bool LiesWithin(const Mesh& inner, const Mesh& outer) try {
-    using namespace Data::Surface::Details;
-    const GVector3 origin(outer.Convert().Triangles[0]->Corner(0));
-    const ClosedSurface a(inner.Convert(), origin), b(outer.Convert(), origin);
-    const ShadowCrossings met = FindShadowCrossings(a, b, 0.0, nullptr);
-    return met.ByA.empty() && met.ByB.empty() &&
-           std::ranges::all_of(met.AroundA, [](int winding) { return winding != 0; });
-} catch (const Exception::TopologyError&) {
-    return false;
+ShadowCrossings Compare(const Mesh& a, const Mesh& b) {
+    const GVector3 origin(b.Convert().Triangles[0]->Corner(0));
+    return FindShadowCrossings({a.Convert(), origin}, {b.Convert(), origin}, 0.0, nullptr);
 }
+
+bool DoCross(const ShadowCrossings& met) { return !met.ByA.empty() || !met.ByB.empty(); }
 
 }  // namespace
 
-Mesh WithoutHiddenParts(const Mesh& mesh) {
+Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter) try {
     if (mesh.Convert().GetNumberOfPieces(/*recount=*/false) < 2) return mesh;
     const std::vector<Piece> pieces = MeshHealing::Details::FindPieces(mesh);
     const std::vector<bool> isHidden = FindHidden(pieces);
@@ -65,7 +63,11 @@ Mesh WithoutHiddenParts(const Mesh& mesh) {
     Mesh inner = mesh.Clone(), outer = mesh.Clone();
     inner.DeleteTriangles(others);
     outer.DeleteTriangles(hidden);
-    return inner.IsClosed() && outer.IsClosed() && LiesWithin(inner, outer) ? outer : mesh;
+    const ShadowCrossings met = Compare(inner, outer);
+    if (DoCross(met) || std::ranges::count(met.AroundA, 0) > 0) return mesh;
+    return cutter && !DoCross(Compare(inner, *cutter)) ? mesh : outer;
+} catch (const Exception::TopologyError&) {
+    return mesh;
 }
 
 }  // namespace kyl::Algo::Boolean::Details

@@ -5,7 +5,8 @@
 
 namespace kyl::Algo::Boolean::Details {
 
-// The mesh itself when there are none, or when any of them crosses what is around it. The mesh must be closed.
-Mesh WithoutHiddenParts(const Mesh& mesh);
+// The mesh itself when there are none, or when any of them crosses what is around it; and with a cutter, unless that
+// meets them. The mesh must be closed.
+Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter = nullptr);
 
 }  // namespace kyl::Algo::Boolean::Details

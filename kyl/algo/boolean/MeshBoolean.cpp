@@ -103,7 +103,7 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh orientedA = isSurfaceWanted ? wholeA : Details::WithoutHiddenParts(wholeA);
+    const Mesh orientedA = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr);
     const Mesh orientedB = Details::WithoutHiddenParts(wholeB);
     const Operand a(orientedA, operation.A), b(orientedB, operation.B);
     if (!a.IsFit() || !b.IsFit()) return {{}, ExitCode::BooleanFailed};
@@ -112,11 +112,6 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
-    if (!table && isSurfaceWanted) {  // hidden parts stay only where they aren't in the way
-        const Mesh visible = Details::WithoutHiddenParts(wholeA);
-        if (visible.GetTriangleCount() < wholeA.GetTriangleCount())
-            return Run({visible, iParam.MeshB, iParam.ProgressBar}, operation);
-    }
     if (!table) return {{}, ExitCode::BooleanFailed};
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);

@@ -502,8 +502,8 @@ TEST(MeshBoolean, APartWithinItsSolidVanishesWhetherItIsMetOrNot) {
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 63.0 - common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(b, a), 64.0 - common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshUnion>(TurnedOver(a), b), -(63.0 + 64.0 - common), 1e-9);
-        EXPECT_EQ(MeshCutIn::Compute({a, b}).ExitCode, ExitCode::Success);
-        EXPECT_EQ(MeshCutOut::Compute({a, b}).ExitCode, ExitCode::Success);
+        const double ofPart = place.x == 3.0 ? 0.0 : 6.0;  // as a surface it stays, unless it is cut
+        EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) + AreaOf<MeshCutOut>(a, b), 96.0 + 6.0 + ofPart, 1e-9);
     }
 }
 
