@@ -115,7 +115,7 @@ using VertexPairs = std::vector<std::array<std::uint32_t, 2>>;  // by their indi
 struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
     const VertexPairs& Bends;              // flat edges where a texture or colours bend: they stay like other bends
-    SharpLines Lines = SharpLines::Stay;   // these bends
+    SharpLines Lines = {};                 // these bends
     bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
 };
 
@@ -373,8 +373,8 @@ bool IsOfNeedles(const Mesh& mesh, const Remesh::Input& iParam) {
 // once, and only long edges are left. Relaxation would carry vertices around the rims of the surface there: so it
 // waits, if the mesh has fewer triangles than told.
 std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, double length,
-                                     const std::optional<Mesh>& reference, SharpLines lines, std::uint32_t waitBelow,
-                                     Thermometer* gauge) {
+                                     const std::optional<Mesh>& reference, const SharpLines& lines,
+                                     std::uint32_t waitBelow, Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto succeeds = [gauge](auto code) {
         ThrowIfStopped(gauge);  // that is no failure
@@ -595,7 +595,9 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         }
         if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
-        const Kept kept{harmCounts, bends, keepsLines ? SharpLines::Stay : SharpLines::GetCoarser,
+        SharpLines lines{.GetCoarser = !keepsLines};
+        if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
+        const Kept kept{harmCounts, bends, lines,
                         /*MayBeLast=*/!isFirst || isStep};
         code = PrepareAndIterate(input, iterations, kept, findings, original, mesh);
     };

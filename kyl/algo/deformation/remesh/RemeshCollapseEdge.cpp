@@ -48,7 +48,7 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
 
 class Sweep {
 public:
-    Sweep(const Input& iParam, SharpLines lines, Mesh& mesh)
+    Sweep(const Input& iParam, const SharpLines& lines, Mesh& mesh)
         : m_Param(iParam), m_Lines(lines), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
 
     void Run() {
@@ -73,16 +73,20 @@ private:
     bool MustStay(MeshVertex* v, MeshVertex* other) const {
         return IsSharp(v) ? !MaySlide(v, other) : v->GetAttribFreeEdge() && !other->GetAttribFreeEdge();
     }
-    // Whether v is on a sharp line that hardly bends there, and which goes on to the other vertex.
+    // Whether v is on a sharp line that hardly bends there, and which goes on to the other vertex. Around a round face
+    // it may bend more, as long as its edges don't get too long.
     bool MaySlide(MeshVertex* v, MeshVertex* other) const {
-        constexpr double MostSag = 0.001;  // of the limit
-        if (m_Lines == SharpLines::Stay || v->GetAttribFreeEdge()) return false;
+        constexpr double Straight = 0.001, Round = 0.04;  // of the limit
+        if (!m_Lines.GetCoarser || v->GetAttribFreeEdge()) return false;
         MeshVertex* const beyond = NextOnLine(v, other);
         if (!beyond || SharpLinksOf(beyond).contains(other)) return false;
         const GVector3 along = beyond->Position - other->Position, toV = v->Position - other->Position;
-        const double square = along.SquareLength(), limit = SquaredLimit(m_Param, v, other, CollapseBelow);
-        return Dot(toV, along) > 0.0 && Dot(toV, along) < square &&
-               Cross(toV, along).SquareLength() < MostSag * MostSag * limit * square;
+        const double length = along.Length(), limit = std::sqrt(SquaredLimit(m_Param, v, other, CollapseBelow));
+        const bool isSplitAgain = length > SplitAbove / CollapseBelow * limit;
+        const double mostSag =
+            std::max(Straight * limit, isSplitAgain ? 0.0 : std::min(Round * limit, m_Lines.MostSag));
+        return Dot(toV, along) > 0.0 && Dot(toV, along) < length * length &&
+               Cross(toV, along).Length() < mostSag * length;
     }
     static MeshVertex* NextOnLine(MeshVertex* v, MeshVertex* other) {
         const std::set<MeshVertex*>& links = SharpLinksOf(v);
@@ -251,7 +255,7 @@ private:
     }
 
     const Input& m_Param;
-    const SharpLines m_Lines;
+    const SharpLines& m_Lines;
     Mesh& m_Mesh;
     std::deque<iS3_EdgeForReduce> m_Records;
     Collection::KylPriorityQueue<iS3_EdgeForReduce> m_Queue;
@@ -271,7 +275,7 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-void CollapseShortEdges(const Input& iParam, SharpLines lines, Mesh& handle) {
+void CollapseShortEdges(const Input& iParam, const SharpLines& lines, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
     const Data::Surface::MeshEdit edit(mesh);
     const Collection::KeptOrder triangles(mesh.Triangles);
@@ -282,7 +286,7 @@ void CollapseShortEdges(const Input& iParam, SharpLines lines, Mesh& handle) {
     mesh.UpdateTriUsing();  // for pinched vertices
 }
 
-void EdgeCollapse_internal::Compute() { CollapseShortEdges(m_Param, SharpLines::Stay, m_Mesh); }
+void EdgeCollapse_internal::Compute() { CollapseShortEdges(m_Param, SharpLines(), m_Mesh); }
 
 ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
@@ -47,9 +48,12 @@ void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surfac
 // split fails.
 bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
-// What RemeshCollapseEdge does. With GetCoarser, vertices on sharp lines may go where these hardly bend.
-enum class SharpLines { Stay, GetCoarser };
-void CollapseShortEdges(const EdgeLengthInput& iParam, SharpLines lines, Mesh& mesh);
+struct SharpLines {
+    bool GetCoarser = false;                                   // their vertices may go where they hardly bend
+    double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
+};
+// What RemeshCollapseEdge does.
+void CollapseShortEdges(const EdgeLengthInput& iParam, const SharpLines& lines, Mesh& mesh);
 
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);

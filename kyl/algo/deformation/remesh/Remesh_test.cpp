@@ -148,7 +148,7 @@ TEST(Remesh, AThinPlateOfFineTrianglesGetsCoarseOnes) {
 
 // The edge around its base is too sharp to be rounded, so the surface keeps its shape, which bends between all needles.
 TEST(Remesh, AConeOfNeedlesGetsEvenTriangles) {
-    for (const unsigned around : {128u, 512u, 2048u}) {
+    for (const unsigned around : {300u, 2048u}) {
         SCOPED_TRACE(around);
         std::vector<GPointDouble> points{{0.0, 0.0, 100.0}, {}};
         std::vector<Shapes::Corners> triangles;
@@ -158,10 +158,11 @@ TEST(Remesh, AConeOfNeedlesGetsEvenTriangles) {
             const unsigned a = 2 + i, b = 2 + (i + 1) % around;
             triangles.insert(triangles.end(), {{0, a, b}, {1, b, a}});
         }
-        const Mesh mesh =
-            Remeshed(Shapes::FromArrays(points, triangles), {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
+        const Mesh cone = Shapes::FromArrays(points, triangles);
+        const Mesh mesh = Remeshed(cone, {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
         ExpectSolid(mesh);
-        EXPECT_NEAR(mesh.GetTriangleCount(), 2500, 500);  // as many as have its surface
+        EXPECT_GT(ShareOfEdgesBetween(mesh, 5.0, 11.0), 0.9);
+        EXPECT_GT(mesh.ComputeVolume(), 0.995 * cone.ComputeVolume());  // it has its rim
     }
 }
 

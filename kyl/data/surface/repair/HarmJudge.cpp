@@ -395,7 +395,8 @@ struct Probe {
     double Allowance = 1.0;  // how many times the reach it may be away
 };
 
-// Each triangle is probed at its centre, and larger ones at more places, as if the mesh had twice as many in all.
+// Each triangle is probed at its centre, and larger ones at more places, as if the mesh had twice as many in all;
+// needles at their blunt ends, too, when places are wanted.
 class Probes {
 public:
     enum class For {
@@ -406,6 +407,7 @@ public:
         Areas
     };
     static constexpr double AllowanceOfEdges = 2.0;  // the centre is about half as far away as such an edge
+    static constexpr double AllowanceOfEnds = 1.5;   // rims are rounded somewhat more than what lies beside them
 
     Probes(const MeshShape& shape, For purpose) : m_Shape(shape), m_Purpose(purpose) {
         double area = 0.0;
@@ -434,9 +436,22 @@ public:
         }
         for (int k = 0; m_Purpose == For::NewTriangles && k < 3; ++k)
             if (!visit(Probe{t[k] + 0.5 * (t[NextCorner(k)] - t[k]), 0.0, AllowanceOfEdges})) return;
+        if (const std::optional<GPointDouble> end = m_Purpose == For::Places ? FindBluntEnd(t, area) : std::nullopt)
+            visit(Probe{*end, 0.0, AllowanceOfEnds});
     }
 
 private:
+    // Of a needle: the centres of many side by side all lie in one line, and their ends may be a rim.
+    static std::optional<GPointDouble> FindBluntEnd(const Corners& t, double area) {
+        constexpr double Narrow = 0.1;  // of its length
+        std::array<double, 3> squares;
+        for (int k = 0; k < 3; ++k) squares[std::size_t(k)] = (t[NextCorner(k)] - t[k]).SquareLength();
+        const auto [shortest, longest] = std::ranges::minmax_element(squares);
+        if (2.0 * area >= Narrow * *longest) return {};
+        const int k = int(shortest - squares.begin());
+        return t[k] + 0.5 * (t[NextCorner(k)] - t[k]);
+    }
+
     const MeshShape& m_Shape;
     For m_Purpose;
     double m_PerPlace;
@@ -514,7 +529,8 @@ std::vector<Gap> FindLost(const MeshShape& before, const MeshShape& after, doubl
                           Thermometer* progress = nullptr) {
     const TriangleList gone = FindOthers(SortByPlaces(before, after), SortByPlaces(after, before));
     if (gone.empty()) return {};
-    return FindGaps(before, gone, Surface(after, Widened(BoxAround(before, gone), reach)), reach, purpose, progress);
+    const Surface present(after, Widened(BoxAround(before, gone), Probes::AllowanceOfEnds * reach));
+    return FindGaps(before, gone, present, reach, purpose, progress);
 }
 
 double SumAreas(const std::vector<Gap>& gaps) {
