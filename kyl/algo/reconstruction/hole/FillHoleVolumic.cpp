@@ -125,9 +125,10 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     Thermometer* const ofFusion = progress.Next();
     ThrowIfStopped(ofFusion);
-    for (Mesh* const part : {&closing->Surface, &closing->WithBorder}) flat.AppendTo(part->Convert());
+    flat.AppendTo(closing->WithBorder.Convert());
+    const KnownVertices known = flat.AppendTo(closing->Surface.Convert());
     const std::vector<Triangle*> added =
-        FuseOriginalAndFilled(closing->Surface, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar);
+        FuseOriginalAndFilled(closing->Surface, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar, known);
     if (!closing->IsComplete) return {{}, ExitCode::ExceptionOccurred};
 
     FillHoleVolumic::Output output{closing->WithBorder, CountOpenEdges(iParam.Holes, added)};

@@ -36,11 +36,15 @@ bool IsSeed(const TriangleMap& map, const GContTri& t) {
 // Finds the vertices and edges of the mesh for those of the closing surface.
 class Images {
 public:
-    Images(const MeshCore& filled, const SubMesh& border) {
+    Images(const MeshCore& filled, const SubMesh& border, const KnownVertices& known) {
         const auto keyOf = [](const MeshVertex* v) { return std::array{v->Position.x, v->Position.y, v->Position.z}; };
         std::map<std::array<double, 3>, MeshVertex*> byPlace;
         for (MeshVertex* const v : border.GetVertices()) byPlace.emplace(keyOf(v), v);
         for (const MeshVertex* const v : filled.Vertices) {
+            if (const auto original = known.find(v); original != known.end()) {
+                m_Vertices.push_back(original->second);
+                continue;
+            }
             const auto found = byPlace.find(keyOf(v));
             m_Vertices.push_back(found != byPlace.end() ? found->second : FindNear(border, v->Position));
         }
@@ -163,9 +167,9 @@ Mesh FindFilledSurface(const GPolyCont& container) {
 }
 
 std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh& mesh, bool checkBorderMatch,
-                                             const Thermometer* onlyForStop) {
+                                             const Thermometer* onlyForStop, const KnownVertices& known) {
     const MeshCore& surface = CoreOf(filled);
-    const Images images(surface, border);
+    const Images images(surface, border, known);
     const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
     surface.GetNumberOfPieces(true);
     StitchesByPiece pieces = ChoosePieces(loops, images, checkBorderMatch);

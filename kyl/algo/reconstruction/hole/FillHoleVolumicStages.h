@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
@@ -57,9 +58,12 @@ std::vector<Data::Primitive::GContTri*> FromSeed(const TriangleMap& map, Data::P
                                                  std::vector<bool>& visited);
 
 // Copies the pieces of "filled" that fit into the mesh, on the vertices of its border, and gives the new triangles. A
-// triangle that lies where a piece begins is deleted. A stop is heeded before anything changes.
+// triangle that lies where a piece begins is deleted. A stop is heeded before anything changes. Where several vertices
+// of the mesh lie in one place, "known" may tell which of them a vertex of "filled" stands for.
+using KnownVertices = std::unordered_map<const MeshVertex*, MeshVertex*>;
 std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, Data::Surface::SubMesh& border, Mesh& mesh,
-                                             bool checkBorderMatch, const Thermometer* onlyForStop = nullptr);
+                                             bool checkBorderMatch, const Thermometer* onlyForStop = nullptr,
+                                             const KnownVertices& known = {});
 
 }  // namespace FillHoleVolumic_internal_helper
 }  // namespace kyl::Algo::Reconstruction

@@ -122,7 +122,7 @@ FlatRegions::Patch::Patch(std::span<const MeshHole* const> holes, const GVector3
     std::unordered_map<const MeshVertex*, std::uint32_t> numbers;
     std::vector<GPointDouble> places;
     std::vector<RegionSide> sides;
-    const auto numberOf = [&](const MeshVertex* v) {
+    const auto numberOf = [&](MeshVertex* v) {
         const auto [at, isNew] = numbers.emplace(v, std::uint32_t(places.size()));
         if (isNew) Corners.push_back(v), places.push_back(v->Position);
         return at->second;
@@ -151,7 +151,8 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
         for (const auto& [corners, halfEdges] : patch.Inside.Triangles)
             for (std::size_t k = 0; k < 3; ++k) {
                 if (halfEdges[k] < NewHalfEdge || halfEdges[k] % 2 == 1) continue;
-                const Edge edge = std::minmax(patch.Corners[corners[k]], patch.Corners[corners[(k + 1) % 3]]);
+                const Edge edge =
+                    std::minmax<const MeshVertex*>(patch.Corners[corners[k]], patch.Corners[corners[(k + 1) % 3]]);
                 const double length = (edge.second->Position - edge.first->Position).SquareLength();
                 fits = fits && (maxSqEdgeLength == 0.0 || length <= maxSqEdgeLength) && !edges.contains(edge) &&
                        own.insert(edge).second;
@@ -183,12 +184,14 @@ void FlatRegions::LeaveOutWhatTouchesOthers() {
     }
 }
 
-void FlatRegions::AppendTo(Data::Surface::MeshCore& mesh) const {
+std::unordered_map<const MeshVertex*, MeshVertex*> FlatRegions::AppendTo(Data::Surface::MeshCore& mesh) const {
+    std::unordered_map<const MeshVertex*, MeshVertex*> originals;
     for (const Patch& patch : m_Patches) {
         std::vector<MeshVertex*> vertices;
-        for (const MeshVertex* const v : patch.Corners) {
+        for (MeshVertex* const v : patch.Corners) {
             vertices.push_back(new MeshVertex(v->Position));
             mesh.Vertices.RecordNewElm(vertices.back());
+            originals.emplace(vertices.back(), v);
         }
         std::vector<std::pair<Triangle*, int>> sides(patch.Inside.NewCount);  // by their half-edges
         for (const auto& [corners, halfEdges] : patch.Inside.Triangles) {
@@ -202,6 +205,7 @@ void FlatRegions::AppendTo(Data::Surface::MeshCore& mesh) const {
         for (std::size_t i = 0; i < sides.size(); ++i)
             if (sides[i].first) sides[i].first->Neighbor[sides[i].second] = sides[i ^ 1].first;
     }
+    return originals;
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

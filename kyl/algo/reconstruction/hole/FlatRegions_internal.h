@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -22,14 +23,16 @@ public:
     FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength);
     bool IsEmpty() const { return m_Patches.empty(); }
     const std::vector<const MeshHole*>& GetOtherHoles() const { return m_OtherHoles; }
-    void AppendTo(Data::Surface::MeshCore& mesh) const;  // with vertices of their own
+    // With vertices of their own. Returns those of the holes' mesh for them.
+    std::unordered_map<const MeshHole::MeshVertex*, MeshHole::MeshVertex*> AppendTo(
+        Data::Surface::MeshCore& mesh) const;
 
 private:
     struct Patch {
         Patch(std::span<const MeshHole* const> holes, const GVector3& normal, double tolerance);
 
         std::vector<const MeshHole*> Holes;
-        std::vector<const MeshHole::MeshVertex*> Corners;
+        std::vector<MeshHole::MeshVertex*> Corners;
         Data::Surface::Details::Region Inside;
     };
 
