@@ -351,7 +351,9 @@ public:
             return std::ranges::none_of(m_Cuts, [&](const Edge& cut) { return FindCrossing(seam, cut).has_value(); });
         });
         for (std::uint32_t i = 0; i < m_OutlineSize; ++i) edges.emplace_back(i, (i + 1) % m_OutlineSize);
-        const auto [output, code] = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges});
+        auto output = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, edges}).Output;
+        if (output.Triangles.empty())
+            output = Reconstruction::ConstrainedDelaunay2D::Compute({m_Places, WithoutCrossings(edges)}).Output;
         if (output.Triangles.empty()) return std::nullopt;
         std::vector<Corners> pieces;
         pieces.reserve(output.Triangles.size());
@@ -426,6 +428,16 @@ private:
         const std::uint32_t second = piece[(least + 1) % 3], third = piece[(least + 2) % 3];
         // The pieces run anticlockwise, as the outline does; of edge 2, the end has the number 0.
         return second > third;
+    }
+
+    // A vertex near a corner has two places, and cuts that part at one may cross at the other. Some of them are left
+    // out, but none of the outline at the end of the list: the neighbours have the same vertices there.
+    std::vector<Edge> WithoutCrossings(const std::vector<Edge>& edges) const {
+        std::vector<Edge> kept;
+        for (const Edge& edge : std::views::reverse(edges))
+            if (std::ranges::none_of(kept, [&](const Edge& other) { return FindCrossing(edge, other).has_value(); }))
+                kept.push_back(edge);
+        return kept;
     }
 
     std::optional<double> FindCrossing(const Edge& s, const Edge& t) const {
