@@ -55,10 +55,14 @@ bool AreSame(const Mesh& a, const Mesh& b) {
     return a.Convert() == b.Convert() && std::ranges::equal(a.GetVertices(), b.GetVertices(), isSamePlace);
 }
 
+// Whether a step that leaves a mesh worse is undone, or may be made up for by the next ones.
+enum class Keep { Better, All };
+
 // What a step has made of a mesh, or the same mesh where that was no better.
 struct Attempt {
     std::string Title;
     double Tolerance;
+    Keep Kept;
     Mesh Before, After;
     Defects Left;
 };
@@ -66,10 +70,11 @@ struct Attempt {
 // Takes a step, and keeps the better mesh of the two. Several ways to a sound mesh may pass through the same ones: what
 // was tried there isn't done again.
 void Try(const char* title, double tolerance, const std::function<void(Mesh&, ProgressLine&)>& step, Mesh& mesh,
-         Defects& defects) {
+         Defects& defects, Keep keep = Keep::Better) {
     static std::vector<Attempt> attempts;
     const auto former = std::ranges::find_if(attempts, [&](const Attempt& attempt) {
-        return attempt.Title == title && attempt.Tolerance == tolerance && attempt.Before.IsShallowCopy(mesh);
+        return attempt.Title == title && attempt.Tolerance == tolerance && attempt.Kept == keep &&
+               attempt.Before.IsShallowCopy(mesh);
     });
     if (former != attempts.end()) {
         mesh = former->After;
@@ -85,14 +90,14 @@ void Try(const char* title, double tolerance, const std::function<void(Mesh&, Pr
             return FindDefects(changed, FindFaultyTriangles(changed, AccuracyOf(changed), mesh, *defects.Faulty));
         };
         const Defects left = changed.IsEmpty() ? defects : findLeft();
-        if (changed.IsEmpty() || left.IsWorseThan(defects)) {
+        if (changed.IsEmpty() || (keep == Keep::Better && left.IsWorseThan(defects))) {
             line.Remark("undone, since the mesh would be worse");
         } else {
             mesh = changed;
             defects = left;
         }
     }
-    attempts.push_back({title, tolerance, before, mesh, defects});
+    attempts.push_back({title, tolerance, keep, before, mesh, defects});
     constexpr std::size_t MostKept = 2'000'000;  // triangles, which take a gigabyte
     std::size_t kept = 0;
     const auto isTooMuch = [&](const Attempt& attempt) {
@@ -742,9 +747,9 @@ void Cut(Mesh& mesh, Defects& defects, double tolerance) {
         Try("Cutting", tolerance, cut, mesh, defects);
 }
 
-void TryToHeal(Mesh& mesh, Defects& defects, double tolerance) {
+void TryToHeal(Mesh& mesh, Defects& defects, double tolerance, Keep keep = Keep::Better) {
     const auto heal = [=](Mesh& healed, ProgressLine& line) { Heal(healed, line, tolerance); };
-    Try("Healing", tolerance, heal, mesh, defects);
+    Try("Healing", tolerance, heal, mesh, defects, keep);
 }
 
 // Whether any patches stay.
@@ -760,17 +765,20 @@ bool TryToFill(Mesh& mesh, Defects& defects, Patches patches, double tolerance) 
 }
 
 // As cuts leave them: sheets end at each other. Patches over hundreds of such borders would cross in thousands of
-// places.
-bool HasCutSheets(const Defects& defects) {
+// places. Where parts touch within their surfaces, as patches of a scan may, that is no matter.
+bool HasCutSheets(const Mesh& mesh, const Defects& defects) {
     constexpr std::size_t MostOpen = 400;
-    return defects.Open > MostOpen && 3 * defects.Touching > defects.Open;
+    if (defects.Open <= MostOpen || 3 * defects.Touching <= defects.Open) return false;
+    std::size_t ends = 0;
+    ForEachSharedEdge(mesh, [&](std::span<const Side> sides) { ends += !std::ranges::all_of(sides, &Side::Neighbor); });
+    return 3 * ends > defects.Open;
 }
 
 void FillAndCut(Mesh& mesh, Defects& defects, bool isTidy, double tolerance) {
     const Mesh former = mesh;
     const std::size_t open = defects.Open;
     TryToFill(mesh, defects, Patches::StandFree, tolerance);
-    const bool isHealed = !HasCutSheets(defects) && TryToFill(mesh, defects, Patches::MayTouch, tolerance);
+    const bool isHealed = !HasCutSheets(mesh, defects) && TryToFill(mesh, defects, Patches::MayTouch, tolerance);
     // Once more mostly changes nothing, unless all is closed now.
     const bool isWorthIt =
         defects.Open == 0 || mesh.GetTriangleCount() < Large || (!isHealed && defects.Crossing <= MostToHeal);
@@ -813,9 +821,11 @@ void RepairOnceMore(Mesh& mesh, Defects& defects, double tolerance) {
     if (defects.CountTwisted() == 0 || defects.CountTwisted() > MostTwisted) return;
     Part(mesh, defects);
     if (defects.CountTwisted() == 0 || defects.Open > MostToHeal) return;
-    const Mesh former = mesh;
-    TryToHeal(mesh, defects, tolerance);
-    if (!mesh.IsShallowCopy(former)) FillAndCut(mesh, defects, false, tolerance);
+    const auto former = std::pair(mesh, defects);
+    TryToHeal(mesh, defects, tolerance, Keep::All);
+    if (mesh.IsShallowCopy(former.first)) return;
+    if (defects.CountTwisted() <= MostTwisted) FillAndCut(mesh, defects, false, tolerance);
+    if (defects.IsWorseThan(former.second)) std::tie(mesh, defects) = former;
 }
 
 // Cuts leave new holes, and so does what was undone elsewhere.
