@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <optional>
 
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -33,11 +34,46 @@ void MergeQueue::Remove(const MergeableRegion& entry) {
     m_Index.erase(found);
 }
 
+namespace {
+
+// A fit takes a millisecond, and parts come by thousands. Flat regions that stand across each other, as the sides of a
+// box, are no strips of a round face: where a region has only such neighbours, or none, no shape need be fitted to it.
+class RoundFaces {
+public:
+    explicit RoundFaces(const std::vector<Region>& regions) {
+        for (const Region& region : regions) {
+            double area = 0.0;
+            for (const Triangle* const t : region.Triangles) area += t->GetArea();
+            m_Normals.push_back(area > 0.0 ? region.GetSumOfNormals() / (2.0 * area) : GVector3());
+        }
+    }
+    bool MayHave(const Region& region) const {
+        return std::ranges::any_of(region.Neighbors, [&](const auto& neighbour) {
+            return !StandAcross(m_Normals[region.Id], m_Normals[neighbour.first->Id]);
+        });
+    }
+
+private:
+    static bool StandAcross(const GVector3& a, const GVector3& b) {
+        constexpr double NearlyFlat = 0.9, LeastCosine = 0.17;  // for 80 degrees
+        return std::min(a.Length(), b.Length()) > NearlyFlat && Dot(a, b) < LeastCosine;
+    }
+
+    std::vector<GVector3> m_Normals;  // by Id: the mean ones, shorter than 1 where a region is bent
+};
+
+}  // namespace
+
 template <class Criterion>
 std::vector<Criterion> BuildMergeEvaluators(std::vector<Region>& regions, const Criterion& prototype,
                                             Thermometer* progress) {
+    constexpr bool Fits = requires { prototype.IsValid; };
     std::vector<Criterion> evaluators(regions.size(), prototype);
-    const auto describe = [&](const Region& region) { evaluators[region.Id] = prototype.NewSeed(region); };
+    std::optional<RoundFaces> faces;
+    if (Fits) faces.emplace(regions);
+    const auto describe = [&](const Region& region) {
+        if (!Fits || faces->MayHave(region)) evaluators[region.Id] = prototype.NewSeed(region);
+    };
     ParallelForEach(MakeBlockedRange(regions, FitGrain), describe, progress);
     return evaluators;
 }

@@ -35,7 +35,7 @@ private:
     std::unordered_map<RegionPair, std::multiset<MergeableRegion>::iterator, RegionPairHash> m_Index;
 };
 
-// The prototype's NewSeed of each region, by Id.
+// The prototype's NewSeed of each region, by Id. Where a shape would be fitted for nothing, it is the prototype.
 template <class Criterion>
 std::vector<Criterion> BuildMergeEvaluators(std::vector<Region>& regions, const Criterion& prototype,
                                             Thermometer* progress);
