@@ -72,6 +72,7 @@ struct CloudContents {
 
     bool AutoCompacts = true;
     int m_Type = 0;
+    bool m_HasDistinctBlocks = false;  // no two subsets view one, as GCloud::Append has found
     Octree m_NormalTable;
     double m_NormalTableSize = 0.0;  // its leaf size; also of one that was dropped, to build it again
     mutable Octree m_Octree;

@@ -39,9 +39,15 @@ void CloudCore::AppendNewSubset(GCloudSubset* subset) {
 
 void CloudCore::TakeSubset(GCloudSubset* subset) {
     std::unique_ptr<GCloudSubset> owner(subset);
+    const std::uint64_t before = GetNumber();
     m_Subsets.RecordNewElm(subset);
     owner.release();
     subset->SetOwner(static_cast<GCloud*>(this));
+    m_HasDistinctBlocks = false;
+
+    // The numbers of the others still hold.
+    subset->m_EndIndex.store(before + subset->GetNumber(), std::memory_order_relaxed);
+    m_Subsets[0]->m_EndIndex.store(m_Subsets[0]->GetNumber(), std::memory_order_release);
 }
 
 // Some types of extra data have a default value that makes sense for every point, such as "not classified". When one

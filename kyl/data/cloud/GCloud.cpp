@@ -109,6 +109,7 @@ void GCloud::SwapSubsets(GCloud& a, GCloud& b) {
     a.m_Subsets.Swap(b.m_Subsets);
     for (GCloud* const cloud : {&a, &b}) {
         for (GCloudSubset* const subset : cloud->m_Subsets) subset->m_Owner = cloud;
+        cloud->m_HasDistinctBlocks = false;
         cloud->InvalidateEndIndexInCloudSubsets();
     }
 }

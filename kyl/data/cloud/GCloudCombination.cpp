@@ -98,7 +98,8 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
     std::optional<ScopeOctreeRegen> scope;
     if (GetOptimStructState() == OctreeState::Filling || source.GetNumber() > GetNumber() / 3) scope.emplace(*this);
 
-    const std::vector<const GCloudData*> common = BlocksInCommon(*this, from);
+    std::vector<const GCloudData*> common;
+    if (!m_HasDistinctBlocks || from.IsSharingGCData()) common = BlocksInCommon(*this, from);
     assert(std::ranges::is_sorted(common));
     std::unordered_map<const GCloudData*, std::vector<GCloudSubset*>> views;  // of those blocks
     const auto merge = [&](const GCloudSubset& subset) -> GCloudSubset* {
@@ -107,7 +108,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
         }
         return nullptr;
     };
-    for (unsigned i = 0; i < m_Subsets.size();) {
+    for (unsigned i = 0; i < m_Subsets.size() && !common.empty();) {
         GCloudSubset* const subset = m_Subsets[i];
         if (!std::ranges::binary_search(common, &subset->GetData())) {
             ++i;
@@ -140,6 +141,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
             AddPointToOctree(&points[i], int(receiver->GetIndexInCloud()), replaced, 0, insertionMode);
         });
     }
+    m_HasDistinctBlocks = std::ranges::all_of(views, [](const auto& ofBlock) { return ofBlock.second.size() <= 1; });
     return true;
 }
 

@@ -49,6 +49,23 @@ Numbers NumbersWhere(const Predicate& isIn, int last = 1000) {
     return numbers;
 }
 
+TEST(GCloudCombination, ViewsOfOneBlockMergeAlsoAmongOtherClouds) {
+    const GCloud source = MakeCloud(0, 90);
+    const auto third = [&](int rest) { return Select(source, [rest](int i) { return i % 3 == rest; }); };
+    GCloud joined = MakeCloud(90, 100);
+    for (int first = 100; first < 200; first += 10) joined += MakeCloud(first, first + 10);
+    joined += third(0);
+    EXPECT_EQ(joined.GetSubsets().size(), 12u);
+    joined += third(1);
+    EXPECT_EQ(joined.GetSubsets().size(), 12u);
+    joined.AppendNewSubset(new GCloudSubset(*third(2).GetSubsets()[0], false, false));
+    EXPECT_EQ(joined.GetSubsets().size(), 13u);
+    joined += MakeCloud(200, 210);
+    EXPECT_EQ(joined.GetSubsets().size(), 13u);
+    EXPECT_EQ(joined.GetNumber(), 210u);
+    EXPECT_EQ(Read(joined), NumbersWhere([](int) { return true; }, 210));
+}
+
 TEST(GCloudCombination, BooleanOperations) {
     const Predicate a = [](int i) { return i % 3 == 0; }, b = [](int i) { return i % 5 < 2; },
                     few = [](int i) { return i % 60 == 0; };
