@@ -119,6 +119,13 @@ TEST(ContourInsertion, SidesRunThroughVerticesAlongEdgesAndOnTheBorder) {
     }
 }
 
+TEST(ContourInsertion, EdgesAreMarkedInAllFansThatMeetInAVertex) {
+    GPolyhedron mesh =
+        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}, {0, -1, 0}}, {{0, 1, 2}, {0, 3, 4}});
+    Insert(mesh, {{{1, 0, 0}, {0, 0, 0}}, {{-1, 0, 0}, {0, 0, 0}}}, Up);
+    EXPECT_EQ(MarkedLength(mesh), 2.0);
+}
+
 TEST(ContourInsertion, TheModesDecideHowFarASegmentGets) {
     const Multiline upright{{5, 0, 0}, {5, 10, 0}}, across{{4, 1, 0}, {6, 2, 0}}, diagonal{{1, 1, 0}, {5, 3, 0}};
     const Multiline leaving{{9, 5, 0}, {11, 6, 0}}, entering{{11, 6, 0}, {9, 5, 0}, {8, 5, 0}, {12, 3.5, 0}};

@@ -69,10 +69,14 @@ bool IsAtEndOfSurface(const MeshVertex* v) {
 
 Triangle* FindTriangleWithEdge(const MeshVertex* a, const MeshVertex* b) {
     Triangle* found = nullptr;
-    Primitive::WalkFan(a->TriUsing, a, [&](Triangle& t, int corner) {
-        if (corner >= 0 && t.Vertex[NextCorner(corner)] == b) found = &t;
-        return found != nullptr;
-    });
+    for (const MeshVertex* const end : {a, b}) {
+        Primitive::WalkFan(end->TriUsing, end, [&](Triangle& t, int) {
+            const int corner = t.FindVertexIndex(a);
+            if (corner >= 0 && t.Vertex[NextCorner(corner)] == b) found = &t;
+            return found != nullptr;
+        });
+        if (found) break;
+    }
     return found;
 }
 

@@ -73,7 +73,8 @@ MeshVertex* CutStrip(TrackedMesh& tracked, const Strip& strip);
 bool EndsSurface(const Triangle& t, int edge);
 bool IsAtEndOfSurface(const MeshVertex* v);
 
-// The triangle in which an edge runs from a to b, or null. It is looked for in the fan of a's TriUsing.
+// The triangle in which an edge runs from a to b, or null. It is looked for at both ends: where several fans meet in a
+// vertex, its TriUsing is in one of them.
 Triangle* FindTriangleWithEdge(const MeshVertex* a, const MeshVertex* b);
 
 }  // namespace kyl::Data::Surface::Details
