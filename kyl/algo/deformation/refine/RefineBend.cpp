@@ -78,11 +78,20 @@ TriangleSearchOctree SearchOn(const GPolyhedron& mesh, const Side& side) {
     return {facing, BoxOf(mesh), nullptr};
 }
 
+bool IsAtFreeEdge(const Triangle& t, int where) {
+    using Location = Triangle::Location;
+    if (where == Location::Inside) return false;
+    if (where < Location::FirstCorner) return !t.Neighbor[where];
+    const int corner = where - Location::FirstCorner;
+    return !t.Neighbor[corner] || !t.Neighbor[Data::Primitive::PreviousCorner(corner)];
+}
+
+// What lies over a hole of the mesh tells nothing of what is there.
 Feet FindFeet(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, double distance) {
     Feet feet;
     for (const GPointDouble& p : points) {
-        const Triangle* const t = Data::Primitive::NearestTriangleTo(octree, p, distance).Found;
-        if (!t) continue;
+        const auto [t, where, square] = Data::Primitive::NearestTriangleTo(octree, p, distance);
+        if (!t || IsAtFreeEdge(*t, where)) continue;
         GPointDouble foot;
         t->ProjPtTri(p, nullptr, foot, nullptr);
         feet.push_back({foot, t->GetNormal(1), p - foot});

@@ -39,6 +39,7 @@
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 namespace {
@@ -66,9 +67,32 @@ double DistanceOfPoints(const Settings& settings, double averageEdge) {
 // Where vertices come unselected, these are to stay: new ones have no part in that.
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
-// An open mesh would slide sidewards, where no point tells how far.
+// So the points hold it from all sides. Many files have open seams, which are no holes at all.
+bool HasOnlySmallHoles(const Mesh& mesh) {
+    constexpr double Most = 0.35;  // of the surface, so that a box may lack its bottom
+    Collection::DisjointSets rings(mesh.GetVertexCount());
+    const auto forEachFreeEdge = [&](const auto& visit) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                if (!t->Neighbor[k]) visit(*t->Vertex[k], *t->Vertex[Data::Primitive::NextCorner(k)]);
+    };
+    forEachFreeEdge(
+        [&](const MeshVertex& a, const MeshVertex& b) { rings.unite_lock_free(a.TableIndex, b.TableIndex); });
+    std::vector<GVector3> areas(mesh.GetVertexCount());
+    forEachFreeEdge([&](const MeshVertex& a, const MeshVertex& b) {
+        const std::uint32_t ring = std::uint32_t(rings.find(a.TableIndex));
+        const GPointDouble& centre = mesh.GetVertex(ring).Position;
+        areas[ring] += 0.5 * Cross(a.Position - centre, b.Position - centre);
+    });
+    double open = 0.0;
+    for (const GVector3& area : areas) open += area.Length();
+    return open <= Most * mesh.ComputeSurface();
+}
+
+// A sheet would slide sidewards, where no point tells how far.
 bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
-    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 && mesh.IsClosed() &&
+    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
+           (mesh.IsClosed() || (settings.Borders != KylRefine::FixedBorders && HasOnlySmallHoles(mesh))) &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
 

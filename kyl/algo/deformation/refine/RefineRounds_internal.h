@@ -97,8 +97,8 @@ struct PointFoot {  // of a point, on its nearest triangle
     GVector3 Way;  // to the point
 };
 
-// Brings a closed mesh onto a cloud with an octree, with its faces and edges. Either step leaves it as it is, and gives
-// false, where it would hardly help.
+// Brings a mesh, closed or with small holes, onto a cloud with an octree, with its faces and edges. Either step leaves
+// it as it is, and gives false, where it would hardly help.
 class WholeFit {
 public:
     // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously.

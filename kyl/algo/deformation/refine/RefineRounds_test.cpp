@@ -318,6 +318,20 @@ TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
     }
 }
 
+TYPED_TEST(RefineRounds, ABoxWithoutItsBottomMovesAsItIsWhereBordersMay) {
+    const auto openBox = [](int cells) {
+        return Shapes::Without(Shapes::Box({20, 12, 8}, cells), [](const GPointDouble& p) { return p.z < 1e-6; });
+    };
+    Matrix3x4 turn;
+    turn.InitRotZ({10, 6, 4}, std::numbers::pi / 12);
+    const Clouds::Points points = VerticesOf(Shapes::Mapped(openBox(40), [&](const auto& p) { return turn * p; }));
+    const GPolyhedron box = openBox(4);
+    const Mesh mesh = this->Refined(GPolyhedron(box),
+                                    {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = true});
+    EXPECT_EQ(mesh.GetTriangleCount(), box.Triangles.size());
+    EXPECT_LT(FarthestFrom(mesh, points), 0.01);
+}
+
 TYPED_TEST(RefineRounds, AStretchedPartKeepsItsTriangles) {
     const auto tall = [](const GPointDouble& p) { return GPointDouble(1.1 * p.x, p.y / 1.05, p.z); };
     const Clouds::Points points = VerticesOf(Shapes::Mapped(Shapes::Cylinder(5, 20, 32, 60), tall));
