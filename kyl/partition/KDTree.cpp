@@ -578,7 +578,7 @@ struct KDTree::NearestRule::OfOne {
             m_Limit = isNearer ? squareDistances[i] : m_Limit;
             m_Found = isNearer ? first + i : m_Found;
         });
-        m_Leaf = leaf;  // which has a nearer point, or none of its points were near
+        m_Leaf = leaf;  // only leaves with a nearer point come here
     }
 
     void Write(std::vector<KNNResult>& results) const {

@@ -261,7 +261,7 @@ bool CompareInspectStruct::ProjCloudOnPoly() {
     if (!Cloud) return true;
     try {
         Pass pass(*this);
-        if (Surface) Surface->Expect(Cloud->GetNumber());
+        if (Surface) Surface->Expect(Cloud->GetNumber(), CoreOf(*Polyhedron).Triangles.size());
         const auto inspect = [&pass](const InspectedPoint& point) { return pass.Inspect(point); };
         if (Mode == GCompHelper::CompareMode_OnCompared) {
             const ValueRange range = StoreDeviations(*Cloud, ProjMask, Order::ByPlace, inspect, Thermo);

@@ -138,8 +138,9 @@ std::vector<VertexNormal> VertexNormalsOf(const GPolyhedron& mesh) {
 
 }  // namespace
 
-void MeasuredSurface::Expect(std::size_t count) {
+void MeasuredSurface::Expect(std::size_t count, std::size_t faceCount) {
     m_PointsPerFoot = std::max<std::size_t>(1, (count + MostFeet - 1) / MostFeet);
+    if (m_PointsPerFoot > 1) m_FarthestOnFaces.assign(faceCount, 0.0f);
     const std::size_t blocks = (count + m_PointsPerFoot - 1) / m_PointsPerFoot;
     m_Places.assign(blocks, {NoPlace, NoPlace, NoPlace});
     m_Feet.resize(blocks);
@@ -164,7 +165,12 @@ void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value)
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
     const std::size_t block = index / m_PointsPerFoot;
-    if (index % m_PointsPerFoot == ChosenOf(block, m_PointsPerFoot)) Keep(block, foot, value);
+    if (index % m_PointsPerFoot == ChosenOf(block, m_PointsPerFoot)) return Keep(block, foot, value);
+    const auto distance = float(foot.Way.Length());
+    const std::atomic_ref farthest(m_FarthestOnFaces[foot.Face->TableIndex]);
+    float former = farthest.load(std::memory_order_relaxed);
+    while (former < distance && !farthest.compare_exchange_weak(former, distance, std::memory_order_relaxed)) {
+    }
 }
 
 void MeasuredSurface::Add(const PointOnMesh& foot, double value) {
@@ -256,9 +262,12 @@ void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet) {
             farthest = std::max(farthest, far[i].Distance);
         }
     }
-    if (nearestStray == NoLimit) return;
-    m_Tree = KDTree(m_Places);
-    m_Reach = std::max(2.0 * farthest, 0.5 * nearestStray);
+    if (nearestStray < NoLimit) {
+        m_Tree = KDTree(m_Places);
+        m_Reach = std::max(2.0 * farthest, 0.5 * nearestStray);
+    } else if (m_PointsPerFoot > 1) {  // strays may be among the points whose feet weren't kept
+        m_Reach = std::max(2.0 * farthest, Alone * std::ranges::max(m_Gaps));
+    }
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {
@@ -396,8 +405,12 @@ std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const 
 }
 
 void MeasuredSurface::ForgetStrays(GPolyhedron& mesh) const {
-    for (const std::uint32_t face : m_FacesOfStrays)
+    const auto forget = [&mesh](std::uint32_t face) {
         for (MeshVertex* const v : mesh.Triangles[face]->Vertex) v->Colour.SetValueFloat(NoValue);
+    };
+    std::ranges::for_each(m_FacesOfStrays, forget);
+    for (std::uint32_t face = 0; face < m_FarthestOnFaces.size(); ++face)
+        if (m_FarthestOnFaces[face] > m_Reach) forget(face);
 }
 
 void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {

@@ -21,14 +21,14 @@ namespace kyl::Algo::Analysis::Inspection_internal {
 
 class MeasuredSurface {
 public:
-    void Expect(std::size_t count);  // so many points: their indices are below
+    void Expect(std::size_t count, std::size_t faceCount);  // so many points: their indices are below
     void Set(std::size_t index, const Data::Primitive::PointOnMesh& foot, double value);
     void Add(const Data::Primitive::PointOnMesh& foot, double value);  // for points without an index, by one thread
     void Finish(General::Thermometer* progress);
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
     double GetSpacing() const { return m_Spacing; }   // of most of the points
-    double GetReach() const { return m_Reach; }       // strays alone lie farther from the surface; no limit without any
+    double GetReach() const { return m_Reach; }       // only strays lie farther from the surface
 
     // Takes the values of the vertices to which strays were spread, when the feet lie on this very mesh.
     void ForgetStrays(Data::Surface::GPolyhedron& mesh) const;
@@ -77,7 +77,8 @@ private:
     std::vector<double> m_Gaps;  // by sample
     double m_Spacing = 0.0;
     std::vector<std::uint32_t> m_FacesOfStrays;
-    double m_Farthest = 0.0;  // from the surface, of most of the points
+    std::vector<float> m_FarthestOnFaces;  // distances of points whose feet aren't kept; empty when all are
+    double m_Farthest = 0.0;               // from the surface, of most of the points
     double m_Reach = NoLimit;
 };
 
