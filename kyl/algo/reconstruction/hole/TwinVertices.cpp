@@ -33,9 +33,7 @@ void Exchange(const std::vector<Triangle*>& fan, const MeshVertex* from, MeshVer
 bool CanBeOne(const Place& place, const std::vector<Triangle*>& around) {
     std::map<Place, int> edges;  // by their other ends
     for (const Triangle* const t : around) {
-        const std::array corners{PlaceOf(*t->Vertex[0]), PlaceOf(*t->Vertex[1]), PlaceOf(*t->Vertex[2])};
-        if (std::ranges::find(corners, place) == corners.end()) continue;
-        for (const Place& corner : corners) ++edges[corner];
+        for (const MeshVertex* const v : t->Vertex) ++edges[PlaceOf(*v)];
     }
     const auto count = edges.extract(place).mapped();
     int ends = 0;
@@ -86,22 +84,34 @@ TwinVertices::TwinVertices(Mesh& mesh, const MeshHole& border) : m_Mesh(mesh) {
     border.ForEachCell([&](KylContTriExtCell& cell) { cells.push_back(&cell); });
     const auto placeOf = [](const KylContTriExtCell* cell) { return PlaceOf(*cell->BorderVertex); };
     std::ranges::stable_sort(cells, {}, placeOf);
-    std::vector<Triangle*> around;
+    std::vector<std::pair<KylContTriExtCell*, KylContTriExtCell*>> pairs;
+    std::map<Place, std::vector<Triangle*>> trianglesAt;
     for (std::size_t i = 1, first = 0; i < cells.size(); ++i) {
         if (placeOf(cells[i]) != placeOf(cells[first])) first = i;
-        MeshVertex *const kept = cells[first]->BorderVertex, *const other = cells[i]->BorderVertex;
-        Triangle *const ofKept = cells[first]->BorderTriangle, *const ofOther = cells[i]->BorderTriangle;
-        if (other == kept || !ofKept || !ofOther) continue;
-        if (around.empty()) around = GetTrianglesInHoleBox(mesh, *border.GetContour());
-        auto* const octree = Data::Surface::MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        const std::vector<Triangle*> fan = FanOf(*ofOther, *other);
+        if (cells[i]->BorderVertex == cells[first]->BorderVertex || !cells[i]->BorderTriangle ||
+            !cells[first]->BorderTriangle)
+            continue;
+        pairs.emplace_back(cells[first], cells[i]);
+        trianglesAt[placeOf(cells[i])];
+    }
+    if (pairs.empty()) return;
+
+    for (Triangle* const t : GetTrianglesInHoleBox(mesh, *border.GetContour()))
+        for (const MeshVertex* const v : t->Vertex)
+            if (const auto at = trianglesAt.find(PlaceOf(*v)); at != trianglesAt.end())
+                if (at->second.empty() || at->second.back() != t) at->second.push_back(t);
+    auto* const octree = Data::Surface::MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    for (const auto& [first, second] : pairs) {
+        MeshVertex *const kept = first->BorderVertex, *const other = second->BorderVertex;
+        const std::vector<Triangle*> fan = FanOf(*second->BorderTriangle, *other);
+        const std::vector<Triangle*>& around = trianglesAt.at(PlaceOf(*kept));
         const auto hasOther = [other](const Triangle* t) { return t->FindVertexIndex(other) >= 0; };
         if (std::ranges::count_if(around, hasOther) != std::ssize(fan) || !CanBeOne(PlaceOf(*kept), around)) continue;
         Exchange(fan, other, kept);
         other->TriUsing = nullptr;
         if (octree && octree->RemoveVertex(other)) octree->InsertVertex(kept, 0.0, {}, nullptr, false);
-        cells[i]->BorderVertex = kept;
-        m_Twins.push_back({kept, other, ofKept, ofOther});
+        second->BorderVertex = kept;
+        m_Twins.push_back({kept, other, first->BorderTriangle, second->BorderTriangle});
     }
 }
 
