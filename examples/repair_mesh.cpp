@@ -365,13 +365,18 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Pat
     return false;
 }
 
+// Neighbours, and triangles of parts that touch in an edge.
+Pairs FindAllFolded(const Mesh& mesh) {
+    Pairs pairs = FindTouchingEdges(mesh).Folded;
+    std::ranges::copy(FindFoldedPairs(mesh), std::back_inserter(pairs));
+    return pairs;
+}
+
 // Where two parts touch, the patch of one may lie on the other. It goes, and the others stay: else all would be undone.
 // "starts" has the first triangle of each. Returns how many go.
 int TakeBackFolded(Mesh& mesh, const std::vector<std::uint32_t>& starts) {
     std::set<std::size_t> folded;
-    Pairs pairs = FindTouchingEdges(mesh).Folded;
-    std::ranges::copy(FindFoldedPairs(mesh), std::back_inserter(pairs));
-    for (const auto& [a, b] : pairs)
+    for (const auto& [a, b] : FindAllFolded(mesh))
         if (const auto next = std::ranges::upper_bound(starts, std::max(a, b)); next != starts.begin())
             folded.insert(std::size_t(next - starts.begin()) - 1);
     std::vector<unsigned> triangles;
@@ -815,6 +820,16 @@ void Part(Mesh& mesh, Defects& defects) {
     if (defects.Touching > 0 && !IsHeap(mesh, defects)) Try("Parting", 0.0, PartTouchingSheets, mesh, defects);
 }
 
+// Of two triangles that lie on each other, the larger one stays.
+void Unfold(Mesh& mesh, ProgressLine&) {
+    std::set<unsigned> gone;
+    for (const auto& [a, b] : FindAllFolded(mesh))
+        if (!gone.contains(a) && !gone.contains(b))
+            gone.insert(mesh.GetTriangle(a).GetArea() < mesh.GetTriangle(b).GetArea() ? a : b);
+    mesh.DeleteTriangles({gone.begin(), gone.end()});
+    MakeManifold(mesh);
+}
+
 // Once all around them is sound, the last folds and crossings can often be healed, too.
 void RepairOnceMore(Mesh& mesh, Defects& defects, double tolerance) {
     constexpr std::size_t MostTwisted = 100;  // more would take as long as before, and stay
@@ -841,6 +856,7 @@ void RepairWithin(double tolerance, Mesh& mesh, Defects& defects) {
     RepairTheRest(mesh, defects, tolerance);
     if (!mesh.IsShallowCopy(healed)) RepairOnceMore(mesh, defects, tolerance);
     Part(mesh, defects);
+    if (defects.Folded > 0 && defects.Open > 0) Try("Unfolding", 0.0, Unfold, mesh, defects);
     CloseTheRest(mesh, defects);
 }
 
