@@ -89,6 +89,24 @@ void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>&
     if (!std::ranges::all_of(meshes, isTrace)) std::erase_if(meshes, isTrace);
 }
 
+// Nothing when the engine refuses.
+std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, const Operation& operation,
+                                         Thermometer* progress) {
+    const Operand a(meshA, operation.A), b(meshB, operation.B);
+    if (!a.IsFit() || !b.IsFit()) return {};
+    // Both sides of a flat mesh lie in one place, where the cut would lose some triangles.
+    if (operation.Mode == GPolyhedron::BooleanOnlyFirst && a.IsFlat()) return {};
+    const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress, operation.Mode);
+    ThrowIfStopped(progress);
+    if (!table) return {};
+    if (a.IsTurned())
+        for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
+    std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
+    Thermometer onlyForStop(0.0, progress);
+    MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
+    return meshes;
+}
+
 MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation) {
     DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshA", iParam.MeshA);
     DebugTool::Dump().Mesh(std::string(operation.Name) + "_MeshB", iParam.MeshB);
@@ -103,22 +121,18 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh orientedA = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr);
-    const Mesh orientedB = Details::WithoutHiddenParts(wholeB);
-    const Operand a(orientedA, operation.A), b(orientedB, operation.B);
-    if (!a.IsFit() || !b.IsFit()) return {{}, ExitCode::BooleanFailed};
-    // Both sides of a flat mesh lie in one place, where the cut would lose some triangles.
-    if (isSurfaceWanted && a.IsFlat()) return {{}, ExitCode::BooleanFailed};
-    const auto table = GPolyhedron::BooleanOperation_Private(a.Get(), b.Get(), progress.Next(), operation.Mode);
+    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr);
+    const Mesh b = Details::WithoutHiddenParts(wholeB);
+    std::optional<std::vector<Mesh>> meshes = Combine(a, b, operation, progress.Next());
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
-    if (!table) return {{}, ExitCode::BooleanFailed};
-    if (a.IsTurned())
-        for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
-    std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
-    MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
-    return {{std::move(meshes)}, ExitCode::Success};
+    const bool wasAnyHidden = &a.Convert() != &wholeA.Convert() || &b.Convert() != &wholeB.Convert();
+    if (!meshes && wasAnyHidden) {  // they may meet only there
+        Thermometer onlyForStop(0.0, iParam.ProgressBar);
+        meshes = Combine(wholeA, wholeB, operation, &onlyForStop);
+    }
+    if (!meshes) return {{}, ExitCode::BooleanFailed};
+    return {{std::move(*meshes)}, ExitCode::Success};
 }
 
 }  // namespace

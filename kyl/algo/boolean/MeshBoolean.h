@@ -10,9 +10,9 @@
 // The surfaces must meet, if only in a point. Solids that are apart, or one within the other, give BooleanFailed, even
 // for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,
 // are kept or dropped as the operation asks. A solid that lies within another of the same mesh, and faces like it, is a
-// part of that: it vanishes, and volumes add up without it; only MeshCutIn and MeshCutOut keep its surface, unless
-// MeshB meets it. To take a part out of a block that holds it whole, turn a clone of it inside out by
-// Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
+// part of that: it vanishes, and volumes add up without it; only MeshCutIn and MeshCutOut keep the surfaces of such
+// parts, unless MeshB meets any of them. To take a part out of a block that holds it whole, turn a clone of it inside
+// out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7

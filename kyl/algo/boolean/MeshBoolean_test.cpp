@@ -507,6 +507,15 @@ TEST(MeshBoolean, APartWithinItsSolidVanishesWhetherItIsMetOrNot) {
     }
 }
 
+TEST(MeshBoolean, ASolidThatMeetsOnlyAPartWithinTheOther) {
+    const Mesh a(Shapes::Together(Shapes::Cube(4.0), Shapes::Cube(1.0, {1.0, 1.0, 1.0})));
+    const Mesh b(Shapes::Cube(1.0, {1.5, 1.5, 1.5}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(a, b), 64.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b), 1.0, 1e-9);
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 63.0, 1e-9);
+    EXPECT_EQ(MeshSubtract::Compute({b, a}).ExitCode, ExitCode::BooleanFailed);
+}
+
 // A ball whose poles are one vertex.
 TEST(MeshBoolean, AVertexThatCameWithSeveralFansStays) {
     auto [points, triangles] = Shapes::ToArrays(Shapes::Globe(500));
