@@ -542,6 +542,16 @@ TEST(TriangleSearchOctree, ForgetsNoTriangleWhenItComesFromFarAway) {
     EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
 }
 
+TEST(TriangleSearchOctree, ForgetsNoTriangleWhoseCornersWereJoinedWithOthersBesideThem) {
+    Sample soup{"", Shapes::Sheet(40, 40, [](double x, double y) { return 0.25 * (int(x) % 3 + int(y) % 2); })};
+    const GVector3 beside(4e-6, 4e-6, 0.0);
+    for (MeshVertex* const v : soup.mesh.Vertices) v->Position += beside;
+    TriangleSearchOctree octree(soup.triangles, RoundBox(), nullptr);
+    for (MeshVertex* const v : soup.mesh.Vertices) v->Position -= 2 * beside;
+    for (Triangle* const t : soup.triangles) octree.RemoveTriangle(t);
+    EXPECT_EQ(octree.GetFirstVoxel(), nullptr);
+}
+
 TEST(TriangleSearchOctree, KnowsItsVertices) {
     Sample soup{"", Shapes::Sheet(10, 10, [](double x, double y) { return 0.1 * x * y; })};
     TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);

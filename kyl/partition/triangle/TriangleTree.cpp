@@ -317,7 +317,9 @@ bool TriangleTree::Remove(const Triangle* t, const Box& cell, VoxOctree3D* node,
         }
         return false;
     }
-    const unsigned touched = TouchedChildren(*t, cell, m_LaterMargin);
+    // Its corners may have been joined since with others at the same place.
+    const double margin = std::max(m_LaterMargin, Math::Utility::s_AbsoluteAccuracy);
+    const unsigned touched = TouchedChildren(*t, cell, margin);
     bool isOneGone = false;
     for (unsigned rest = touched; rest != 0; rest &= rest - 1) {
         const int i = std::countr_zero(rest);
