@@ -202,10 +202,17 @@ bool RunSteps(StepContext& context, std::string_view title, const Steps& steps, 
 
 // Whether a closed part has shrunk to a line or a point. The steps would fail on it, since nothing would be left.
 bool HasNoArea(const Mesh& part, double tolerance) {
-    return part.IsClosed() && std::ranges::all_of(part.GetTriangles(), [&](const Triangle* t) {
-               const GVector3 a = t->Corner(1) - t->Corner(0), b = t->Corner(2) - t->Corner(0);
-               return Cross(a, b).Length() <= 2.0 * tolerance * std::max({a.Length(), b.Length(), (b - a).Length()});
-           });
+    if (!part.IsClosed()) return false;
+    const auto& vertices = part.GetVertices();
+    const auto findFarthest = [&](const GPointDouble& from) {
+        const auto distance = [&](const MeshVertex* v) { return (v->Position - from).SquareLength(); };
+        return (*std::ranges::max_element(vertices, {}, distance))->Position;
+    };
+    const GPointDouble start = findFarthest(vertices[0]->Position);
+    const GVector3 along = findFarthest(start) - start;
+    return std::ranges::all_of(vertices, [&](const MeshVertex* v) {
+        return Cross(v->Position - start, along).Length() <= tolerance * along.Length();
+    });
 }
 
 // Returns the number of parts on which a step failed, or was undone.

@@ -763,6 +763,14 @@ TEST(HealMesh, APocketWithoutAreaGoes) {
     EXPECT_EQ(output.Mesh.GetTriangleCount(), 12u);
 }
 
+TEST(HealMesh, ASolidOfTrianglesBelowTheToleranceStays) {
+    const Mesh mesh = Together(Cube(), Moved(Sphere(3), {5.0, 0.0, 0.0}));
+    const auto [output, code] = Engine::Compute({&mesh, 0.1, {MeshAnalysis}, {SuppressDegeneratedTriangles}});
+    ASSERT_EQ(code, Engine::ExitCode::Success);
+    EXPECT_EQ(output.FailedPartCount, 1u);
+    EXPECT_NEAR(output.Mesh.ComputeVolume(), mesh.ComputeVolume(), 1e-9);
+}
+
 TEST(HealMesh, NeverSucceedsAfterAStop) {
     const Mesh mesh = Together(Sphere(1), Moved(Sphere(1), {0.9, 0.3, 0.2}));
     for (const double fraction : {0.0, 0.15, 0.25, 0.4, 0.57, 0.75, 0.9}) {
