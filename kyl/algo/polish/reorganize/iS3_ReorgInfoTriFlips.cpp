@@ -36,9 +36,8 @@ constexpr double LeastFacing = 0.0002;  // of a new normal along a direction
 // Flips that change nothing of the sum may follow one another around a tube for ever, and along a strip of long slivers
 // for hundreds of triangles, to next to no gain. Useful chains are shorter.
 constexpr int LongestChain = 24;
-// On a smooth surface, no flip wins back more than half of the values around its edge. Beside a crease, where more than
-// about a right angle can be lost at once, it may be all of them, also some flips later.
-constexpr double MostWonBack = 0.5;
+// No flip wins back more than the values around its edge. Beside a crease, where more than about a right angle can be
+// lost at once, some flips later may.
 constexpr double LossAtCreases = 1.5;  // in radians, as the values
 
 // Between the normals of a triangle with a record and another one.
@@ -127,7 +126,7 @@ bool MayGoOn(double gain, const Triangle& t, int edge, int depth) {
     const Record* const other = Record::Of(t.Neighbor[edge]);
     if (!other || !(Record::Of(&t)->EdgeValues[edge] > 0.0)) return false;
     const int back = gain > 0.0 && gain < LossAtCreases ? EdgeBack(t, edge) : -1;
-    return back < 0 || gain <= MostWonBack * ValuesAround(*Record::Of(&t), edge, *other, back, depth);
+    return back < 0 || gain <= ValuesAround(*Record::Of(&t), edge, *other, back, depth);
 }
 
 // A triangle and its record as they were.
