@@ -257,6 +257,11 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
              return std::clamp(0.8 * (45 - std::max(std::abs(x - 60), std::abs(y - 60))), 0.0, 5.0);
          },
          everywhere},
+        {"land around pits", true,
+         [](double x, double y) {
+             return std::max(std::abs(std::fmod(x, 60) - 30), std::abs(std::fmod(y, 60) - 30)) < 18 ? -3.0 : 0.0;
+         },
+         everywhere},
         {"field in a corner, between deep ditches", true,
          [](double x, double y) { return std::clamp(2.0 * (std::abs(std::max(x, y) - 47) - 3.2), -2.8, 0.0); },
          everywhere},

@@ -55,6 +55,7 @@ constexpr double MostFootWalls = 0.25;     // the share of the outline of the gr
 constexpr double LeastCut = 0.3;        // the share of its outline where the scan ends
 constexpr double MostLandWall = 2.0;    // the height of its walls, in steepest rises to its middle
 constexpr double LeastCutSharp = 0.95;  // see LeastSharp
+constexpr double MostBorder = 0.3;      // the share of each side of the scan: only land, as around pits, has more
 constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLandWall
 constexpr double LeastLaneWall = 0.5;   // where the same goes on across a narrow lane
 
@@ -378,13 +379,26 @@ private:
                piece.WallHeights < MostLandWall * RiseToMiddle(piece) * piece.Walls;
     }
 
+    bool IsCutOnAllSides(const Piece& piece) const {
+        std::size_t left = 0, right = 0, below = 0, above = 0;
+        for (const std::size_t cell : piece.Cells) {
+            const int i = int(cell / std::size_t(m_Scanned.RowCount)), j = int(cell % std::size_t(m_Scanned.RowCount));
+            const Range &row = m_Rows[std::size_t(j)], &column = m_Columns[std::size_t(i)];
+            left += i == row.First, right += i == row.Last;
+            below += j == column.First, above += j == column.Last;
+        }
+        return double(std::min(left, right)) > MostBorder * double(m_Rows.size()) &&
+               double(std::min(below, above)) > MostBorder * double(m_Columns.size());
+    }
+
     bool MayBeTerrace(const Piece& piece) const {
         return piece.ObjectSides > MostTerraceObjects * piece.Outline && !HasWallsOf(MostTerraceWall, piece) &&
                (m_Kind == Kind::Pitched || piece.Walls < MostTerraceWalled * piece.GroundSides);
     }
 
     bool IsWalled(const Piece& piece) const {
-        if (MayBeCutLand(piece) || MayBeTerrace(piece) || (m_Kind == Kind::Pitched && !MayBePitched(piece)))
+        if (IsCutOnAllSides(piece) || MayBeCutLand(piece) || MayBeTerrace(piece) ||
+            (m_Kind == Kind::Pitched && !MayBePitched(piece)))
             return false;
         const double countedOutline = piece.Outline - (HasWallsOf(MostOpenWall, piece) ? 0.0 : piece.ObjectSides);
         return piece.Walls > 0.0 && piece.Walls >= LeastWalled * piece.GroundSides &&
