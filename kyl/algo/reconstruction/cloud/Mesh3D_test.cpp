@@ -120,11 +120,10 @@ TEST_P(Mesh3DOfShape, SmoothsNoise) {
     EXPECT_LT(errors[1], 0.3 * noise);
 }
 
-// A hollow ball, whose wall is four point distances thick.
-constexpr double Thickness = 0.4;
-Points NoisyHollowBall(double noise) {
+// 100 for each square unit.
+Points NoisyBalls(const std::vector<double>& radii, double noise) {
     Points points;
-    for (const double radius : {3.0, 3.0 - Thickness})
+    for (const double radius : radii)
         for (const GPointDouble& p : SurfacePoints::Sphere(int(400.0 * std::numbers::pi * radius * radius), radius))
             points.push_back(p);
     Random random(1);
@@ -133,26 +132,47 @@ Points NoisyHollowBall(double noise) {
     return points;
 }
 
+double DeviationFromBalls(const Mesh& mesh, const std::vector<double>& radii) {
+    double squares = 0.0;
+    for (const auto* v : mesh.Convert().Vertices) {
+        const double radius = GVector3(v->Position).Length();
+        double nearest = HUGE_VAL;
+        for (const double each : radii) nearest = std::min(nearest, std::abs(radius - each));
+        squares += nearest * nearest;
+    }
+    return std::sqrt(squares / double(mesh.GetVertexCount()));
+}
+
+// A hollow ball, whose wall is four point distances thick.
+const std::vector<double> HollowBall{3.0, 2.6};
+
 // Nothing is said about the noise.
 TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
     constexpr double noise = 0.03;
-    const Points points = NoisyHollowBall(noise);
+    const Points points = NoisyBalls(HollowBall, noise);
     const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
     ASSERT_EQ(exitCode, ExitCode::Success);
     EXPECT_NEAR(output.SmoothedNoise, noise, 0.1 * noise);
     EXPECT_EQ(output.Mesh.Convert().GetNumberOfPieces(true), 2);
     EXPECT_EQ(CountFreeEdges(output.Mesh), 0u);
-    double squares = 0.0;
-    for (const auto* v : output.Mesh.Convert().Vertices) {
-        const double radius = GVector3(v->Position).Length();
-        squares += std::pow(std::min(std::abs(radius - 3.0), std::abs(radius - 3.0 + Thickness)), 2);
-    }
-    EXPECT_LT(std::sqrt(squares / double(output.Mesh.GetVertexCount())), 0.35 * noise);
+    EXPECT_LT(DeviationFromBalls(output.Mesh, HollowBall), 0.35 * noise);
+}
+
+// The wall is hardly thicker than its points lie apart. Around it is a ball without one.
+TEST(Mesh3D, NoisyThinWallsKeepBothSides) {
+    constexpr double noise = 0.015;
+    const std::vector<double> radii{2.4, 1.3, 1.15};
+    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(NoisyBalls(radii, noise))});
+    ASSERT_EQ(exitCode, ExitCode::Success);
+    ASSERT_GT(output.SmoothedNoise, 0.0);
+    EXPECT_EQ(output.Mesh.Convert().GetNumberOfPieces(true), 3);
+    EXPECT_EQ(CountFreeEdges(output.Mesh), 0u);
+    EXPECT_LT(DeviationFromBalls(output.Mesh, radii), 0.4 * noise);
 }
 
 // One point in fifty lies two to three and a half point distances off.
 TEST(Mesh3D, StraysBesideNoisyWallsJoinThem) {
-    Points points = NoisyHollowBall(0.03);
+    Points points = NoisyBalls(HollowBall, 0.03);
     Random random(2);
     for (std::size_t i = 0; i < points.size(); i += 50) {
         const GVector3 fromCenter(points[i]);

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
+#include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -371,7 +372,10 @@ PointCloud WithoutNoise(const PointCloud& cloud, const TypicalNoise& noise, bool
     if (usesScanningDirections)
         for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
             directions.push_back(info.GetScanningDirection());
-    ProgressStages stages(progress, {1, 1, 1, 1, 6});
+    ProgressStages stages(progress, {1, 1, 1, 1, 1, 6});
+    Thermometer* const ofWalls = stages.Next();
+    // Else the two sides of a thin wall would be drawn together, here and there, and the mesh would be torn between.
+    if (directions.empty()) directions = FindSidesOfNoisyWalls(measured, noise.Deviation, ofWalls);
     const std::vector<Treatment> treatments = ChooseTreatments(measured, directions, noise, stages.Next());
     SmoothedCopy copy{measured, {}};
     for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, directions, treatments, stages.Next());

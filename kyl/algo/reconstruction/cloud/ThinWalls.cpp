@@ -20,6 +20,7 @@
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -32,38 +33,47 @@ using Partition::Octree3D::KNNResultSet;
 
 namespace {
 
-constexpr unsigned MostNeighbors = 28;                          // of a point; twice as many as one layer needs
+using Points = std::vector<GPointDouble>;
+
+constexpr unsigned MostNeighbors = 40;
 constexpr std::size_t FewestNeighbors = 14, FewestInLayer = 5;  // points, for two layers to be told apart
-// Of the thickness over the noise. Above five, a single surface hardly ever looks like a wall. But two scans that are
-// off by several times their noise do, and they had better stay one surface. So there must be very clear places, too.
-constexpr double Clear = 5.0, VeryClear = 10.0;
+
+// What is looked for.
+struct Kind {
+    unsigned Neighbors;           // of a point; twice as many as one layer needs
+    double Thickest;              // in distances to a neighbour
+    double Clear;                 // the thickness over the noise, from where on it is a wall
+    double LeastThickness = 0.0;  // as a length
+};
+// Above five, a single surface hardly ever looks like a wall. But two scans that are off by several times their noise
+// do, and they had better stay one surface. So there must be very clear places, too.
+constexpr Kind Meshed{.Neighbors = 28, .Thickest = 0.35, .Clear = 5.0};  // no reason known for the thickest
+constexpr double VeryClear = 10.0;
 
 class Search {
 public:
-    explicit Search(const GPolyVolum& volume) : m_Volume(volume) {
-        std::vector<GPointDouble> places(volume.Vertices.size());
-        std::ranges::transform(volume.Vertices, places.begin(), &TetraVertex::Position);
-        m_Tree = KDTree(places);
-    }
-    // The nearest first, which is v itself.
-    std::vector<const TetraVertex*> FindAround(const TetraVertex& v) const {
-        KNNResultSet found(MostNeighbors);
-        m_Tree.KnnSearch(v.Position, found, false);
-        std::vector<const TetraVertex*> around;
-        for (const KNNResult& one : found.GetResults()) {
-            const TetraVertex* const w = m_Volume.Vertices[std::uint32_t(one.Index)];
-            if (!w->GetAttribInternal()) around.push_back(w);
-        }
+    Search(const Points& points, const Kind& kind) : m_Points(points), m_Kind(kind), m_Tree(points) {}
+    std::vector<std::size_t> FindAround(std::size_t i) const {  // the nearest first, which is the point itself
+        KNNResultSet found(m_Kind.Neighbors);
+        m_Tree.KnnSearch(m_Points[i], found, false);
+        std::vector<std::size_t> around;
+        for (const KNNResult& one : found.GetResults()) around.push_back(one.Index);
         return around;
+    }
+    Points PlacesAround(std::size_t i) const {
+        Points places;
+        for (const std::size_t k : FindAround(i)) places.push_back(m_Points[k]);
+        return places;
     }
 
 private:
-    const GPolyVolum& m_Volume;
-    KDTree m_Tree;
+    const Points& m_Points;
+    const Kind& m_Kind;
+    const KDTree m_Tree;
 };
 
 // Nearly the same, slower, but without a search tree of all: the nearest that are linked to v by two edges at most.
-std::vector<const TetraVertex*> FindLinked(const TetraVertex& v) {
+Points PlacesLinked(const TetraVertex& v) {
     constexpr std::size_t links = 13;  // of each vertex; no reason known
     const auto squareDistance = [&](const TetraVertex* w) { return (w->Position - v.Position).SquareLength(); };
     const auto keepNearest = [&](std::vector<TetraVertex*>& vertices, std::size_t count) {
@@ -78,8 +88,10 @@ std::vector<const TetraVertex*> FindLinked(const TetraVertex& v) {
         const std::vector<TetraVertex*> more = VerticesAround(*w);
         all.insert(all.end(), more.begin(), more.end());
     }
-    keepNearest(all, MostNeighbors);
-    return {all.begin(), all.end()};
+    keepNearest(all, Meshed.Neighbors);
+    Points places(all.size());
+    std::ranges::transform(all, places.begin(), &TetraVertex::Position);
+    return places;
 }
 
 // Lengths within it are in distances of the neighbours.
@@ -137,33 +149,33 @@ void Part(const std::vector<double>& heights, std::vector<std::uint8_t>& isUpper
 }
 
 // Whether the points above the middle of the wall lie among those below it.
-bool AreMixed(const Wall& wall, const std::vector<const TetraVertex*>& around) {
+bool AreMixed(const Wall& wall, const Points& around) {
     constexpr double farthestApart = 0.7;  // the centroids
     std::array<GVector3, 2> sums;
     std::array<double, 2> counts = {};
-    for (const TetraVertex* const w : around) {
-        const std::size_t side = wall.HeightOf(w->Position) > 0.0;
-        const GVector3 p = wall.InFrame(w->Position);
+    for (const GPointDouble& place : around) {
+        const std::size_t side = wall.HeightOf(place) > 0.0;
+        const GVector3 p = wall.InFrame(place);
         sums[side] += GVector3(p.x, p.y, 0.0);
         ++counts[side];
     }
     return counts[0] > 0.0 && counts[1] > 0.0 && (sums[0] / counts[0] - sums[1] / counts[1]).Length() < farthestApart;
 }
 
-Wall FindWall(const std::vector<const TetraVertex*>& around) {
-    constexpr int mostRounds = 8;                       // ends fits that creep on
-    constexpr double thinnest = 1e-3, thickest = 0.35;  // in distances to a neighbour; no reason known
-    constexpr double sharpest = 0.4;                    // the curvature: on an edge of a grid, rows look like layers
-    constexpr int unknownCount = Wall::TermCount + 1;   // the last one is the thickness
+Wall FindWall(const Points& around, const Kind& kind) {
+    constexpr int mostRounds = 8;                      // ends fits that creep on
+    constexpr double thinnest = 1e-3;                  // in distances to a neighbour; no reason known
+    constexpr double sharpest = 0.4;                   // the curvature: on an edge of a grid, rows look like layers
+    constexpr int unknownCount = Wall::TermCount + 1;  // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;
     if (around.size() < FewestNeighbors) return {};
 
     Wall wall;
-    wall.Origin = around[0]->Position;
-    wall.Distance = (around[around.size() / 2]->Position - wall.Origin).Length();
+    wall.Origin = around[0];
+    wall.Distance = (around[around.size() / 2] - wall.Origin).Length();
     if (!(wall.Distance > 0.0)) return {};
     std::vector<GVector3> points;
-    for (const TetraVertex* const w : around) points.push_back(w->Position - wall.Origin);
+    for (const GPointDouble& place : around) points.push_back(place - wall.Origin);
     const GVector3 normal = NormalOf({points, {}});
     const GVector3 across = Cross(normal, std::abs(normal.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized();
     wall.Axes = {across, Cross(normal, across), normal};
@@ -172,7 +184,7 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
     Eigen::Matrix<double, unknownCount, Eigen::Dynamic, 0, unknownCount, MostNeighbors> terms(unknownCount, count);
     Eigen::Matrix<double, Eigen::Dynamic, 1, 0, MostNeighbors, 1> heights(count);
     for (Eigen::Index i = 0; i < count; ++i) {
-        const GVector3 p = wall.InFrame(around[std::size_t(i)]->Position);
+        const GVector3 p = wall.InFrame(around[std::size_t(i)]);
         terms.col(i) << Wall::TermsAt(p), 0.0;
         heights[i] = p.z;
     }
@@ -198,9 +210,51 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
     wall.Middle[0] += wall.Thickness / 2.0;
     const double curvature =
         std::hypot(2.0 * wall.Middle[3], std::numbers::sqrt2 * wall.Middle[4], 2.0 * wall.Middle[5]);
-    if (wall.Thickness > thinnest && wall.Thickness < thickest && curvature < sharpest && AreMixed(wall, around))
+    const double least = std::max(thinnest, kind.LeastThickness / wall.Distance);
+    if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest && AreMixed(wall, around))
         wall.Clearness = wall.Thickness / std::max(wall.Noise, 1e-9 * wall.Thickness);
     return wall;
+}
+
+// For each point in a wall, the direction away from the other side; for others, and those that are no numbers, null.
+std::vector<GVector3> FindSides(const Points& points, const Search& search, const Kind& kind, Thermometer* progress) {
+    constexpr double leastShare = 0.4;  // of the neighbours in clear walls
+    // How far a point may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
+    constexpr double tolerance = 0.35, mostDeviations = 3.0;
+    constexpr int mostTeachers = 3;  // clear walls nearby that are asked for their sides
+    ProgressStages stages(progress, {2, 1, 1});
+
+    const auto wallAt = [&](std::size_t i) { return FindWall(search.PlacesAround(i), kind); };
+    const auto forEachPoint = [&](const auto& visit) {
+        const auto visitValid = [&](std::size_t i) {
+            if (points[i].IsValid()) visit(i);
+        };
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, points.size(), 64), visitValid,
+                                                stages.Next());
+    };
+    std::vector<std::uint8_t> areClear(points.size()), areSure(points.size());
+    forEachPoint([&](std::size_t i) { areClear[i] = wallAt(i).Clearness > kind.Clear; });
+    forEachPoint([&](std::size_t i) {
+        if (!areClear[i]) return;
+        const auto around = search.FindAround(i);
+        const auto clear = std::ranges::count_if(around, [&](std::size_t k) { return areClear[k]; });
+        areSure[i] = double(clear) >= leastShare * double(around.size());
+    });
+    std::vector<GVector3> sides(points.size());
+    forEachPoint([&](std::size_t i) {
+        int teacherCount = 0;
+        for (const std::size_t k : search.FindAround(i)) {  // the point itself comes first
+            if (!areSure[k]) continue;
+            const Wall wall = wallAt(k);
+            const double fromSide = std::abs(std::abs(wall.HeightOf(points[i])) - wall.Thickness / 2.0);
+            if (k == i || fromSide < std::max(tolerance * wall.Thickness, mostDeviations * wall.Noise)) {
+                sides[i] = wall.OutwardsAt(points[i]);
+                return;
+            }
+            if (++teacherCount == mostTeachers) return;
+        }
+    });
+    return sides;
 }
 
 }  // namespace
@@ -208,41 +262,32 @@ Wall FindWall(const std::vector<const TetraVertex*>& around) {
 std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
-    constexpr double leastShare = 0.4;  // of the neighbours in clear walls
-    // How far a vertex may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
-    constexpr double tolerance = 0.35, mostDeviations = 3.0;
-    constexpr int mostTeachers = 3;  // clear walls nearby that are asked for their sides
-    const auto isInWall = [](const TetraVertex& v) { return FindWall(FindLinked(v)).Clearness > VeryClear; };
+    const auto isInWall = [](const TetraVertex& v) { return FindWall(PlacesLinked(v), Meshed).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
-    ProgressStages stages(startGauge(), {2, 1, 1});
+    Points places(volume.Vertices.size());
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
+        if (v.GetAttribInternal())
+            places[i].InitInvalid();
+        else
+            places[i] = v.Position;
+    }
+    return PairUp(volume, FindSides(places, Search(places, Meshed), Meshed, startGauge()));
+}
 
-    const Search search(volume);
-    const auto wallAt = [&](const TetraVertex& v) { return FindWall(search.FindAround(v)); };
-    const std::size_t count = volume.Vertices.size();
-    std::vector<std::uint8_t> areClear(count), areSure(count);
-    ForEachVertex(volume, stages.Next(),
-                  [&](std::size_t i, const TetraVertex& v) { areClear[i] = wallAt(v).Clearness > Clear; });
-    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
-        if (!areClear[i]) return;
-        const auto around = search.FindAround(v);
-        const auto clear = std::ranges::count_if(around, [&](const TetraVertex* w) { return areClear[w->TableIndex]; });
-        areSure[i] = double(clear) >= leastShare * double(around.size());
-    });
-    std::vector<GVector3> normals(count);
-    ForEachVertex(volume, stages.Next(), [&](std::size_t i, const TetraVertex& v) {
-        int teacherCount = 0;
-        for (const TetraVertex* const w : search.FindAround(v)) {  // v itself comes first
-            if (!areSure[w->TableIndex]) continue;
-            const Wall wall = wallAt(*w);
-            const double fromSide = std::abs(std::abs(wall.HeightOf(v.Position)) - wall.Thickness / 2.0);
-            if (w == &v || fromSide < std::max(tolerance * wall.Thickness, mostDeviations * wall.Noise)) {
-                normals[i] = wall.OutwardsAt(v.Position);
-                return;
-            }
-            if (++teacherCount == mostTeachers) return;
-        }
-    });
-    return PairUp(volume, normals);
+std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points, double noise,
+                                            Thermometer* progress) {
+    // Many neighbours also tell the sides of walls that are thicker than points lie apart. Two scans that are off look
+    // like noise all over the cloud, and so they are no wall.
+    const Kind kind{.Neighbors = MostNeighbors, .Thickest = 1.3, .Clear = 3.5, .LeastThickness = 3.0 * noise};
+    constexpr double veryClear = 4.0;  // where hardly a wall is, most of it can't be told, and would be torn
+    const Search search(points, kind);
+    const auto isInWall = [&](std::size_t i) {
+        return points[i].IsValid() && FindWall(search.PlacesAround(i), kind).Clearness > veryClear;
+    };
+    ProgressStages stages(progress, {1, 20});
+    if (!AreThereWalls(points.size(), isInWall, stages.Next())) return {};
+    return FindSides(points, search, kind, stages.Next());
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -26,4 +26,8 @@ namespace kyl::Algo::Reconstruction {
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(
     const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
 
+// The same in a cloud that is yet to be smoothed, for each point, and null outside of walls. Empty when there are none.
+std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points,
+                                            double noise /* standard deviation */, Thermometer* progress);
+
 }  // namespace kyl::Algo::Reconstruction

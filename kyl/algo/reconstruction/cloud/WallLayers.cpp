@@ -48,18 +48,23 @@ std::vector<TetraVertex*> VerticesOf(const std::vector<GTetrah*>& tetras) {
     return vertices;
 }
 
+bool AreThereWalls(std::size_t pointCount, const std::function<bool(std::size_t)>& isInWall, Thermometer* onlyForStop) {
+    constexpr std::size_t sampleSize = 1000;  // about: of the points
+    constexpr std::ptrdiff_t fewest = 8;      // of the sample; fewer may be strays
+    const std::size_t step = pointCount / sampleSize + 1;
+    std::vector<std::uint8_t> found((pointCount + step - 1) / step);
+    TBBHelper::ParallelForEach(
+        Indices<std::size_t>(0, found.size(), 16), [&](std::size_t i) { found[i] = isInWall(i * step); }, onlyForStop);
+    return std::ranges::count(found, true) >= fewest;
+}
+
 bool AreThereWalls(const GPolyVolum& volume, const std::function<bool(const TetraVertex&)>& isInWall,
                    Thermometer* onlyForStop) {
-    constexpr std::size_t sampleSize = 1000;  // about: of the vertices
-    constexpr std::ptrdiff_t fewest = 8;      // of the sample; fewer may be strays
-    const std::size_t step = volume.Vertices.size() / sampleSize + 1;
-    std::vector<std::uint8_t> found((volume.Vertices.size() + step - 1) / step);
     const auto look = [&](std::size_t i) {
-        const TetraVertex& v = *volume.Vertices[i * step];
-        found[i] = !v.GetAttribInternal() && isInWall(v);
+        const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
+        return !v.GetAttribInternal() && isInWall(v);
     };
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, found.size(), 16), look, onlyForStop);
-    return std::ranges::count(found, true) >= fewest;
+    return AreThereWalls(volume.Vertices.size(), look, onlyForStop);
 }
 
 void ForEachVertex(const GPolyVolum& volume, Thermometer* progress,

@@ -30,7 +30,8 @@ inline std::vector<Data::Primitive::TetraVertex*> VerticesAround(const Data::Pri
     return VerticesOf(TetrasAround(v));
 }
 
-// Whether a good many vertices look as if they were in a wall. In any cloud, some three in a thousand do.
+// Whether a good many points, or vertices, look as if they were in a wall. In any cloud, some three in a thousand do.
+bool AreThereWalls(std::size_t pointCount, const std::function<bool(std::size_t)>& isInWall, Thermometer* onlyForStop);
 bool AreThereWalls(const Data::Surface::GPolyVolum& volume,
                    const std::function<bool(const Data::Primitive::TetraVertex&)>& isInWall, Thermometer* onlyForStop);
 
