@@ -388,6 +388,17 @@ TEST(GapAndFlush, RipplesOfNoiseAreNoBends) {
     }
 }
 
+TEST(GapAndFlush, ASlightlyNoisyScanKeepsItsBends) {
+    const Panels panels{.top = 10.0, .length = 4.5};
+    for (const double noise : {0.02, 0.028}) {
+        PointCloud scan = panels.Scan(0.3, noise);
+        Joint joint(panels, QZ_PROCESSING_MB);
+        joint.Params.SetValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH, false);
+        ASSERT_EQ(joint.Run({&scan.Convert()}), 0) << joint.Output.Message;
+        EXPECT_NEAR(joint.Actual(), 4.0, 0.035) << noise;
+    }
+}
+
 // The swings of the noise are as sharp as the bends, and there are more of them.
 TEST(GapAndFlush, HeavyNoiseGivesACodeOrTheGap) {
     const Panels panels{.top = 10.0, .length = 4.5};
