@@ -74,7 +74,7 @@ struct RemeshWithCloudInterpolated {
         EmptyCloud = 1,
         EmptyMesh = 2,
         InvalidParameters = 3,  // a length is negative, or no number
-        UnexpectedError = 4,    // or a requested stop; the mesh is refined as far as the work had got
+        UnexpectedError = 4,    // or a requested stop; the mesh stays as it came
     };
 
     static ExitCode Compute(const Input& iParam, InOut& ioParam);
