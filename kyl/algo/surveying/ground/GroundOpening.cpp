@@ -55,7 +55,7 @@ constexpr double MostFootWalls = 0.25;     // the share of the outline of the gr
 constexpr double LeastCut = 0.3;        // the share of its outline where the scan ends
 constexpr double MostLandWall = 2.0;    // the height of its walls, in steepest rises to its middle
 constexpr double LeastCutSharp = 0.95;  // see LeastSharp
-constexpr double MostBorder = 0.3;      // the share of each side of the scan: only land, as around pits, has more
+constexpr double MostBorder = 0.3;      // the share of each side of the scan; see IsLandOnAllSides
 constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLandWall
 constexpr double LeastLaneWall = 0.5;   // where the same goes on across a narrow lane
 
@@ -379,7 +379,9 @@ private:
                piece.WallHeights < MostLandWall * RiseToMiddle(piece) * piece.Walls;
     }
 
-    bool IsCutOnAllSides(const Piece& piece) const {
+    // Around pits and moats. A block with courtyards that fills the scan is higher for its width.
+    bool IsLandOnAllSides(const Piece& piece) const {
+        if (HasWallsOf(LeastHallWall, piece)) return false;
         std::size_t left = 0, right = 0, below = 0, above = 0;
         for (const std::size_t cell : piece.Cells) {
             const int i = int(cell / std::size_t(m_Scanned.RowCount)), j = int(cell % std::size_t(m_Scanned.RowCount));
@@ -397,7 +399,7 @@ private:
     }
 
     bool IsWalled(const Piece& piece) const {
-        if (IsCutOnAllSides(piece) || MayBeCutLand(piece) || MayBeTerrace(piece) ||
+        if (IsLandOnAllSides(piece) || MayBeCutLand(piece) || MayBeTerrace(piece) ||
             (m_Kind == Kind::Pitched && !MayBePitched(piece)))
             return false;
         const double countedOutline = piece.Outline - (HasWallsOf(MostOpenWall, piece) ? 0.0 : piece.ObjectSides);
