@@ -114,7 +114,7 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
 
     ProgressStages progress(iParam.ProgressBar,
                             {35.0 * double(border.GetTriangles().size()), double(mesh.GetTriangleCount())});
-    const Details::FlatRegions flat(holes, iParam.MaxSqEdgeLength);
+    const Details::FlatRegions flat(holes, iParam.MaxSqEdgeLength, mesh);
     Mesh patches;
     flat.AppendTo(patches.Convert());
     Thermometer* const ofGrowth = progress.Next();

@@ -4,22 +4,26 @@
 // to the mesh, as the lid of a tube does. So what is left then is closed from its corners, as far as these are faces or
 // can be made faces.
 #include <algorithm>
+#include <array>
 #include <map>
 #include <unordered_set>
 
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshExt.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/data/surface/volume/Tetrahedrisation.h"
 #include "kyl/data/surface/volume/TSurfaceExtractor.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/partition/VoxOcExplo3D.h"
 #include "kyl/platform/Progress.h"
 
@@ -45,13 +49,25 @@ constexpr int ClearingRounds = 3;       // no reason known
 constexpr double FoldedCosine = -0.7;   // between normals: the triangles then enclose less than 45 degrees
 
 // Touching a triangle at its corners, or along an edge, is no crossing; nor is lying in its plane.
-bool Crosses(const Triangle& face, const Triangle& t) {
+bool Crosses(const Triangle& face, const Triangle& t, double accuracy) {
     using Math::Intersection::TriangleContact;
+    const auto cornersOf = [](const Triangle& each) {
+        return std::array{each.Corner(0), each.Corner(1), each.Corner(2)};
+    };
     GPointDouble ends[2];
-    const int contact = Math::Intersection::IntTriTri(face, t, ends);
+    const int contact = Math::Intersection::IntTriTri(cornersOf(face), cornersOf(t), ends, accuracy);
     if (contact == TriangleContact::None || contact == TriangleContact::Coplanar) return false;
-    return t.FindVertexIndexAt(ends[0]) < 0 ||
-           (contact == TriangleContact::Segment && t.FindVertexIndexAt(ends[1]) < 0);
+    const auto isCorner = [&](const GPointDouble& end) {
+        return std::ranges::any_of(cornersOf(t), [&](const GPointDouble& p) { return p.IsEqual(end, accuracy); });
+    };
+    return !isCorner(ends[0]) || (contact == TriangleContact::Segment && !isCorner(ends[1]));
+}
+
+// The absolute accuracy, but for meshes of less than about a unit.
+double AccuracyOfCrossings(const Mesh& mesh) {
+    constexpr double Leeway = 4.0;  // flat patches may cross what is around them by a trace
+    const auto* const octree = MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return Math::Utility::AccuracyWithin(Leeway * octree->GetSize(), octree->GetCenter());
 }
 
 void DumpContour(const char* name, const GPolyCont& contour) {
@@ -234,9 +250,10 @@ bool FillHoleVolumic_internal_helper::CrossesMesh(const Triangle& face, Mesh& me
     SelPrcTriTri around(&face);
     SelectedList near;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, {.Selected = &near});
+    const double accuracy = AccuracyOfCrossings(mesh);
     for (std::size_t i = 0; i < near.size(); ++i) {
         const auto* const t = static_cast<const Triangle*>(near[i].m_Comp);
-        if (Crosses(face, *t) && !isIgnored(t)) return true;
+        if (Crosses(face, *t, accuracy) && !isIgnored(t)) return true;
     }
     return false;
 }

@@ -44,6 +44,10 @@ GPolyhedron PipeAroundRod() {
 }
 
 TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
+    const auto uneven = [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z + 1e-3 * std::sin(40.0 * p.x + 70.0 * p.y));
+    };
+    const auto tiny = [](const GPointDouble& p) { return p * 0x1p-16; };
     const auto fromAxis = [](const GPointDouble& p) { return p.z > 0.0 ? std::hypot(p.x, p.y) : 9.0; };
     const auto isInGap = [](const GPointDouble& p) { return p.x > 0.0 && std::abs(p.y) < 0.4 && p.z > 0.0; };
     const struct {
@@ -55,6 +59,8 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         {"map coordinates", Shapes::Moved(SphereWithTwentyHoles(), {4e5, 5e6, 300}), 2},
         {"tube", Shapes::Tube(1.0, 3.0), 2},
         {"pipe around a rod", PipeAroundRod(), 2},
+        {"uneven cut", Shapes::Mapped(PipeAroundRod(), uneven), 2},
+        {"tiny", Shapes::Mapped(PipeAroundRod(), tiny), 2},
         {"boxes that touch",
          Shapes::Without(Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {1, 1, 0})),
                          [](auto& p) { return p.z == 1.0; }),

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/MeshCore.h"
 
@@ -18,23 +19,27 @@ using MeshVertex = Data::Primitive::MeshVertex;
 
 namespace {
 
-constexpr double Flat = 1e-6;  // a share of the size, above what single precision does to a plane
+// Shares of the size.
+constexpr double Flat = 1e-6;        // above what single precision does to a plane
+constexpr double NearlyFlat = 1e-3;  // for lids: where a patch stands steeply on the mesh, it hardly grows
 
 struct Ring {
     const MeshHole* Hole;
     GVector3 Normal;  // of a patch
     double Area;
     GBBox Box;
+    double Flatness = Flat;
     bool IsTaken = false;
 
     const GPointDouble& First() const { return Hole->GetContour()->First->BorderVertex->Position; }
-    double Tolerance() const { return Flat * Box.GetDiagonalLength(); }
+    double Tolerance() const { return Flatness * Box.GetDiagonalLength(); }
 
     // Whether it lies in the same plane, around most of a smaller one.
     bool IsAround(const Ring& other) const {
+        const double flatness = std::max(Flatness, other.Flatness);
         if (other.Area >= Area || !Box.Intersects(other.Box, false) ||
-            std::abs(Dot(other.Normal, Normal)) < 1.0 - Flat ||
-            std::abs(Dot(other.First() - First(), Normal)) > Tolerance())
+            std::abs(Dot(other.Normal, Normal)) < 1.0 - flatness ||
+            std::abs(Dot(other.First() - First(), Normal)) > flatness * Box.GetDiagonalLength())
             return false;
         int inside = 0;
         other.Hole->ForEachCell(
@@ -57,6 +62,16 @@ private:
     }
 };
 
+bool IsLid(const Ring& ring) {
+    constexpr double Steep = 0.7;  // the cosine of 45 degrees
+    int steep = 0;
+    ring.Hole->ForEachCell([&](const KylContTriExtCell& cell) {
+        const Triangle* const t = cell.BorderTriangle;
+        steep += t && std::abs(Dot(t->GetNormal(1), ring.Normal)) < Steep ? 1 : -1;
+    });
+    return steep > 0;
+}
+
 std::optional<Ring> FlatRingOf(const MeshHole& hole) {
     if (hole.Size() < 3) return {};
     Ring ring{&hole, {}, 0.0, hole.GetBoundingBox()};
@@ -68,11 +83,13 @@ std::optional<Ring> FlatRingOf(const MeshHole& hole) {
     const double size = ring.Box.GetDiagonalLength();
     if (!(ring.Area > Flat * size * size)) return {};
     ring.Normal = sum.Normalized();
-    bool isFlat = true;
+    double farthest = 0.0;
     hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        isFlat &= std::abs(Dot(cell.BorderVertex->Position - ring.First(), ring.Normal)) <= ring.Tolerance();
+        farthest = std::max(farthest, std::abs(Dot(cell.BorderVertex->Position - ring.First(), ring.Normal)));
     });
-    return isFlat ? std::optional(ring) : std::nullopt;
+    if (farthest <= ring.Tolerance()) return ring;
+    ring.Flatness = NearlyFlat;
+    return farthest <= ring.Tolerance() && IsLid(ring) ? std::optional(ring) : std::nullopt;
 }
 
 // Whether a patch with that normal would lie on a triangle around the border.
@@ -135,7 +152,16 @@ FlatRegions::Patch::Patch(std::span<const MeshHole* const> holes, const GVector3
     Inside = TriangulateRegion(std::move(sides), places, normal, tolerance);
 }
 
-FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength) {
+bool FlatRegions::Patch::Crosses(Mesh& mesh) const {
+    return std::ranges::any_of(Inside.Triangles, [&](const Data::Surface::Details::RegionTriangle& t) {
+        const auto corner = [&](std::size_t k) { return MeshVertex(Corners[t.Corners[k]]->Position); };
+        MeshVertex a = corner(0), b = corner(1), c = corner(2);
+        return FillHoleVolumic_internal_helper::CrossesMesh(Triangle(&a, &b, &c), mesh,
+                                                            [](const Triangle*) { return false; });
+    });
+}
+
+FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength, Mesh& mesh) {
     std::vector<Ring> rings;
     for (const MeshHole* const hole : holes)
         if (const std::optional<Ring> ring = FlatRingOf(*hole)) rings.push_back(*ring);
@@ -145,7 +171,7 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
     for (const std::vector<const Ring*>& region : GroupByRegions(rings)) {
         std::vector<const MeshHole*> around;
         for (const Ring* const ring : region) around.push_back(ring->Hole);
-        Patch patch(around, region[0]->Normal, region[0]->Tolerance());
+        Patch patch(around, region[0]->Normal, Flat * region[0]->Box.GetDiagonalLength());
         bool fits = !patch.Inside.IsFolded && patch.Inside.Slits.empty();
         std::set<Edge> own;
         for (const auto& [corners, halfEdges] : patch.Inside.Triangles)
@@ -157,7 +183,8 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
                 fits = fits && (maxSqEdgeLength == 0.0 || length <= maxSqEdgeLength) && !edges.contains(edge) &&
                        own.insert(edge).second;
             }
-        if (!fits) continue;
+        const bool isExact = std::ranges::all_of(region, [](const Ring* ring) { return ring->Flatness == Flat; });
+        if (!fits || (!isExact && patch.Crosses(mesh))) continue;  // else there may be other faces that fit
         edges.merge(own);
         filled.insert(around.begin(), around.end());
         m_Patches.push_back(std::move(patch));

@@ -1,4 +1,5 @@
-// Patches for holes whose borders lie in a plane, as a cut leaves them, with the islands in them.
+// Patches for holes whose borders lie in a plane, as a cut leaves them, with the islands in them. Where a patch stands
+// steeply on the mesh, the border may leave that plane by a thousandth of its size.
 #pragma once
 
 #include <span>
@@ -19,8 +20,8 @@ namespace kyl::Algo::Reconstruction::Details {
 // of a hole that stays out.
 class FlatRegions {
 public:
-    // The squared length holds for new edges; 0: any.
-    FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength);
+    // The squared length holds for new edges; 0: any. The mesh may get its search octree.
+    FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength, Data::Surface::Mesh& mesh);
     bool IsEmpty() const { return m_Patches.empty(); }
     const std::vector<const MeshHole*>& GetOtherHoles() const { return m_OtherHoles; }
     // With vertices of their own. Returns those of the holes' mesh for them.
@@ -30,6 +31,7 @@ public:
 private:
     struct Patch {
         Patch(std::span<const MeshHole* const> holes, const GVector3& normal, double tolerance);
+        bool Crosses(Data::Surface::Mesh& mesh) const;
 
         std::vector<const MeshHole*> Holes;
         std::vector<MeshHole::MeshVertex*> Corners;
