@@ -5,6 +5,7 @@
 // to tell the side, a plain mesh of the cloud does.
 #include "kyl/algo/reconstruction/constraint/MeshWithConstraintLines.h"
 
+#include <array>
 #include <numeric>
 #include <set>
 
@@ -149,16 +150,30 @@ bool AcceptPatch(const Mesh& mesh, std::uint32_t first, std::set<DirectedEdge>& 
     return true;
 }
 
+// Whether several of its vertices lie in one place: FillHole may make one of them.
+bool TouchesItself(const MeshHole& hole) {
+    std::set<const MeshVertex*> vertices;
+    std::set<std::array<double, 3>> places;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const GPointDouble& p = cell.BorderVertex->Position;
+        vertices.insert(cell.BorderVertex);
+        places.insert({p.x, p.y, p.z});
+    });
+    return places.size() < vertices.size();
+}
+
 void FillOneByOne(Mesh& mesh, double triangleSize) {
     std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
     if (holes.empty()) return;
     std::set<DirectedEdge> edges = EdgesAtBorders(mesh);
     for (MeshHole& hole : holes) {
         const std::uint32_t count = mesh.GetTriangleCount();
+        const bool mayLoseVertices = TouchesItself(hole);
         FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&mesh, &hole});
-        if (AcceptPatch(mesh, count, edges)) continue;
-        while (mesh.GetTriangleCount() > count)
-            mesh.Convert().RemoveTriAndDel(&mesh.GetTriangle(mesh.GetTriangleCount() - 1));
+        if (!AcceptPatch(mesh, count, edges))
+            while (mesh.GetTriangleCount() > count)
+                mesh.Convert().RemoveTriAndDel(&mesh.GetTriangle(mesh.GetTriangleCount() - 1));
+        if (mayLoseVertices) edges = EdgesAtBorders(mesh);  // new vertices may get the addresses of lost ones
     }
     mesh.Convert().UpdateTriUsing();
 }
