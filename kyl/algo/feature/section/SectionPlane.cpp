@@ -118,10 +118,9 @@ bool IsPartMissing(const PointCloud& scan, const Panels& panels, const Cloud::Ty
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top. So the scan is smoothed.
 std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& given) {
-    constexpr double Slight = 0.1;  // in spacings: smoothing would cost the bends more than this noise does
     const PointCloud scan = Cloud::WithoutRepeatedPoints(given);
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
-    if (!noise.SpoilsMeshes || noise.Deviation < Slight * noise.Spacing) return SplitCloud(params, given);
+    if (!noise.SpoilsMeshes) return SplitCloud(params, given);
     const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
     if (smooth && IsPartMissing(scan, *smooth, noise)) {
         LogError(params, "Noise tears the panels of the scan apart");

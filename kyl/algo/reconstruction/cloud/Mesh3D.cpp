@@ -156,7 +156,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
                          (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
     if (offersAll || smooths) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
     const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
-    if (!noise.SpoilsMeshes) return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
+    if (!noise.RoughensMeshes) return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
 
     // Microseconds for each point, as measured. The threads share the smoothing, but only a part of the meshing.
     const double threadCount = Multithread::TBBHelper::GetThreadCount();

@@ -253,6 +253,28 @@ TEST(Mesh3D, SlightNoiseGoesAndEdgesStay) {
     }
 }
 
+// Ripples as high as slight noise, and hardly longer than the points can show: scattered, and in rows and columns.
+TEST(Mesh3D, FineTextureIsNoNoise) {
+    constexpr int side = 60;
+    constexpr double wave = 4.0 / (2.0 * std::numbers::pi);
+    const auto heightAt = [](double x, double y) { return 0.2 * std::sin(x / wave) * std::cos(y / wave); };
+    for (const bool isScattered : {true, false}) {
+        SCOPED_TRACE(isScattered);
+        Random random(1);
+        Points points;
+        for (int i = 0; i < side * side; ++i) {
+            const double x = isScattered ? random.Number(0.0, side) : i % side + random.Gaussian(0.01);
+            const double y = isScattered ? random.Number(0.0, side) : i / side + random.Gaussian(0.01);
+            points.emplace_back(x, y, heightAt(x, y));
+        }
+        const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+        ASSERT_EQ(exitCode, ExitCode::Success);
+        EXPECT_EQ(output.SmoothedNoise, 0.0);
+        for (const auto* v : output.Mesh.Convert().Vertices)
+            ASSERT_NEAR(v->Position.z, heightAt(v->Position.x, v->Position.y), 1e-4);
+    }
+}
+
 // Points at a border have neighbours on one side only, and lie no farther apart for that.
 TEST(Mesh3D, SlightNoiseGoesAlsoAtBorders) {
     constexpr int side = 100;

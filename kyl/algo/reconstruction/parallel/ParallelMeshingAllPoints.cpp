@@ -191,7 +191,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     PointCloud cloud = WithoutRepeatedPoints(given);
     const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(cloud);
     Thermometer* const smoothing = progress.Next();
-    if (noise.SpoilsMeshes)
+    if (noise.RoughensMeshes)
         cloud = WithoutNoise(cloud, noise, cloud.IsScanningDirectionDefinedOnAllPoints(), smoothing);
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
@@ -215,7 +215,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     }
 
     given.Convert().Empty();
-    return {{counts, fused.Mesh, noise.SpoilsMeshes ? noise.Deviation : 0.0}, ExitCode::Success};
+    return {{counts, fused.Mesh, noise.RoughensMeshes ? noise.Deviation : 0.0}, ExitCode::Success};
 }
 
 }  // namespace

@@ -30,6 +30,8 @@ struct TypicalNoise {
     // Whether a mesh through all points has holes or spikes. Two layers, as of a wall thinner than the spacing, are no
     // noise.
     bool SpoilsMeshes = false;
+    // Whether it is at least rough. Half as much noise does that, but fine texture of the same height is none.
+    bool RoughensMeshes = false;
 };
 TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
 
