@@ -18,15 +18,19 @@
 #include "kyl/data/surface/volume/PolyVolumeTriangleInserter.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Reconstruction {
 
 using namespace PolyVolumeFillHoleHelpers;
 using namespace FillHoleVolumic_internal_helper;
 using ExitCode = FillHoleVolumic::ExitCode;
+using Data::Primitive::GBBox;
+using Math::Utility::AccuracyWithin, Math::Utility::EnlargementFor;
 
 namespace {
 
+constexpr double Leeway = 4.0;     // from about two units on, the absolute accuracy is fine enough
 constexpr double BoxFactor = 2.0;  // of the enclosing box, over that of the triangles around the holes
 
 // Only compares the addresses of the holes' vertices: some may have gone with a replaced triangle.
@@ -68,6 +72,23 @@ void CompletePatches(Mesh& mesh, const std::vector<Triangle*>& added, double ten
     }
 }
 
+// Tetrahedra only know the absolute accuracy. While it lives, vertices lie as far apart as that asks for.
+class EnlargedVertices {
+public:
+    EnlargedVertices(const SubMesh& mesh, double enlargement) : m_Mesh(mesh), m_Enlargement(enlargement) {
+        for (MeshVertex* const v : m_Mesh.GetVertices()) v->Position *= m_Enlargement;
+    }
+    ~EnlargedVertices() {
+        for (MeshVertex* const v : m_Mesh.GetVertices()) v->Position *= 1.0 / m_Enlargement;
+    }
+    EnlargedVertices(const EnlargedVertices&) = delete;
+    EnlargedVertices& operator=(const EnlargedVertices&) = delete;
+
+private:
+    const SubMesh& m_Mesh;
+    const double m_Enlargement;  // a power of two: nothing is rounded
+};
+
 struct Closing {
     Mesh Surface, WithBorder;
     bool IsComplete = true;  // else the growth has failed on its way
@@ -81,24 +102,34 @@ std::optional<Closing> GrowOver(const std::vector<const MeshHole*>& holes, doubl
     // is made before the search for crossings.
     const double ofHoles = double(border.GetTriangles().size()), ofMesh = mesh.GetTriangleCount();
     ProgressStages progress(gauge, {23.0 * ofHoles, 8.0 * ofHoles + 0.5 * ofMesh, 4.0 * ofHoles});
+    const GBBox box = border.ComputeBoundingBox();
+    const double enlargement = EnlargementFor(AccuracyWithin(Leeway * box.GetMaxDimension(), box.GetCenter()));
+    std::optional<EnlargedVertices> enlarged(std::in_place, border, enlargement);
     GPolyVolum volume(border.ComputeBoundingBox(), BoxFactor);
     PolyVolumeTriangleInserter inserter(volume);
     GPolyCont contour;
     if (!InitFromMesh(inserter, volume, contour, border, false, progress.Next())) return {};
-
     const HoleVertices vertices = GetTetraVerticesLyingOnHole(volume, contour, holes);
+    enlarged.reset();
+
     MarkInternalVertices(volume, vertices);
-    MarkFacesCrossingMesh(volume, mesh, contour, progress.Next());
-    if (!otherPatches.IsEmpty()) MarkFacesCrossingMesh(volume, otherPatches, contour, nullptr);
+    MarkFacesCrossingMesh(volume, mesh, contour, progress.Next(), enlargement);
+    if (!otherPatches.IsEmpty()) MarkFacesCrossingMesh(volume, otherPatches, contour, nullptr, enlargement);
     FillHoleVolumic_internal::InOut growing{&volume, &contour};
+    maxSqEdgeLength *= enlargement * enlargement;
+    enlarged.emplace(border, enlargement);
     const auto growth =
         FillHoleVolumic_internal::Compute({&vertices, maxSqEdgeLength, false, progress.Next()}, growing);
 
     ThrowIfStopped(gauge);  // the mesh is as it was
     // The contour may then have been left in the middle of a change.
     if (growth == FillHoleVolumic_internal::ExitCode::ExceptionOccurred) return {};
-    return Closing{FindFilledSurface(contour), Mesh(GPolyhedron(contour)),
-                   growth == FillHoleVolumic_internal::ExitCode::Success};
+    Closing closing{FindFilledSurface(contour), Mesh(GPolyhedron(contour)),
+                    growth == FillHoleVolumic_internal::ExitCode::Success};
+    if (enlargement != 1.0)
+        for (Mesh* const surface : {&closing.Surface, &closing.WithBorder})
+            surface->Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
+    return closing;
 }
 
 Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iParam, Mesh& mesh) {

@@ -215,12 +215,14 @@ void MarkInternalVertices(GPolyVolum& tetrahedrization, const HoleVertices& hole
         for (TetraVertex* const v : *list) v->SetAttribInternal(0);
 }
 
-void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container, Thermometer* gauge) {
+void MarkFacesCrossingMesh(GPolyVolum& tetrahedrization, Mesh& mesh, const GPolyCont& container, Thermometer* gauge,
+                           double enlargement) {
     std::unordered_set<const Triangle*> refused;
     if (container.triangleMap)
         refused.insert(container.triangleMap->triangles.begin(), container.triangleMap->triangles.end());
     const auto crossesMesh = [&](const GTetFace& f) {
-        MeshVertex a(f.GetVertex(0)->Position), b(f.GetVertex(1)->Position), c(f.GetVertex(2)->Position);
+        const auto corner = [&](int k) { return MeshVertex(f.GetVertex(k)->Position * (1.0 / enlargement)); };
+        MeshVertex a = corner(0), b = corner(1), c = corner(2);
         return FillHoleVolumic_internal_helper::CrossesMesh(Triangle(&a, &b, &c), mesh,
                                                             [&](const Triangle* t) { return refused.contains(t); });
     };

@@ -16,9 +16,10 @@ namespace kyl::Algo::Reconstruction {
 // Makes all vertices internal but those listed.
 void MarkInternalVertices(Data::Surface::GPolyVolum& tetrahedrization,
                           const PolyVolumeFillHoleHelpers::HoleVertices& holeVertices);
-// Excludes from the surface the faces between the other vertices that cut a triangle, unless that was refused.
+// Excludes from the surface the faces between the other vertices that cut a triangle, unless that was refused. The
+// tetrahedra may be larger than the mesh by a factor.
 void MarkFacesCrossingMesh(Data::Surface::GPolyVolum& tetrahedrization, Mesh& mesh,
-                           const Data::Surface::GPolyCont& container, Thermometer* gauge);
+                           const Data::Surface::GPolyCont& container, Thermometer* gauge, double enlargement = 1.0);
 
 // Extends a contour from the first list of vertices, over those of both lists.
 struct FillHoleVolumic_internal {

@@ -61,6 +61,7 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         {"pipe around a rod", PipeAroundRod(), 2},
         {"uneven cut", Shapes::Mapped(PipeAroundRod(), uneven), 2},
         {"tiny", Shapes::Mapped(PipeAroundRod(), tiny), 2},
+        {"twenty tiny holes", Shapes::Mapped(SphereWithTwentyHoles(), tiny), 2},
         {"boxes that touch",
          Shapes::Without(Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {1, 1, 0})),
                          [](auto& p) { return p.z == 1.0; }),
