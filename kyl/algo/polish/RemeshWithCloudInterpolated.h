@@ -22,7 +22,7 @@
 // It is also moved where a scan shows only a part of it, if nearly all points lie within the deviation then and no
 // distance makes the rest stay. Of a thin plate, the side without points follows the scanned one. It isn't bent if less
 // of it would then run through the middle of the points, as around a large dent. None of that is done if some of the
-// mesh is to stay, nor with MaxAngle. The start must be rough at least: a part that lies on its wrong side stays there.
+// mesh is to stay, nor with MaxAngle. It must lie about right to begin with: a part on its wrong side stays so.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

@@ -61,8 +61,8 @@ struct TriangleUtils {
     // Links the triangle to its neighbours, any of which may be null, and them to it. The marks of their edges come
     // along. One that doesn't run the other way through the edge isn't linked. Where it has another vertex in the place
     // of the edge's start, that vertex is replaced in the whole mesh; but if an edge joins the two, it isn't linked.
-    // Returns the replaced ones, which a search octree may still list. As long as the triangle belongs to no mesh, only
-    // the neighbour's fan is looked at, and others keep them.
+    // Returns the replaced ones, which a search octree may still list. As long as the triangle belongs to no mesh, they
+    // are only replaced in the fan of the neighbour, and other fans keep them.
     static std::vector<MeshVertex*> SetNeighbors(Triangle& t, Triangle* first, Triangle* second, Triangle* third);
 };
 

@@ -11,9 +11,10 @@
 // search octree.
 //
 // After stitching or healing, holes that touch in a point have one border, which passes that place twice, with a vertex
-// each time. They are filled one by one, and what stays open is the longest. Where it closes the surface, one of the
-// two vertices goes, and the mesh's last one takes its index. Where two borders touch each other in several points, the
-// holes lie between them, and neither can be closed alone: merge their vertices first, by MergeDoubleVertices.
+// each time. They are filled one by one, and the hole is then the longest that stays open. Where the surface closes
+// around that point, one of the two vertices goes, and the mesh's last one takes its index. Where two borders touch
+// each other in several points, the holes lie between them, and neither can be closed alone: merge their vertices
+// first, by MergeDoubleVertices.
 //
 // With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.

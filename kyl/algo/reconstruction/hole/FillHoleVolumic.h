@@ -1,5 +1,5 @@
 // Fills many holes of a mesh at once, with faces of the tetrahedra between the vertices around them. Borders that lie
-// in a plane, as a cut through a pipe leaves them, are closed there.
+// in a plane, or nearly so, as a cut through a pipe leaves them, are closed there.
 //
 //     const std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
 //     FillHoleVolumic::InOut inOut{mesh};
