@@ -54,9 +54,16 @@ void AddContribution(const GCloud& cloud, const Triangle& t, const KylRefine::Te
                      KylRefine::TemporaryContribution& sums);
 void AddToClone(const Projection& projection, const Triangle& t, const KylRefine::TemporaryPointRef& point);
 void SumContributions(const Projection& projection, const Records& records);
+// What lies around a vertex was scanned if a foot of a point is so near to it, or much nearer than to the others of its
+// triangle. Larger parts of the surface that weren't are no gaps.
+struct ScanRules {
+    double Reach;
+    double LargestGap;  // of the surface
+};
 // The vertices, by their table indices, around which the mesh runs within the deviation of nearly all points and
-// through their middle. Where a mesh has few points for each vertex, it may only follow their noise: there is none.
-std::vector<bool> FindFitting(const Projection& projection, double deviation);
+// through their middle, and those of parts that weren't scanned. Where a mesh has few points for each vertex, it may
+// only follow their noise: there is none.
+std::vector<bool> FindFitting(const Projection& projection, double deviation, const ScanRules& rules);
 // Moves vertices by what the points around them still ask for beyond their noise. It needs no records.
 void Settle(const Projection& projection, const std::function<bool(const MeshVertex&)>& moves);
 // Takes points away from the projection's cloud, which is given once more: those whose triangle has such a corner

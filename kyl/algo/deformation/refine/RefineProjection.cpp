@@ -212,48 +212,76 @@ struct Evidence {
     double Weight = 0.0, Near = 0.0;
 };
 
-// By vertices. "visit" gets the triangle of each point, and whether the point is near it.
+struct PulledPlace {  // by a point
+    const Triangle* Of;
+    GPointDouble Foot;
+    GVector3 Way;
+    std::array<double, 3> Shares;
+};
+
+// By vertices. "visit" gets each place, and whether its point is near.
 template <class Visit>
 std::vector<Evidence> GatherEvidence(const Projection& in, double nearness, const Visit& visit) {
-    struct Pulling {
-        const Triangle* Of;
-        GVector3 Way;
-        std::array<double, 3> Shares;
-    };
     std::vector<Evidence> around(CoreOf(*in.Poly).Vertices.size());
     VisitPoints(
         in, 0, in.Cloud->GetNumber(), in.Progress,
         [](const Triangle& t, const GPointDouble& p, int where) {
             const GPointDouble foot = FootOf(p, t, where);
-            return std::optional(Pulling{&t, p - foot, SharesOf(foot, t)});
+            return std::optional(PulledPlace{&t, foot, p - foot, SharesOf(foot, t)});
         },
-        [&](const Pulling& pulling, const PointRef&) {
-            const bool isNear = pulling.Way.SquareLength() <= nearness * nearness;
+        [&](const PulledPlace& place, const PointRef&) {
+            const bool isNear = place.Way.SquareLength() <= nearness * nearness;
             for (std::size_t k = 0; k < 3; ++k)
-                around[pulling.Of->Vertex[k]->TableIndex].Add(pulling.Way, pulling.Shares[k], isNear);
-            visit(*pulling.Of, isNear);
+                around[place.Of->Vertex[k]->TableIndex].Add(place.Way, place.Shares[k], isNear);
+            visit(place, isNear);
         });
     return around;
 }
 
-// A vertex without points goes with those around the gap: it fits if all of them do.
+// Whether many points lie amid triangles none of whose corners was scanned: then all of these have to follow.
+bool IsTooCoarse(const MeshCore& mesh, const std::vector<int>& points, const std::vector<bool>& isScanned) {
+    constexpr double Many = 0.1;
+    double all = 0.0, amid = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        all += points[t->TableIndex];
+        if (std::ranges::none_of(t->Vertex, [&](const MeshVertex* v) { return isScanned[v->TableIndex]; }))
+            amid += points[t->TableIndex];
+    }
+    return amid > Many * all;
+}
+
+// A vertex without points goes with those around the gap: it fits if all of them do. But what is too large for a gap
+// wasn't scanned, and fits: nothing tells that it is otherwise.
 template <class Test>
-void JudgeGaps(const MeshCore& mesh, const Test& isInGap, std::vector<bool>& fits) {
+void JudgeGaps(const MeshCore& mesh, const Test& isInGap, double largest, std::vector<bool>& fits) {
     Collection::DisjointSets gaps(mesh.Vertices.size());
     std::vector<bool> isBesideUnfit(mesh.Vertices.size());
     for (const Triangle* const t : mesh.Triangles) {
-        const bool isUnfit = std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return !fits[v->TableIndex]; });
+        const bool isUnfit =
+            std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return !isInGap(v) && !fits[v->TableIndex]; });
         for (int k = 0; k < 3; ++k) {
             const MeshVertex *const v = t->Vertex[k], *const next = t->Vertex[NextCorner(k)];
             if (isUnfit) isBesideUnfit[v->TableIndex] = true;
             if (isInGap(v) && isInGap(next)) gaps.unite_lock_free(v->TableIndex, next->TableIndex);
         }
     }
-    std::vector<bool> isUnfitGap(mesh.Vertices.size());
+    struct Gap {
+        double Area = 0.0;
+        bool IsBesideUnfit = false;
+    };
+    std::vector<Gap> found(mesh.Vertices.size());
+    double all = 0.0;
+    for (const Triangle* const t : mesh.Triangles) {
+        const double area = t->GetArea();
+        all += area;
+        for (const MeshVertex* const v : t->Vertex) found[gaps.find(v->TableIndex)].Area += area / 3.0;
+    }
     for (const MeshVertex* const v : mesh.Vertices)
-        if (isInGap(v) && isBesideUnfit[v->TableIndex]) isUnfitGap[gaps.find(v->TableIndex)] = true;
-    for (const MeshVertex* const v : mesh.Vertices)
-        if (isInGap(v) && isUnfitGap[gaps.find(v->TableIndex)]) fits[v->TableIndex] = false;
+        if (isBesideUnfit[v->TableIndex]) found[gaps.find(v->TableIndex)].IsBesideUnfit = true;
+    for (const MeshVertex* const v : mesh.Vertices) {
+        const Gap& gap = found[gaps.find(v->TableIndex)];
+        if (isInGap(v)) fits[v->TableIndex] = gap.Area > largest * all || !gap.IsBesideUnfit;
+    }
 }
 
 // ---- Borrowing
@@ -347,13 +375,22 @@ void AddContribution(const GCloud& cloud, const Triangle& t, const PointRef& poi
     }
 }
 
-std::vector<bool> FindFitting(const Projection& in, double deviation) {
+std::vector<bool> FindFitting(const Projection& in, double deviation, const ScanRules& rules) {
     const MeshCore& mesh = CoreOf(*in.Poly);
+    std::vector<int> points(mesh.Triangles.size());
     std::vector<int> nearer(mesh.Triangles.size());  // points that are near, less the others
+    std::vector<bool> isScanned(mesh.Vertices.size());
     double total = 0.0;
-    const std::vector<Evidence> around = GatherEvidence(in, deviation, [&](const Triangle& t, bool isNear) {
-        nearer[t.TableIndex] += isNear ? 1 : -1;
+    const std::vector<Evidence> around = GatherEvidence(in, deviation, [&](const PulledPlace& place, bool isNear) {
+        constexpr double Most = 0.6;  // else the vertex may be the far end of a large triangle
+        nearer[place.Of->TableIndex] += isNear ? 1 : -1;
+        ++points[place.Of->TableIndex];
         total += 1.0;
+        for (std::size_t k = 0; k < 3; ++k) {
+            const MeshVertex& v = *place.Of->Vertex[k];
+            if (place.Shares[k] > Most || (v.Position - place.Foot).SquareLength() <= rules.Reach * rules.Reach)
+                isScanned[v.TableIndex] = true;
+        }
     });
 
     const bool hasEnough = total >= Evidence::LeastWeight * mesh.Vertices.size();
@@ -362,13 +399,18 @@ std::vector<bool> FindFitting(const Projection& in, double deviation) {
     for (const Triangle* const t : mesh.Triangles)
         if (nearer[t->TableIndex] < -1)
             for (const MeshVertex* const v : t->Vertex) fits[v->TableIndex] = false;
-    JudgeGaps(
-        mesh, [&](const MeshVertex* v) { return around[v->TableIndex].Weight < 1.0; }, fits);
+    // Where the points are fewer than the vertices, those without any lie between the others.
+    const auto touched = std::ranges::count_if(around, [](const Evidence& evidence) { return evidence.Weight > 0.0; });
+    const bool isClear = total >= Evidence::LeastWeight * double(touched) && !IsTooCoarse(mesh, points, isScanned);
+    const auto isInGap = [&](const MeshVertex* v) {
+        return around[v->TableIndex].Weight < 1.0 || (isClear && !isScanned[v->TableIndex]);
+    };
+    JudgeGaps(mesh, isInGap, isClear ? rules.LargestGap : 1.0, fits);
     return fits;
 }
 
 void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& moves) {
-    const std::vector<Evidence> around = GatherEvidence(in, in.DistanceMax, [](const Triangle&, bool) {});
+    const std::vector<Evidence> around = GatherEvidence(in, in.DistanceMax, [](const PulledPlace&, bool) {});
     const auto move = [&] {
         for (MeshVertex* const v : in.Poly->Vertices)
             if (moves(*v)) v->Position += around[v->TableIndex].SureWay();

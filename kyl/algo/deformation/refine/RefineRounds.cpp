@@ -511,6 +511,9 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                                       Thermometer* progress) {
     mesh.SetAttribFreeEdge();
     Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    constexpr double LargestGap = 0.25;
+    const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
+                                                            : ScanRules{settings.JudgingReach, LargestGap};
     return FindFitting({.Cloud = &cloud,
                         .Poly = &mesh,
                         .Search = &octree,
@@ -518,7 +521,7 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                         .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
                         .CosAngleMax = settings.CosAngleMax,
                         .Progress = progress},
-                       settings.DeviationError);
+                       settings.DeviationError, rules);
 }
 
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,

@@ -352,6 +352,29 @@ TYPED_TEST(RefineRounds, ALargeDentLeavesTheOtherSideInPlace) {
         EXPECT_TRUE(corner.z > 0.0 || std::ranges::count(after, corner));
 }
 
+TYPED_TEST(RefineRounds, WhatWasNotScannedStaysBesideADent) {
+    struct Case {
+        GVector3 Size;
+        std::function<bool(const GPointDouble&)> IsScanned;
+    };
+    const Case cases[] = {{{100, 60, 20}, [](const GPointDouble& p) { return p.x < 45; }},
+                          {{100, 100, 2}, [](const GPointDouble& p) { return p.z == 2; }}};
+    for (const auto& [size, isScanned] : cases) {
+        SCOPED_TRACE(size.z);
+        Clouds::Points points = VerticesOf(Shapes::Box(size, 60));
+        std::erase_if(points, [&](const GPointDouble& p) { return !isScanned(p); });
+        for (GPointDouble& p : points)
+            if (p.z == size.z) p.z -= 1.5 * std::exp(-(std::pow(p.x - 25, 2) + std::pow(p.y - 30, 2)) / 64);
+        const Mesh box = Shapes::Box(size, 4);
+        const Mesh mesh = this->Refined(box.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
+        ExpectSolid(mesh);
+        EXPECT_LT(FarthestFrom(mesh, points), 0.7);
+        Clouds::Points others = VerticesOf(Shapes::Box(size, 20));
+        std::erase_if(others, [](const GPointDouble& p) { return p.x < 60; });
+        EXPECT_LT(FarthestFrom(mesh, others), 0.1);
+    }
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
