@@ -342,24 +342,34 @@ private:
 // Where a triangle hangs into a hole, only a patch that partly lies on it can close that.
 enum class Patches { StandFree, MayTouch };
 
+// Whether a patch spans the inside of a part, from openings on one side to those on the other, as a border that runs
+// around both makes it. Then it all but encloses a space, where the two sides of a slit in a thin wall lie close.
+bool SpansInside(double area, double leastArea, double volume) {
+    return leastArea < 0.05 * area && std::abs(volume) > 0.02 * std::pow(area, 1.5);  // a cube has 0.07
+}
+
 // Unless it would take more than an area. What is made of a hole that can't be closed goes again.
 bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Patches patches, BorderEdges& edges,
           Thermometer* progress) {
     using Algo::Reconstruction::FillHole;
-    if (LeastAreaWithin(hole) > mostArea) return false;
+    const double leastArea = LeastAreaWithin(hole);
+    if (leastArea > mostArea) return false;
     const std::uint32_t count = mesh.GetTriangleCount();
     const bool standsFree = patches == Patches::StandFree;
     const bool isFilled = FillHole::Compute({.StopIfIntersection = standsFree, .ProgressBar = progress},
                                             {&mesh, &hole}) == FillHole::ExitCode::Success;
     std::vector<unsigned> added;
-    double area = 0.0;
+    double area = 0.0, volume = 0.0;
     bool isClear = true;
     for (std::uint32_t i = count; i < mesh.GetTriangleCount(); ++i) {
         added.push_back(i);
-        area += mesh.GetTriangle(i).GetArea();
+        const Triangle &t = mesh.GetTriangle(i), &first = mesh.GetTriangle(count);
+        area += t.GetArea();
+        volume += Dot(t.Corner(0) - first.Corner(0), Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0))) / 6.0;
         isClear &= edges.Add(mesh.GetTriangle(i));
     }
-    if (isFilled && (isClear || !standsFree) && area <= mostArea) return true;
+    const bool isFit = standsFree ? isClear : !(area > 0.125 * mostArea && SpansInside(area, leastArea, volume));
+    if (isFilled && isFit && area <= mostArea) return true;
     for (const unsigned i : added) edges.Remove(mesh.GetTriangle(i));
     mesh.DeleteTriangles(added);
     return false;
