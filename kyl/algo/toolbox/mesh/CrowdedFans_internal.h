@@ -3,8 +3,8 @@
 #pragma once
 
 #include <optional>
-#include <set>
 #include <unordered_map>
+#include <vector>
 
 #include "kyl/algo/toolbox/mesh/Islands.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -26,6 +26,7 @@ private:
 };
 
 // What the function without fans tells, from the triangles of the island alone where the fans know the vertex.
-bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island, const CrowdedFans& fans);
+// isOfIsland serves all islands of a mesh in turn, so that small ones cost little: it marks none before and after.
+bool IsIslandRemovable(Island island, const CrowdedFans& fans, std::vector<bool>& isOfIsland);
 
 }  // namespace kyl::Algo::MeshToolbox

@@ -55,9 +55,9 @@ bool CanGo(const Triangle& t, const CrowdedFans& fans) {
     return std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return CanGoFromCorner(t, *v, fans); });
 }
 
-void DeleteIsland(const Island& island, MeshCore& mesh, CrowdedFans& fans, bool onlyOnFreeBorder,
-                  RefusedTriangle refused) {
-    const bool goesWhole = island.size() > 1 && IsIslandRemovable({island.begin(), island.end()}, fans);
+void DeleteIsland(const Island& island, MeshCore& mesh, CrowdedFans& fans, std::vector<bool>& isOfIsland,
+                  bool onlyOnFreeBorder, RefusedTriangle refused) {
+    const bool goesWhole = island.size() > 1 && IsIslandRemovable(island, fans, isOfIsland);
     std::vector<Triangle*> turns(island.rbegin(), island.rend());  // the last is next
     std::unordered_set<const Triangle*> waiting;
     while (!turns.empty()) {
@@ -101,11 +101,12 @@ void DeleteMarkedTriangles(const std::vector<Island>& islands, Mesh& mesh, bool 
         polyhedron.SetAttribFreeEdge();
     });
     CrowdedFans fans(polyhedron);
+    std::vector<bool> isOfIsland;
     General::ThermProgress steps(progress, double(islands.size()));
     for (const Island& island : WithoutRepetitions(islands, polyhedron)) {
         steps.Progress(1, General::ProgressMode::Increment);
         if (!onlyOnFreeBorder || std::ranges::any_of(island, IsOnFreeBorder))
-            DeleteIsland(island, polyhedron, fans, onlyOnFreeBorder, refused);
+            DeleteIsland(island, polyhedron, fans, isOfIsland, onlyOnFreeBorder, refused);
     }
 }
 

@@ -80,12 +80,12 @@ std::vector<Triangle*> GetTrianglesInKRing(const Triangle* start, std::uint32_t 
     return found;
 }
 
-bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
-    return IsIslandRemovable(island, CrowdedFans());
-}
+namespace {
 
-bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island, const CrowdedFans& fans) {
-    const auto stays = [&](const Triangle* t) { return t && !island.contains(t); };
+// The island is in the order of the table.
+template <class Triangles, class IsOfIsland>
+bool LeavesSingleFans(const Triangles& island, const IsOfIsland& isOfIsland, const CrowdedFans& fans) {
+    const auto stays = [&](const Triangle* t) { return t && !isOfIsland(t); };
     // Each fan that is left has two free edges at the vertex.
     const auto keepsOneFan = [&](const Triangle& t, const MeshVertex* v) {
         int freeEdges = 0;
@@ -120,6 +120,29 @@ bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island, co
         }
     }
     return std::ranges::all_of(crowded, [](const auto& each) { return each.second == 0 || each.second == 2; });
+}
+
+}  // namespace
+
+bool IsIslandRemovable(const std::set<const Triangle*, TriangleSort>& island) {
+    return LeavesSingleFans(
+        island, [&](const Triangle* t) { return island.contains(t); }, CrowdedFans());
+}
+
+bool IsIslandRemovable(Island island, const CrowdedFans& fans, std::vector<bool>& isOfIsland) {
+    std::ranges::sort(island, TriangleSort());
+    if (!island.empty() && island.back()->TableIndex >= isOfIsland.size())
+        isOfIsland.resize(island.back()->TableIndex + std::size_t(1));
+    const auto mark = [&](bool isOf) {
+        for (const Triangle* const t : island) isOfIsland[t->TableIndex] = isOf;
+    };
+    mark(true);
+    const auto isMarked = [&](const Triangle* t) {
+        return t->TableIndex < isOfIsland.size() && isOfIsland[t->TableIndex];
+    };
+    const bool isRemovable = LeavesSingleFans(island, isMarked, fans);
+    mark(false);
+    return isRemovable;
 }
 
 }  // namespace kyl::Algo::MeshToolbox

@@ -66,22 +66,23 @@ TEST(Islands, CrowdedVerticesAreJudgedAsOthers) {
     GPolyhedron fan = Shapes::CrumpledFan(300);
     const MeshVertex* const centre = fan.Vertices[0];
     CrowdedFans fans(fan);
+    std::vector<bool> isOfIsland;
     ASSERT_EQ(fans.CountFreeEdges(*centre), 0);
     int removable = 0, refused = 0;
     while (fan.Triangles.size() > 20) {
-        std::set<const Triangle*, TriangleSort> island;
+        Island island;
         Triangle* t = fan.Triangles[std::uint32_t(random.Index(fan.Triangles.size()))];
         for (std::size_t count = 1 + random.Index(4); t && count > 0; --count) {
-            island.insert(t);
+            island.push_back(t);
             t = t->Neighbor[t->FindVertexIndex(centre)];
         }
-        const bool isRemovable = IsIslandRemovable(island);
-        ASSERT_EQ(IsIslandRemovable(island, fans), isRemovable) << fan.Triangles.size();
+        const bool isRemovable = IsIslandRemovable({island.begin(), island.end()});
+        ASSERT_EQ(IsIslandRemovable(island, fans, isOfIsland), isRemovable) << fan.Triangles.size();
         ++(isRemovable ? removable : refused);
         if (!isRemovable) continue;
-        for (const Triangle* const gone : island) {
+        for (Triangle* const gone : island) {
             fans.BeforeRemoval(*gone);
-            fan.RemoveTriAndDel(const_cast<Triangle*>(gone));
+            fan.RemoveTriAndDel(gone);
         }
     }
     EXPECT_GT(removable, 20);
