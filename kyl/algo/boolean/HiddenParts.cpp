@@ -14,6 +14,7 @@
 #include "kyl/data/surface/boolean/ShadowCrossings_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Boolean::Details {
 
@@ -43,16 +44,18 @@ std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
     return isHidden;
 }
 
-ShadowCrossings Compare(const Mesh& a, const Mesh& b) {
+ShadowCrossings Compare(const Mesh& a, const Mesh& b, Thermometer* progress) {
     const GVector3 origin(b.Convert().Triangles[0]->Corner(0));
-    return FindShadowCrossings({a.Convert(), origin}, {b.Convert(), origin}, 0.0, nullptr);
+    ShadowCrossings found = FindShadowCrossings({a.Convert(), origin}, {b.Convert(), origin}, 0.0, progress);
+    ThrowIfStopped(progress);
+    return found;
 }
 
 bool DoCross(const ShadowCrossings& met) { return !met.ByA.empty() || !met.ByB.empty(); }
 
 }  // namespace
 
-Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter) try {
+Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter, Thermometer* progress) try {
     if (mesh.Convert().GetNumberOfPieces(/*recount=*/false) < 2) return mesh;
     const std::vector<Piece> pieces = MeshHealing::Details::FindPieces(mesh);
     const std::vector<bool> isHidden = FindHidden(pieces);
@@ -63,9 +66,9 @@ Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter) try {
     Mesh inner = mesh.Clone(), outer = mesh.Clone();
     inner.DeleteTriangles(others);
     outer.DeleteTriangles(hidden);
-    const ShadowCrossings met = Compare(inner, outer);
+    const ShadowCrossings met = Compare(inner, outer, progress);
     if (DoCross(met) || std::ranges::count(met.AroundA, 0) > 0) return mesh;
-    return cutter && !DoCross(Compare(inner, *cutter)) ? mesh : outer;
+    return cutter && !DoCross(Compare(inner, *cutter, progress)) ? mesh : outer;
 } catch (const Exception::TopologyError&) {
     return mesh;
 }

@@ -117,12 +117,12 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
 
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
     ProgressStages progress(&whole, {1, 7});
-    progress.Next();
+    Thermometer preparing(0.0, progress.Next());       // only for a stop
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr);
-    const Mesh b = Details::WithoutHiddenParts(wholeB);
+    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr, &preparing);
+    const Mesh b = Details::WithoutHiddenParts(wholeB, nullptr, &preparing);
     std::optional<std::vector<Mesh>> meshes = Combine(a, b, operation, progress.Next());
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
