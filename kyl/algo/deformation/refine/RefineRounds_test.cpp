@@ -263,7 +263,7 @@ TYPED_TEST(RefineRounds, AScanOfManyShortRowsBendsTheWholeRing) {
     EXPECT_LT(FarthestFrom(mesh, points), 0.1);
 }
 
-// An open mesh isn't bent: it would slide.
+// A sheet isn't bent: it would slide.
 TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
     const auto height = [](double x, double y) { return 0.6 * std::sin(x / 6) * std::cos(y / 5); };
     const Mesh mesh = this->Refined(Shapes::Sheet(20, 20),
