@@ -899,8 +899,11 @@ struct Piece {
 
     // Whether a line upwards from a point meets it an odd number of times.
     bool IsAround(const GPointDouble& p) const {
+        // Of the two ways along an edge, just one: else a line through it would meet both its triangles, or neither.
         const auto isLeftOf = [&](const GPointDouble& a, const GPointDouble& b) {
-            return (b.x - a.x) * (p.y - a.y) > (b.y - a.y) * (p.x - a.x);
+            const bool isTurned = std::pair(b.x, b.y) < std::pair(a.x, a.y);
+            const GPointDouble &start = isTurned ? b : a, &end = isTurned ? a : b;
+            return isTurned != ((end.x - start.x) * (p.y - start.y) > (end.y - start.y) * (p.x - start.x));
         };
         bool isInside = false;
         for (const Triangle* const t : Triangles) {

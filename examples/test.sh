@@ -122,6 +122,17 @@ expect 0 '^  non-manifold edges +0 +0$' repair_mesh tent.stl tent.ply
 printf '%s\n' 'v 0 0 0' 'v 1 0 0' 'v 0 1 0' 'v 0 0 1' 'v 0 0 -1' 'f 1 2 4' 'f 2 3 4' 'f 3 1 4' 'f 1 3 2' \
     'f 2 1 5' 'f 3 2 5' 'f 1 3 5' 'f 1 2 3' >joined.obj
 expect 0 '^  folded pairs +3 +0$' repair_mesh joined.obj joined.stl # two solids, face to face
+awk 'BEGIN { for (i = 0; i < 8; i++) print "v", i % 2 * 4, int(i / 2) % 2 * 4, int(i / 4) * 4
+             for (i = 0; i < 8; i++) print "v", 1 + i % 2 * 2, 1 + int(i / 2) % 2 * 2, 1 + int(i / 4) * 2
+             print "v 2 2 4\nf 1 3 4\nf 5 6 17\nf 6 8 17\nf 8 7 17\nf 7 5 17\nf 1 2 6 5\nf 2 4 8 6\nf 4 3 7 8\nf 3 1 5 7"
+             print "f 9 10 12 11\nf 13 15 16 14\nf 9 13 14 10\nf 10 14 16 12\nf 12 16 15 11\nf 11 15 13 9" }' >cavity.obj
+expect 0 '^The mesh is manifold and closed\.$' repair_mesh cavity.obj hollow.obj # whose corners lie below edges
+expect 0 '^336 sixths$' awk '
+    $1 == "v" { n++; x[n] = $2; y[n] = $3; z[n] = $4 }
+    $1 == "f" { a = $2 + 0; b = $3 + 0; c = $4 + 0
+                volume += x[a] * (y[b] * z[c] - z[b] * y[c]) + y[a] * (z[b] * x[c] - x[b] * z[c])
+                volume += z[a] * (x[b] * y[c] - y[b] * x[c]) }
+    END { printf "%.0f sixths\n", volume }' hollow.obj
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
