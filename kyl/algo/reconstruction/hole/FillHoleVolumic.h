@@ -41,7 +41,9 @@ struct FillHoleVolumic {
         Data::Surface::Mesh& Mesh;
     };
     struct Output {
-        Data::Surface::Mesh Mesh;     // of its own: the triangles around the holes, and all that grew between them
+        // Of its own: the triangles around the holes, and all that was found to close them. Patches that lie in a plane
+        // are pieces apart there.
+        Data::Surface::Mesh Mesh;
         std::uint32_t OpenEdges = 0;  // of the holes, that no new triangle has
     };
     enum class ExitCode : std::uint32_t {

@@ -22,7 +22,6 @@ class FlatRegions {
 public:
     // The squared length holds for new edges; 0: any. The mesh may get its search octree.
     FlatRegions(const std::vector<const MeshHole*>& holes, double maxSqEdgeLength, Data::Surface::Mesh& mesh);
-    bool IsEmpty() const { return m_Patches.empty(); }
     const std::vector<const MeshHole*>& GetOtherHoles() const { return m_OtherHoles; }
     // With vertices of their own. Returns those of the holes' mesh for them.
     std::unordered_map<const MeshHole::MeshVertex*, MeshHole::MeshVertex*> AppendTo(
