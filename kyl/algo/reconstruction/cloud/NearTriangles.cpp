@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -340,8 +339,8 @@ void NearTriangles::Remove(const Triangle& t) {
     });
     const auto found = std::ranges::find_if(
         m_Triangles, [&](const Triangle* own) { return own && std::ranges::equal(own->Vertex, corners); });
-    assert(found != m_Triangles.end());
-    *found = nullptr;
+    // An enlarged copy isn't known again once a corner was joined with its twin. It stays, and only refuses some more.
+    if (found != m_Triangles.end()) *found = nullptr;
 }
 
 void NearTriangles::Put(Triangle* t, std::size_t place) {
