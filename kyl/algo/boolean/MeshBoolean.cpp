@@ -121,16 +121,14 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr, &preparing);
-    const Mesh b = Details::WithoutHiddenParts(wholeB, nullptr, &preparing);
+    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr, &onlyForStop);
+    const Mesh b = Details::WithoutHiddenParts(wholeB, nullptr, &onlyForStop);
     std::optional<std::vector<Mesh>> meshes = Combine(a, b, operation, progress.Next());
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
     const bool wasAnyHidden = &a.Convert() != &wholeA.Convert() || &b.Convert() != &wholeB.Convert();
-    if (!meshes && wasAnyHidden) {  // they may meet only there
-        Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    if (!meshes && wasAnyHidden)  // they may meet only there
         meshes = Combine(wholeA, wholeB, operation, &onlyForStop);
-    }
     if (!meshes) return {{}, ExitCode::BooleanFailed};
     return {{std::move(*meshes)}, ExitCode::Success};
 }
