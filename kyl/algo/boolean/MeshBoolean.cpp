@@ -117,7 +117,8 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
 
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
     ProgressStages progress(&whole, {1, 7});
-    Thermometer preparing(0.0, progress.Next());       // only for a stop
+    progress.Next();
+    Thermometer onlyForStop(0.0, iParam.ProgressBar);
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
