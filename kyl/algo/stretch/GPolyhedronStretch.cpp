@@ -205,7 +205,7 @@ int OpenFolds(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Region
         std::vector<Triangle*> madeBySmoothing;
         {
             const WatchList made(mesh);
-            if (Algo::Polish::SmoothOldWay(mesh, {.Iterations = 100}) != 0) return 1;
+            if (Algo::Polish::SmoothOldWay(mesh, 100) != 0) return 1;
             madeBySmoothing = made.Triangles;
         }
         for (MeshVertex* const v : far) v->SetAttribSelect(1);

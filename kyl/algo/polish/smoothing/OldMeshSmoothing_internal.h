@@ -1,4 +1,4 @@
-// The older smoothing as the library itself calls it: what isn't usual stands by name.
+// The older smoothing as the library itself calls it.
 #pragma once
 
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
@@ -6,23 +6,14 @@
 
 namespace kyl::Algo::Polish {
 
-struct OldSmoothing {
-    unsigned Iterations = 1;
-    double AlongNormals = 0.0;  // moves vertices along their normals only, and at most so far; 0 lets them move freely
-    int FlipBudget = -1;        // below 0 no edge is flipped
-    double ParallelTolerance = 0.0;
-    Thermometer* Progress = nullptr;
-};
-
 // Splits no edge, and doesn't look for crossings: its callers judge their work as a whole. Gives the codes of
 // OldMeshSmoothing.
-inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, const OldSmoothing& how) {
-    enum : int { Freely = 1, AlongNormals = 2 };
+inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, unsigned iterations, Thermometer* progress = nullptr) {
     const MeshHealing::Details::HarmGuard judgedByCaller(mesh);
-    constexpr double WholeWay = 1.0;
+    constexpr double WholeWay = 1.0, NoLimit = 0.0;
+    constexpr int Freely = 1, NoFlips = -1;
     constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between
-    return OldMeshSmoothing(mesh, WholeWay, how.Iterations, how.AlongNormals > 0.0 ? AlongNormals : Freely,
-                            how.AlongNormals, how.FlipBudget, how.ParallelTolerance, how.Progress, LowAngle, HighAngle);
+    return OldMeshSmoothing(mesh, WholeWay, iterations, Freely, NoLimit, NoFlips, 0.0, progress, LowAngle, HighAngle);
 }
 
 }  // namespace kyl::Algo::Polish

@@ -629,6 +629,42 @@ TEST(FillHole, TensionContinuesTheSurface) {
     }
 }
 
+TEST(FillHole, TensionBringsBackWhatIsMissing) {
+    const struct {
+        const char* name;
+        GPolyhedron whole;
+        GPointDouble middle;  // of what is cut out
+        double radius;
+        std::function<double(const GPointDouble&)> distance;
+    } cases[] = {
+        {"half a sphere", Shapes::Sphere(4), {0, 0, 1}, 1.38, [](auto& p) { return GVector3(p).Length() - 1.0; }},
+        {"a pipe's side",
+         Shapes::Tube(5, 30, 60, 60),
+         {5, 0, 15},
+         6.5,
+         [](auto& p) { return std::hypot(p.x, p.y) - 5; }},
+        {"the top of a ring",
+         Shapes::Torus(10, 4, 96, 48),
+         {10, 0, 4},
+         4.0,
+         [](auto& p) { return std::hypot(std::hypot(p.x, p.y) - 10, p.z) - 4; }},
+    };
+    for (const auto& [name, whole, middle, radius, distance] : cases) {
+        SCOPED_TRACE(name);
+        Mesh mesh = Without(GPolyhedron(whole), [&](const GPointDouble& p) { return (p - middle).Length() < radius; });
+        mesh.UpdateNormals();
+        const std::uint32_t before = mesh.GetVertexCount();
+        MeshHole hole = MeshHole::AllOf(mesh).front();
+        ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), ExitCode::Success);
+        ExpectManifold(mesh);
+        EXPECT_GT(mesh.GetVertexCount(), before + 100);
+        double farthest = 0.0;
+        for (std::uint32_t i = before; i < mesh.GetVertexCount(); ++i)
+            farthest = std::max(farthest, std::abs(distance(mesh.GetVertex(i).Position)));
+        EXPECT_LT(farthest, 0.02 * radius);
+    }
+}
+
 // A small cube hovers over the flat patch, and in the way of the curved one. In either case the triangles are even.
 TEST(FillHole, APatchIsOnlyCurvedWhereItCutsNothing) {
     for (const bool stops : {false, true}) {
