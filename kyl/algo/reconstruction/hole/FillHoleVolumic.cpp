@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <set>
+#include <unordered_set>
 
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/algo/reconstruction/hole/FlatRegions_internal.h"
@@ -33,12 +34,20 @@ namespace {
 constexpr double Leeway = 4.0;     // from about two units on, the absolute accuracy is fine enough
 constexpr double BoxFactor = 2.0;  // of the enclosing box, over that of the triangles around the holes
 
-// Only compares the addresses of the holes' vertices: some may have gone with a replaced triangle.
-std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vector<Triangle*>& added) {
+// Only compares the addresses of what the holes name: triangles that were replaced are gone.
+std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vector<Triangle*>& added, const Mesh& mesh,
+                             std::uint32_t formerCount) {
+    std::unordered_set<const Triangle*> replaced;
+    if (mesh.GetTriangleCount() < formerCount + added.size()) {
+        for (const MeshHole& hole : holes)
+            hole.ForEachCell([&](const KylContTriExtCell& cell) { replaced.insert(cell.BorderTriangle); });
+        for (const Triangle* const t : mesh.GetTriangles()) replaced.erase(t);
+    }
     std::set<std::pair<const MeshVertex*, const MeshVertex*>> open;
     for (const MeshHole& hole : holes)
-        hole.ForEachCell(
-            [&](const KylContTriExtCell& cell) { open.emplace(cell.Next->BorderVertex, cell.BorderVertex); });
+        hole.ForEachCell([&](const KylContTriExtCell& cell) {
+            if (!replaced.contains(cell.BorderTriangle)) open.emplace(cell.Next->BorderVertex, cell.BorderVertex);
+        });
     for (const Triangle* const t : added)
         for (int i = 0; i < 3; ++i) {
             const MeshVertex *const a = t->Vertex[i], *const b = t->Vertex[Data::Primitive::NextCorner(i)];
@@ -158,11 +167,12 @@ Result<FillHoleVolumic::Output, ExitCode> Run(const FillHoleVolumic::Input& iPar
     ThrowIfStopped(ofFusion);
     flat.AppendTo(closing->WithBorder.Convert());
     const KnownVertices known = flat.AppendTo(closing->Surface.Convert());
+    const std::uint32_t formerCount = mesh.GetTriangleCount();
     const std::vector<Triangle*> added =
         FuseOriginalAndFilled(closing->Surface, border, mesh, iParam.CheckBorderMatch, iParam.ProgressBar, known);
     if (!closing->IsComplete) return {{}, ExitCode::ExceptionOccurred};
 
-    FillHoleVolumic::Output output{closing->WithBorder, CountOpenEdges(iParam.Holes, added)};
+    FillHoleVolumic::Output output{closing->WithBorder, CountOpenEdges(iParam.Holes, added, mesh, formerCount)};
     for (MeshVertex* const v : output.Mesh.Convert().Vertices) v->SetAttribInternal(0);
     CompletePatches(mesh, added, iParam.Tension, iParam.ProgressBar);
     return {output, ExitCode::Success};

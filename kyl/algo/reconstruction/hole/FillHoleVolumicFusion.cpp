@@ -84,7 +84,29 @@ struct Stitch {
 
     Triangle* Replaced() const { return ofMesh->Neighbor[edge]; }
 };
-using StitchesByPiece = std::map<std::uint32_t, std::vector<Stitch>>;  // by the SearchNumber of its triangles
+struct Piece {
+    std::vector<Stitch> Stitches;
+    std::set<Triangle*> Replaced;
+
+    // Also those of which nothing would be left but a scrap: the tetrahedra may have refused several beside each other.
+    void FindReplaced() {
+        std::set<const Triangle*> stitched;
+        std::vector<Triangle*> waiting;
+        for (const Stitch& stitch : Stitches) {
+            stitched.insert(stitch.ofMesh);
+            if (stitch.Replaced()) waiting.push_back(stitch.Replaced());
+        }
+        const auto isReplaced = [&](Triangle* t) { return !t || Replaced.contains(t); };
+        while (!waiting.empty()) {
+            Triangle* const t = waiting.back();
+            waiting.pop_back();
+            if (!Replaced.insert(t).second) continue;
+            for (Triangle* const n : t->Neighbor)
+                if (n && !stitched.contains(n) && std::ranges::all_of(n->Neighbor, isReplaced)) waiting.push_back(n);
+        }
+    }
+};
+using Pieces = std::map<std::uint32_t, Piece>;  // by the SearchNumber of their triangles
 
 std::vector<Stitch> CollectLoopLinks(const MeshHole& loop, const Images& images) {
     std::vector<Stitch> stitches;
@@ -98,8 +120,8 @@ std::vector<Stitch> CollectLoopLinks(const MeshHole& loop, const Images& images)
 
 // A piece is kept when one of its loops fits. Its other loops then replace nothing, but where they run along free edges
 // they are stitched too: else the mesh would have cracks without width there.
-StitchesByPiece ChoosePieces(const std::vector<MeshHole>& loops, const Images& images, bool checkBorderMatch) {
-    StitchesByPiece pieces;
+Pieces ChoosePieces(const std::vector<MeshHole>& loops, const Images& images, bool checkBorderMatch) {
+    Pieces pieces;
     std::vector<Stitch> ofOtherLoops;
     for (const MeshHole& loop : loops) {
         const std::vector<Stitch> stitches = CollectLoopLinks(loop, images);
@@ -107,32 +129,34 @@ StitchesByPiece ChoosePieces(const std::vector<MeshHole>& loops, const Images& i
         const bool fits = isWhole ? !std::ranges::all_of(stitches, &Stitch::Replaced) : !checkBorderMatch;
         for (const Stitch& stitch : stitches) {
             if (fits)
-                pieces[stitch.ofFilled->SearchNumber].push_back(stitch);
+                pieces[stitch.ofFilled->SearchNumber].Stitches.push_back(stitch);
             else if (!stitch.Replaced())
                 ofOtherLoops.push_back(stitch);
         }
     }
     for (const Stitch& stitch : ofOtherLoops)
         if (const auto kept = pieces.find(stitch.ofFilled->SearchNumber); kept != pieces.end())
-            kept->second.push_back(stitch);
+            kept->second.Stitches.push_back(stitch);
+    for (auto& [number, piece] : pieces) piece.FindReplaced();
     return pieces;
 }
 
 // Drops the pieces that have a vertex which the mesh lacks, or repeat an edge of, or cut, a triangle that stays.
-void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, StitchesByPiece& pieces,
+void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, Pieces& pieces,
                  const Thermometer* onlyForStop) {
-    std::set<std::pair<std::uint32_t, const Triangle*>> replaced;
-    for (const auto& [piece, stitches] : pieces)
-        for (const Stitch& stitch : stitches) replaced.emplace(piece, stitch.Replaced());
     for (const Triangle* const t : filled.Triangles) {
         ThrowIfStopped(onlyForStop);
-        const auto goes = [&](const Triangle* old) { return replaced.contains({t->SearchNumber, old}); };
-        bool fits = pieces.contains(t->SearchNumber) && !CrossesMesh(*t, mesh, goes);
+        const auto piece = pieces.find(t->SearchNumber);
+        if (piece == pieces.end()) continue;
+        const auto goes = [&](const Triangle* old) {
+            return piece->second.Replaced.contains(const_cast<Triangle*>(old));
+        };
+        bool fits = !CrossesMesh(*t, mesh, goes);
         for (int i = 0; i < 3 && fits; ++i) {
             const Triangle* const same = images.FindTriangleWithEdge(t->Vertex[i], t->Vertex[NextCorner(i)]);
             fits = images.Of(t->Vertex[i]) && (!same || goes(same));
         }
-        if (!fits) pieces.erase(t->SearchNumber);
+        if (!fits) pieces.erase(piece);
     }
 }
 
@@ -172,7 +196,7 @@ std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh
     const Images images(surface, border, known);
     const std::vector<MeshHole> loops = MeshHole_Helpers::ExtractAllHoles(filled, nullptr);
     surface.GetNumberOfPieces(true);
-    StitchesByPiece pieces = ChoosePieces(loops, images, checkBorderMatch);
+    Pieces pieces = ChoosePieces(loops, images, checkBorderMatch);
     DropMisfits(surface, mesh, images, pieces, onlyForStop);
     ThrowIfStopped(onlyForStop);
 
@@ -188,16 +212,17 @@ std::vector<Triangle*> FuseOriginalAndFilled(Mesh& filled, SubMesh& border, Mesh
         for (const Triangle* const t : surface.Triangles)
             for (int i = 0; i < 3 && copies[t->TableIndex]; ++i)
                 if (t->Neighbor[i]) copies[t->TableIndex]->Neighbor[i] = copies[t->Neighbor[i]->TableIndex];
-        for (const auto& [piece, stitches] : pieces)
-            for (const Stitch& stitch : stitches) {
-                if (Triangle* const old = stitch.Replaced()) {
+        for (const auto& [number, piece] : pieces) {
+            for (const Triangle* const old : piece.Replaced) replaced.push_back(old->TableIndex);
+            for (const Stitch& stitch : piece.Stitches) {
+                if (Triangle* const old = stitch.Replaced())
                     old->Neighbor[old->FindVertexIndex(stitch.ofMesh->Vertex[NextCorner(stitch.edge)])] = nullptr;
-                    replaced.push_back(old->TableIndex);
-                }
                 stitch.ofMesh->SetNeighbor(stitch.edge, copies[stitch.ofFilled->TableIndex], true,
                                            Triangle::MarkTransfer::None);
             }
+        }
     }
+    std::ranges::sort(replaced);
     if (!replaced.empty()) mesh.DeleteTriangles(replaced);
     return added;
 }

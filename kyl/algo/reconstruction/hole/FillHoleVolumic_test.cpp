@@ -48,6 +48,10 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         return GPointDouble(p.x, p.y, p.z + 1e-3 * std::sin(40.0 * p.x + 70.0 * p.y));
     };
     const auto tiny = [](const GPointDouble& p) { return p * 0x1p-16; };
+    // Its squares are cut by either diagonal in the tetrahedra.
+    const auto saddle = [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z + (p.x * p.x - p.y * p.y) / 12.0);
+    };
     const auto fromAxis = [](const GPointDouble& p) { return p.z > 0.0 ? std::hypot(p.x, p.y) : 9.0; };
     const auto isInGap = [](const GPointDouble& p) { return p.x > 0.0 && std::abs(p.y) < 0.4 && p.z > 0.0; };
     const struct {
@@ -70,6 +74,10 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         {"island", Shapes::Without(Shapes::Sphere(3), [&](auto& p) { return std::abs(fromAxis(p) - 0.4) < 0.12; }), 2},
         {"flat",
          Shapes::Without(Shapes::GriddedCube(10, 2.0, {-1, -1, -1}), [&](auto& p) { return fromAxis(p) < 0.6; }), 2},
+        {"saddle",
+         Shapes::Without(Shapes::Mapped(Shapes::GriddedCube(40, 20.0, {-10, -10, -10}), saddle),
+                         [](const GPointDouble& p) { return GVector3(p.x, p.y, p.z - 10).Length() < 5.0; }),
+         2},
         {"over an edge", Shapes::Without(Shapes::GriddedCube(10, 2.0, {-1, -1, -1}), isInGap), 2},
     };
     for (const auto& [name, shape, eulerNumber] : cases) {
