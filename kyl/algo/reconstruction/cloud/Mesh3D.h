@@ -18,7 +18,9 @@
 // noise. And two scans that clearly don't agree can't be told from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Noisy
-// scans need no settings: their points are smoothed first. A million vertices take a gigabyte of memory meanwhile.
+// scans need no settings: their points are smoothed first. Where these lie more than some four times as dense along
+// rows as the rows lie apart, one of a few in a row stands for all. A million vertices take a gigabyte of memory
+// meanwhile.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once

@@ -170,6 +170,30 @@ TEST(Mesh3D, NoisyThinWallsKeepBothSides) {
     EXPECT_LT(DeviationFromBalls(output.Mesh, radii), 0.4 * noise);
 }
 
+// Rings around a ball, on which points lie so dense that a point and its neighbours are mostly on the same one.
+TEST(Mesh3D, NoisyScansInDenseRowsMakeOneSolid) {
+    constexpr double radius = 10.0, apart = 0.5, noise = 0.05;
+    for (const double denser : {5.0, 10.0, 20.0}) {
+        SCOPED_TRACE(denser);
+        Random random(1);
+        Points points;
+        const int ringCount = int(std::numbers::pi * radius / apart);
+        for (int ring = 0; ring < ringCount; ++ring) {
+            const double fromPole = (ring + 0.5) * std::numbers::pi / ringCount;
+            const int count = int(2.0 * std::numbers::pi * radius * std::sin(fromPole) * denser / apart);
+            for (int i = 0; i < count; ++i) {
+                const double angle = 2.0 * std::numbers::pi * i / count;
+                points.emplace_back(radius * std::sin(fromPole) * std::cos(angle) + random.Gaussian(noise),
+                                    radius * std::sin(fromPole) * std::sin(angle) + random.Gaussian(noise),
+                                    radius * std::cos(fromPole) + random.Gaussian(noise));
+            }
+        }
+        const Mesh mesh = MeshOf(points, 0.0);
+        ExpectOneSolid(mesh, 2);
+        EXPECT_LT(DeviationFromBalls(mesh, {radius}), 0.6 * noise);
+    }
+}
+
 // One point in fifty lies two to three and a half point distances off.
 TEST(Mesh3D, StraysBesideNoisyWallsJoinThem) {
     Points points = NoisyBalls(HollowBall, 0.03);

@@ -17,11 +17,15 @@
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/ScopeOctreeRegen.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/platform/PerThread.h"
 
 namespace kyl::Data::Cloud {
@@ -116,7 +120,8 @@ double NoiseAround(const KDTree& tree, const GPointDouble& place) {
     return few < LeastShare * many ? few : many;
 }
 
-double Median(std::vector<double>& values) {
+template <class Number>
+Number Median(std::vector<Number>& values) {
     const auto middle = values.begin() + std::ptrdiff_t(values.size() / 2);
     std::nth_element(values.begin(), middle, values.end());
     return *middle;
@@ -125,6 +130,36 @@ double Median(std::vector<double>& values) {
 struct Texture {
     double Deviation = 0.0, Value = 0.0;
 };
+
+// How many times the usual neighbours of a place it takes to see a second row: fewer lie in a strip. Noise may hide
+// that strip from the fewest, so more are asked in any case.
+std::uint64_t FindCrowdInRow(const KDTree& tree, const std::vector<GPointDouble>& places) {
+    constexpr std::uint64_t Usual = 12;          // points in two rows or three, if there is no crowd
+    constexpr std::uint64_t Few = 2, Most = 32;  // times as many
+    constexpr double LeastWidth = 0.25;          // over the length, both squared
+    const auto areInRow = [](std::span<const KNNResult> points) {
+        CovarianceAccumulator sums;
+        for (const KNNResult& point : points) sums.AddOffset(point.Point - points.front().Point, 1.0);
+        const auto spread = Math::Algebra::ComputeSymmetricEigenValues(SymmetricMatrixOf(sums.GetScatterMatrix()));
+        return spread[1] < LeastWidth * spread[0];
+    };
+    std::vector<std::uint64_t> crowds;
+    KNNResultSet found;
+    for (const GPointDouble& place : places) {
+        std::uint64_t crowd = 1;
+        for (std::uint64_t times = 1; times <= Most; times *= 2) {
+            found.Init(unsigned(Usual * times));
+            tree.KnnSearch(place, found, false);
+            if (found.GetResults().empty()) break;
+            if (areInRow(found.GetResults()))
+                crowd = 2 * times;
+            else if (times > Few)
+                break;
+        }
+        crowds.push_back(crowd <= Most ? crowd : 1);  // a wire has no second row
+    }
+    return crowds.empty() ? 1 : Median(crowds);
+}
 
 // Edges and thin walls look like texture, too, but stand out by their deviation. So half of the samples count.
 double TypicalTexture(std::vector<Texture>& samples) {
@@ -165,6 +200,23 @@ double ScanNoise::At(const GPointDouble& place) const {
     return near.GetResults().empty() ? 0.0 : m_Noise[near.GetResults().front().Index];
 }
 
+PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud) {
+    if (crowd <= 1) return cloud;
+    PointCloud result = cloud.Clone();
+    const ScopeOctreeRegen octree(result.Convert());
+    const CloudRange points(cloud, Component::Coordinate());
+    std::uint64_t i = 0;
+    for (auto it = points.begin(), end = points.end(); it != end; ++it, ++i) {
+        // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
+        // leave others out.
+        const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
+        const auto& cursor = it.GetCursor();
+        if (i % crowd != kept)
+            result.Convert().SetBit({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, false);
+    }
+    return result;
+}
+
 TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     constexpr std::uint64_t SampleCount = 500;    // about: noise changes little from place to place
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
@@ -184,11 +236,12 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const std::uint64_t count = cloud.GetPointCount();
     if (count < FewestPoints) return {};
     const KDTree tree(cloud);
+    const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), SampleCount);
     KNNResultSet found(ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings;
     std::vector<Texture> textures;
     double sumOfKurtosis = 0.0;
-    for (const GPointDouble& place : SamplePlaces(cloud.Convert(), SampleCount)) {
+    for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, false);
         const std::span<const KNNResult> nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
@@ -202,11 +255,13 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     if (spacings.empty()) return {};
     const double kurtosis = sumOfKurtosis / double(spacings.size());
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
+    noise.CrowdInRow = FindCrowdInRow(tree, places);
     const double half = Median(ofHalf);
     const bool isNoise = half > LeastShare * noise.Deviation && kurtosis > LeastKurtosis;
     noise.SpoilsMeshes = isNoise && half > Slight * noise.Spacing;
+    const double inRow = noise.Spacing / std::sqrt(double(noise.CrowdInRow));
     noise.RoughensMeshes =
-        noise.SpoilsMeshes || (isNoise && half > Harmless * noise.Spacing && TypicalTexture(textures) < MostTexture);
+        isNoise && (half > Slight * inRow || (half > Harmless * inRow && TypicalTexture(textures) < MostTexture));
     return noise;
 }
 

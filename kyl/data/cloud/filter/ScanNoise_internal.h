@@ -32,7 +32,13 @@ struct TypicalNoise {
     bool SpoilsMeshes = false;
     // Whether it is at least rough. Half as much noise does that, but fine texture of the same height is none.
     bool RoughensMeshes = false;
+    // Scanners may leave points much denser along a row than the rows lie apart. Of so many, one is enough to show the
+    // surface, and with all of them, the neighbours of a point lie in its own row and don't.
+    std::uint64_t CrowdInRow = 1;
 };
 TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
+
+// Keeps one of so many points: the rows of a scan stay, and get thinner.
+PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud);
 
 }  // namespace kyl::Data::Cloud
