@@ -16,7 +16,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/KylPriorityQueue.h"
+#include "kyl/platform/table/BandedPriorityQueue.h"
 
 namespace kyl::Algo::Deformation {
 
@@ -53,6 +53,10 @@ public:
         ThermProgress progress(gauge, double(m_Points.size() - fewest));
         for (std::size_t count = m_Points.size(); count > fewest; --count) {
             Entry& cheapest = *m_Queue.Pop();
+            if (const Entry* const later = m_Queue.Upcoming(FetchAhead)) {  // equal costs lie all over the memory
+                __builtin_prefetch(later);
+                __builtin_prefetch(&m_Points[std::size_t(later - m_Entries.data())]);
+            }
             if (cheapest.Cost > limit) break;
             Remove(cheapest);
             progress.Progress(1, General::ProgressMode::Increment);
@@ -65,12 +69,15 @@ public:
 
 private:
     struct Entry {
-        double Cost = 0.0;        // the squared distance from the segment between the neighbours
-        double TieBreak = 0.0;    // when that was measured
-        std::uint32_t Index = 0;  // in the queue
+        double Cost = 0.0;      // the squared distance from the segment between the neighbours
+        double TieBreak = 0.0;  // when that was measured
         std::uint32_t Previous = 0, Next = 0;
+        std::uint32_t Index = 0;  // these two are the queue's
+        std::uint16_t Band = 0;
         bool IsRemoved = false;
     };
+
+    static constexpr std::size_t FetchAhead = 16;  // turns
 
     bool IsEnd(std::uint32_t i) const { return !m_IsClosed && (i == 0 || i + 1 == m_Points.size()); }
 
@@ -95,7 +102,7 @@ private:
 
     const Points& m_Points;
     std::vector<Entry> m_Entries;  // one for each point; the ends of an open polyline aren't in the queue
-    Collection::KylPriorityQueue<Entry> m_Queue;
+    Collection::BandedPriorityQueue<Entry> m_Queue;
     bool m_IsClosed;
     double m_Clock = 0.0;
 };
