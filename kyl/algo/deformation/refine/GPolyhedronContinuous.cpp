@@ -265,6 +265,7 @@ bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
            }) > 0;
 }
 
+// Misfits lose their inner corners. Those that have none are flipped, and so are all where no corner can go.
 bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* onlyForStop) {
     // With more, something is wrong with the patch as a whole.
     const std::size_t most = std::max<std::size_t>(20, patch.Copy.Triangles.size() / 100);
@@ -276,6 +277,12 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
             misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
         if (misfits.size() > most || round == MostRounds) return false;
+        const auto hasInnerCorner = [&](const Triangle* t) {
+            return !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return patch.IsOnBorder(*v); });
+        };
+        const auto onBorder = std::ranges::stable_partition(misfits, hasInnerCorner);
+        for (Triangle* const t : onBorder) Details::FlipLongestInnerEdge(*t);
+        misfits.erase(onBorder.begin(), onBorder.end());
         if (RemoveInnerCorners(patch, misfits)) continue;
         for (Triangle* const t : misfits) Details::FlipLongestInnerEdge(*t);
     }
