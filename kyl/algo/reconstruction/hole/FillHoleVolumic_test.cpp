@@ -45,7 +45,7 @@ GPolyhedron PipeAroundRod() {
 
 TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
     const auto uneven = [](const GPointDouble& p) {
-        return GPointDouble(p.x, p.y, p.z + 1e-3 * std::sin(40.0 * p.x + 70.0 * p.y));
+        return GPointDouble(p.x, p.y, p.z + 0.05 * std::sin(40.0 * p.x + 70.0 * p.y));
     };
     const auto tiny = [](const GPointDouble& p) { return p * 0x1p-16; };
     // Its squares are cut by either diagonal in the tetrahedra.

@@ -21,7 +21,7 @@ namespace {
 
 // Shares of the size.
 constexpr double Flat = 1e-6;        // above what single precision does to a plane
-constexpr double NearlyFlat = 1e-3;  // for lids: where a patch stands steeply on the mesh, it hardly grows
+constexpr double NearlyFlat = 0.05;  // for lids: where a patch stands steeply on the mesh, it hardly grows
 
 struct Ring {
     const MeshHole* Hole;

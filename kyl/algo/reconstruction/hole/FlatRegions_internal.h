@@ -1,5 +1,5 @@
 // Patches for holes whose borders lie in a plane, as a cut leaves them, with the islands in them. Where a patch stands
-// steeply on the mesh, the border may leave that plane by a thousandth of its size.
+// steeply on the mesh, the border may leave that plane by a twentieth of its size.
 #pragma once
 
 #include <span>
