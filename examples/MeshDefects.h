@@ -166,19 +166,32 @@ inline FaultyTriangles FindFaultyTriangles(Mesh& mesh, double accuracy) {
     return std::move(found);
 }
 
-// Tells whether any of many boxes meets another one. The one in the middle of each range of them stands for the range.
+// Finds those of many boxes that meet another one. The one in the middle of each range of them stands for the range.
 class BoxTree {
 public:
-    explicit BoxTree(std::vector<GBBox> boxes) : m_Boxes(std::move(boxes)), m_Around(m_Boxes.size()) {
+    explicit BoxTree(const std::vector<GBBox>& boxes) : m_Around(boxes.size()) {
+        for (const GBBox& box : boxes) m_Boxes.push_back({box, std::uint32_t(m_Boxes.size())});
         Divide(0, m_Boxes.size());
     }
-    bool MeetsAny(const GBBox& box) const { return MeetsAny(box, 0, m_Boxes.size()); }
+    bool MeetsAny(const GBBox& box) const {
+        return FindAny(box, [](std::uint32_t) { return true; });
+    }
+    // Whether isWanted(number) holds for any that meets the box. It is asked for one after the other until then.
+    template <class IsWanted>
+    bool FindAny(const GBBox& box, const IsWanted& isWanted) const {
+        return FindAny(box, isWanted, 0, m_Boxes.size());
+    }
 
 private:
+    struct Numbered {
+        GBBox Box;
+        std::uint32_t Number;
+    };
+
     void Divide(std::size_t first, std::size_t last) {
         if (first == last) return;
         GBBox around;
-        for (std::size_t i = first; i < last; ++i) around += m_Boxes[i];
+        for (std::size_t i = first; i < last; ++i) around += m_Boxes[i].Box;
         const GVector3 extent = around.GetDiagonal();
         const auto axis = extent.x >= std::max(extent.y, extent.z) ? &GPointDouble::x
                           : extent.y >= extent.z                   ? &GPointDouble::y
@@ -186,19 +199,21 @@ private:
         const std::size_t middle = (first + last) / 2;
         const auto at = [this](std::size_t i) { return m_Boxes.begin() + std::ptrdiff_t(i); };
         std::ranges::nth_element(at(first), at(middle), at(last), {},
-                                 [axis](const GBBox& box) { return box.GetCenter().*axis; });
+                                 [axis](const Numbered& each) { return each.Box.GetCenter().*axis; });
         m_Around[middle] = around;
         Divide(first, middle);
         Divide(middle + 1, last);
     }
-    bool MeetsAny(const GBBox& box, std::size_t first, std::size_t last) const {
+    template <class IsWanted>
+    bool FindAny(const GBBox& box, const IsWanted& isWanted, std::size_t first, std::size_t last) const {
         const std::size_t middle = (first + last) / 2;
         return first < last && m_Around[middle].Intersects(box, false) &&
-               (m_Boxes[middle].Intersects(box, false) || MeetsAny(box, first, middle) ||
-                MeetsAny(box, middle + 1, last));
+               ((m_Boxes[middle].Box.Intersects(box, false) && isWanted(m_Boxes[middle].Number)) ||
+                FindAny(box, isWanted, first, middle) || FindAny(box, isWanted, middle + 1, last));
     }
 
-    std::vector<GBBox> m_Boxes, m_Around;
+    std::vector<Numbered> m_Boxes;
+    std::vector<GBBox> m_Around;
 };
 
 // Around slices of a triangle across its longest edge: the box of a long needle would hold much else.
@@ -229,7 +244,7 @@ inline std::vector<unsigned> FindNear(const Mesh& mesh, const std::vector<bool>&
     std::vector<GBBox> boxes;
     for (const Triangle* const t : mesh.GetTriangles())
         if (isChosen[t->TableIndex]) AddBoxesOf(*t, boxes);
-    const BoxTree chosen(std::move(boxes));
+    const BoxTree chosen(boxes);
     const GVector3 margin(distance, distance, distance);
     std::vector<unsigned> near;
     for (const Triangle* const t : mesh.GetTriangles()) {

@@ -921,10 +921,10 @@ struct Piece {
 void FaceOutwards(Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     mesh.CountPieces(true);  // and marks the triangles of each with its number
-    std::map<std::uint32_t, Piece> pieces;
+    std::map<std::uint32_t, Piece> all;
     const GPointDouble origin = mesh.GetVertex(0).Position;
     for (Triangle* const t : mesh.Convert().Triangles) {
-        Piece& piece = pieces[t->SearchNumber];
+        Piece& piece = all[t->SearchNumber];
         piece.Triangles.push_back(t);
         for (int i = 0; i < 3; ++i) {
             piece.Box.Update(t->Corner(i));
@@ -932,13 +932,24 @@ void FaceOutwards(Mesh& mesh) {
         }
         piece.Volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - t->Corner(0), t->Corner(2) - t->Corner(0)));
     }
-    std::erase_if(pieces, [](const auto& piece) { return !piece.second.IsClosed; });
-    for (const auto& [number, piece] : pieces) {
-        const Piece* outermost = &piece;
-        for (const auto& [otherNumber, other] : pieces)
-            if (other.Box.Contains(outermost->Box) && other.IsAround(piece.Triangles[0]->Corner(0))) outermost = &other;
+    std::vector<const Piece*> closed;
+    std::vector<GBBox> boxes;
+    for (const auto& [number, piece] : all)
+        if (piece.IsClosed) {
+            closed.push_back(&piece);
+            boxes.push_back(piece.Box);
+        }
+    const BoxTree tree(boxes);
+    for (const Piece* const piece : closed) {
+        const Piece* outermost = piece;
+        tree.FindAny(piece->Box, [&](std::uint32_t i) {
+            const Piece& other = *closed[i];
+            if (other.Box.Contains(outermost->Box) && other.IsAround(piece->Triangles[0]->Corner(0)))
+                outermost = &other;
+            return false;
+        });
         if (outermost->Volume < 0.0)
-            for (Triangle* const t : piece.Triangles) t->Invert(Triangle::InvertPart::Normal);
+            for (Triangle* const t : piece->Triangles) t->Invert(Triangle::InvertPart::Normal);
     }
     mesh.UpdateNormals();
 }
