@@ -15,6 +15,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/BandedPriorityQueue.h"
 
@@ -36,7 +37,7 @@ constexpr float ValueOfVertices = -1.0f;
 class Elimination {
 public:
     Elimination(const Points& points, bool isClosed)
-        : m_Points(points), m_Entries(points.size()), m_IsClosed(isClosed) {
+        : m_Points(points), m_Entries(MakeLarge<Entry>(points.size())), m_IsClosed(isClosed) {
         const auto count = std::uint32_t(points.size());
         for (std::uint32_t i = 0; i < count; ++i) {
             m_Entries[i].Previous = (i == 0 ? count : i) - 1;
