@@ -18,7 +18,8 @@
 //
 // A part may lie turned, or have bent by more than its walls are thick. Where the points lie around all of a closed
 // mesh, and more than a fifth of them are farther off than the deviation, it is first moved and bent as a whole, with
-// its faces and edges. So is a mesh with open seams or holes, of up to a third of its surface, if its borders may move.
+// its faces and edges. Open seams, where free edges run back along each other, count as closed. So do holes, of up to a
+// third of the surface, if borders may move.
 // It is also moved where a scan shows only a part of it, if nearly all points lie within the deviation then and no
 // distance makes the rest stay. Of a thin plate, the side without points follows the scanned one. It isn't bent if less
 // of it would then run through the middle of the points, as around a large dent. None of that is done if some of the

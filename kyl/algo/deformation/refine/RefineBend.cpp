@@ -349,6 +349,7 @@ std::vector<Matrix3x4> OtherStarts(const Feet& feet) {
     scatter << xx, xy, xz, xy, yy, yz, xz, yz, zz;
     const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(scatter);
     const double radius = std::sqrt(scatter.trace() / sums.TotalWeight);
+    if (!(radius > 0.0)) return {};  // all in one place
     std::vector<Matrix3x4> starts(3);
     for (const int i : {0, 1, 2}) {
         const Eigen::Vector3d axis = axes.eigenvectors().col(i);

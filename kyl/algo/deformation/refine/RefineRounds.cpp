@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <unordered_set>
 
@@ -20,8 +21,10 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -36,6 +39,7 @@
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
@@ -67,7 +71,40 @@ double DistanceOfPoints(const Settings& settings, double averageEdge) {
 // Where vertices come unselected, these are to stay: new ones have no part in that.
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
-// So the points hold it from all sides. Many files have open seams, which are no holes at all.
+// Many files have open seams: beside each free edge, others run back. They are no borders.
+bool HasOnlySeams(const Mesh& mesh) {
+    constexpr double Narrow = 1e-3, HardlyAny = 0.02;  // the width of a seam, and the length of borders, by the size
+    const double size = mesh.ComputeMaxDimension();
+    struct Edge {
+        GPointDouble Start, End;
+    };
+    std::vector<Edge> edges;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) edges.push_back({t->Corner(k), t->Corner(Data::Primitive::NextCorner(k))});
+    std::vector<std::uint32_t> indices(edges.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) {
+        GBBox box;
+        box.Update(edges[i].Start);
+        box.Update(edges[i].End);
+        return box;
+    });
+    double border = 0.0;
+    for (const Edge& edge : edges) {
+        const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
+        const auto runsBack = [&](std::uint32_t i) {
+            return Dot(edges[i].End - edges[i].Start, edge.End - edge.Start) < 0.0 &&
+                   Partition::Segment::CapsuleTree::SquareDistance(middle, edges[i].Start, edges[i].End) <=
+                       Narrow * Narrow * size * size;
+        };
+        const GBBox around = Data::Surface::Details::Widened({middle, middle}, Narrow * size);
+        if (!tree.MeetsAny(around, runsBack)) border += (edge.End - edge.Start).Length();
+    }
+    return border <= HardlyAny * size;
+}
+
+// So the points hold it from all sides.
 bool HasOnlySmallHoles(const Mesh& mesh) {
     constexpr double Most = 0.35;  // of the surface, so that a box may lack its bottom
     Collection::DisjointSets rings(mesh.GetVertexCount());
@@ -92,7 +129,7 @@ bool HasOnlySmallHoles(const Mesh& mesh) {
 // A sheet would slide sidewards, where no point tells how far.
 bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
     return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
-           (mesh.IsClosed() || (settings.Borders != KylRefine::FixedBorders && HasOnlySmallHoles(mesh))) &&
+           (settings.Borders == KylRefine::FixedBorders ? HasOnlySeams(mesh) : HasOnlySmallHoles(mesh)) &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
 
@@ -424,10 +461,13 @@ using Refine = std::function<void(const PointCloud& cloud, const Settings& setti
 bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& settings, const WholeFit* fit,
                    const Refine& refine) {
     const StepsInMemory inMemory;
-    // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     const double reach = settings.JudgingReach;
     Mesh former = mesh.Clone();
+    // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
+    const auto keepCarriedData = [&] {
+        return Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
+    };
+    ScopeBase carried = keepCarriedData();
     ThrowIfStopped(settings.ProgressBar);
     // In a gap of the cloud the surface may go with what lies around, but not away from the points.
     const auto isTowardsCloud = [&](const Triangle& t) {
@@ -464,6 +504,7 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
     bool isAsItCame = true;
     const auto restore = [&] {
         if (isAsItCame) return;
+        carried = ScopeBase();  // the former mesh has its own
         Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former.Convert()));
         if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
     };
@@ -482,7 +523,9 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
         }
         if (fit) {
             const bool wasAsItCame = std::exchange(isAsItCame, false);  // also after a stop amid it
+            carried = ScopeBase();  // it goes along, past the place where the other side was
             const bool isBent = fit->Bend(mesh.Convert(), /*splitsEdges=*/true, &onlyForStop);
+            carried = keepCarriedData();
             isAsItCame = wasAsItCame && !isBent;
             if (isBent) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
         }

@@ -13,6 +13,7 @@
 #include "kyl/algo/experimental/ExperimentalRefineWithCloud.h"
 #include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/math/Matrix3x4.h"
@@ -246,6 +247,28 @@ TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
     }
 }
 
+TYPED_TEST(RefineRounds, ATextureStaysOnItsSideOfAPlateThatBends) {
+    constexpr double OnOtherSide = 100.0;
+    const GVector3 size(40, 40, 1);
+    Mesh plate(Shapes::Box(size));
+    DrapeTexture(plate);
+    const auto shiftBelow = [&](Mesh& mesh, double shift) {
+        for (Triangle* const t : mesh.GetTriangles())
+            if (t->GetNormal(1).z < 0.0)
+                for (unsigned short k = 0; k < 3; ++k) {
+                    auto& uv = *Data::Surface::TextureCoordinatesOf(*t);
+                    uv.SetCoords(k, {uv.GetCoords(k).x + shift, uv.GetCoords(k).y});
+                }
+    };
+    shiftBelow(plate, OnOtherSide);
+    Clouds::Points points = VerticesOf(Shapes::Box(size, 40));
+    std::erase_if(points, [](const GPointDouble& p) { return std::abs(p.z - 0.5) < 0.4; });
+    for (GPointDouble& p : points) p.z += 3.0 * std::sin(p.x / 9 + p.y / 14);
+    ASSERT_EQ(this->Run(plate, {.Cloud = Clouds::From(points), .DeviationError = 0.1}), TestFixture::Code::Success);
+    shiftBelow(plate, -OnOtherSide);
+    EXPECT_LT(FarthestTextureShift(plate), 3.0);
+}
+
 // Every twentieth point lies on the same line.
 TYPED_TEST(RefineRounds, AScanOfManyShortRowsBendsTheWholeRing) {
     constexpr int Rows = 2000, PointsOfRow = 20;
@@ -318,18 +341,23 @@ TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
     }
 }
 
-TYPED_TEST(RefineRounds, ABoxWithoutItsBottomMovesAsItIsWhereBordersMay) {
-    const auto openBox = [](int cells) {
-        return Shapes::Without(Shapes::Box({20, 12, 8}, cells), [](const GPointDouble& p) { return p.z < 1e-6; });
-    };
+// A bottom with other triangles leaves a seam, which is no border.
+TYPED_TEST(RefineRounds, ABoxWithASeamMovesAsItIsAndWithoutBottomWhereBordersMay) {
+    const auto isBottom = [](const GPointDouble& p) { return p.z < 1e-6; };
+    const auto openBox = [&](int cells) { return Shapes::Without(Shapes::Box({20, 12, 8}, cells), isBottom); };
+    const GPolyhedron bottom = Shapes::Without(Shapes::Box({20, 12, 8}, 3), std::not_fn(isBottom));
     Matrix3x4 turn;
     turn.InitRotZ({10, 6, 4}, std::numbers::pi / 12);
-    const Clouds::Points points = VerticesOf(Shapes::Mapped(openBox(40), [&](const auto& p) { return turn * p; }));
-    const GPolyhedron box = openBox(4);
-    const Mesh mesh = this->Refined(GPolyhedron(box),
-                                    {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = true});
-    EXPECT_EQ(mesh.GetTriangleCount(), box.Triangles.size());
-    EXPECT_LT(FarthestFrom(mesh, points), 0.01);
+    for (const bool isOpen : {true, false}) {
+        SCOPED_TRACE(isOpen);
+        const GPolyhedron box = isOpen ? openBox(4) : Shapes::Together(openBox(4), bottom);
+        const Clouds::Points points = VerticesOf(Shapes::Mapped(isOpen ? openBox(40) : Shapes::Box({20, 12, 8}, 40),
+                                                                [&](const auto& p) { return turn * p; }));
+        const Mesh mesh = this->Refined(
+            GPolyhedron(box), {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = isOpen});
+        EXPECT_EQ(mesh.GetTriangleCount(), box.Triangles.size());
+        EXPECT_LT(FarthestFrom(mesh, points), 0.01);
+    }
 }
 
 TYPED_TEST(RefineRounds, AStretchedPartKeepsItsTriangles) {
