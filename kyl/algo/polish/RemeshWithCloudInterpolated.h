@@ -18,12 +18,15 @@
 //
 // A part may lie turned, or have bent by more than its walls are thick. Where the points lie around all of a closed
 // mesh, and more than a fifth of them are farther off than the deviation, it is first moved and bent as a whole, with
-// its faces and edges. Open seams, where free edges run back along each other, count as closed. So do holes, of up to a
-// third of the surface, if borders may move.
-// It is also moved where a scan shows only a part of it, if nearly all points lie within the deviation then and no
-// distance makes the rest stay. Of a thin plate, the side without points follows the scanned one. It isn't bent if less
-// of it would then run through the middle of the points, as around a large dent. None of that is done if some of the
-// mesh is to stay, nor with MaxAngle. It must lie about right to begin with: a part on its wrong side stays so.
+// its faces and edges. It is also moved where a scan shows only a part of it, if nearly all points lie within the
+// deviation then and no distance makes the rest stay. Of a thin plate, the side without points follows the scanned one.
+// It isn't bent if less of it would then run through the middle of the points, as around a large dent. None of that is
+// done if some of the mesh is to stay, nor with MaxAngle. It must lie about right to begin with: a part on its wrong
+// side stays so.
+//
+// Open seams, where free edges run back along each other, are no borders. A mesh with others is only moved if these
+// may move, and only bent if its holes are no more than a third of its surface: a sheet would slide. So let the borders
+// of an open part move if it may lie turned: else it gets torn between them and the points, and mostly crumples.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

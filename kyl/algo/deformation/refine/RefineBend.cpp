@@ -86,15 +86,19 @@ bool IsAtFreeEdge(const Triangle& t, int where) {
     return !t.Neighbor[corner] || !t.Neighbor[Data::Primitive::PreviousCorner(corner)];
 }
 
-// What lies over a hole of the mesh tells nothing of what is there.
-Feet FindFeet(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, double distance) {
+// What lies over a hole of the mesh tells nothing of what is there. But what lies beside a sheet pulls it there.
+Feet FindFeet(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, double distance,
+              bool isSheet = false) {
     Feet feet;
     for (const GPointDouble& p : points) {
         const auto [t, where, square] = Data::Primitive::NearestTriangleTo(octree, p, distance);
-        if (!t || IsAtFreeEdge(*t, where)) continue;
+        if (!t) continue;
+        const bool isBeside = IsAtFreeEdge(*t, where);
+        if (isBeside && !isSheet) continue;
         GPointDouble foot;
         t->ProjPtTri(p, nullptr, foot, nullptr);
-        feet.push_back({foot, t->GetNormal(1), p - foot});
+        const GVector3 way = p - foot;
+        feet.push_back({foot, isBeside && way.SquareLength() > 0.0 ? way.Normalized() : t->GetNormal(1), way});
     }
     return feet;
 }
@@ -313,13 +317,13 @@ struct Placement {
 
 // An ICP that leaves aside what stays wrong.
 Placement FindPlacement(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, const Matrix3x4& start,
-                        double distance) {
+                        double distance, bool isSheet) {
     std::array<Matrix3x4, 2> sinceStart{Matrix3x4(), start};  // of the mesh, and of the points
     std::vector<GPointDouble> moved;
     const auto findFeet = [&] {
         moved.clear();
         for (const GPointDouble& p : points) moved.push_back(sinceStart[1] * p);
-        return FindFeet(moved, octree, distance);
+        return FindFeet(moved, octree, distance, isSheet);
     };
     Registration::Reach reach;
     Registration::Settling settling;
@@ -386,12 +390,12 @@ std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
 }
 
 WholeFit::WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance,
-                   double spacing)
-    : m_In(settings), m_Cloud(cloud), m_Distance(distance), m_Points(SomePointsOf(cloud)) {
+                   double spacing, bool isSheet)
+    : m_In(settings), m_Cloud(cloud), m_Distance(distance), m_IsSheet(isSheet), m_Points(SomePointsOf(cloud)) {
     TriangleSearchOctree octree(mesh, nullptr);
-    m_Feet = FindFeet(m_Points, octree, distance);
+    m_Feet = FindFeet(m_Points, octree, distance, isSheet);
     if (!HasMost(m_Feet)) return;
-    if (const Side side = FindScannedSide(m_Points, m_Feet, mesh, distance)) m_Sides.push_back(side);
+    if (const Side side = isSheet ? Side() : FindScannedSide(m_Points, m_Feet, mesh, distance)) m_Sides.push_back(side);
     // Of what the scan doesn't show, it can't tell how it is bent.
     constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
     const double reach = spacing + Sidewards * DistanceOf(NearlyAll, m_Feet);
@@ -419,18 +423,21 @@ double WholeFit::ShareThatFits(GPolyhedron& mesh) const {
 
 bool WholeFit::Place(GPolyhedron& mesh) const {
     constexpr double Hardly = 0.01;
+    constexpr double MostLeftOfSheet = 0.2;  // it might slide to other points, of which some would stay far off
     if (!HasMost(m_Feet) || DistanceOf(1.0 - Hardly, m_Feet) <= m_In.DeviationError) return false;
+    const double formerFarthest = DistanceOf(NearlyAll, m_Feet);
     std::optional<Placement> best;
     double least = MeanDistance(m_Feet);
     const bool mayLeaveRest = m_In.DistanceWrongPoint && !m_In.MoveNonCoveredVertices;
     bool isStuck = false;
     const auto tryFrom = [&](const Matrix3x4& start, TriangleSearchOctree& octree) {
         ThrowIfStopped(m_In.ProgressBar);
-        Placement placement = FindPlacement(m_Points, octree, start, m_Distance);
+        Placement placement = FindPlacement(m_Points, octree, start, m_Distance, m_IsSheet);
         const double farthest = DistanceOf(NearlyAll, placement.After), mean = MeanDistance(placement.After);
         isStuck |= farthest > std::max(placement.Reach, m_In.DeviationError);
         if (!HasMost(placement.After) || mean > MostLeft * least) return;
         if (!m_IsCovered && (mayLeaveRest || farthest > m_In.DeviationError)) return;  // else it is sure all the same
+        if (m_IsSheet && farthest > std::max(m_In.DeviationError, MostLeftOfSheet * formerFarthest)) return;
         least = mean;
         best = std::move(placement);
     };
@@ -491,7 +498,7 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
 }
 
 bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) const {
-    if (!m_IsCovered) return false;
+    if (m_IsSheet || !m_IsCovered) return false;
     TriangleSearchOctree octree(mesh, nullptr);
     const Feet feet = FindFeet(m_Points, octree, m_Distance);
     if (!HasMost(feet)) return false;

@@ -126,10 +126,9 @@ bool HasOnlySmallHoles(const Mesh& mesh) {
     return open <= Most * mesh.ComputeSurface();
 }
 
-// A sheet would slide sidewards, where no point tells how far.
 bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
     return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
-           (settings.Borders == KylRefine::FixedBorders ? HasOnlySeams(mesh) : HasOnlySmallHoles(mesh)) &&
+           (settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh)) &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
 
@@ -597,11 +596,12 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
     };
     try {
-        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach);
+        const bool isSheet = !HasOnlySmallHoles(mesh);
+        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, isSheet);
         fit.Place(mesh.Convert());
         fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
         own.ProgressBar = stages.Next();
-        if (RefineInPlace(mesh, points, own, &fit, refine)) return true;
+        if (RefineInPlace(mesh, points, own, isSheet ? nullptr : &fit, refine)) return true;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(putBack);
         throw;

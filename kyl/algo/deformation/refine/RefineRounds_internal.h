@@ -97,16 +97,18 @@ struct PointFoot {  // of a point, on its nearest triangle
     GVector3 Way;  // to the point
 };
 
-// Brings a mesh, closed or with small holes, onto a cloud with an octree, with its faces and edges. Either step leaves
-// it as it is, and gives false, where it would hardly help.
+// Brings a mesh onto a cloud with an octree, with its faces and edges. Either step leaves it as it is, and gives false,
+// where it would hardly help.
 class WholeFit {
 public:
-    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously.
-    WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance, double spacing);
+    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously. A mesh
+    // is a sheet unless it is closed or has small holes only.
+    WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance, double spacing,
+             bool isSheet);
 
     bool Place(GPolyhedron& mesh) const;  // by a rigid motion
-    // Not if the cloud shows only a part of the mesh. Large flat faces have vertices at their rims only, and can't
-    // bend: with splits they get some more.
+    // No sheet, which would slide sidewards, and not if the cloud shows only a part of the mesh. Large flat faces have
+    // vertices at their rims only, and can't bend: with splits they get some more.
     bool Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) const;
 
 private:
@@ -121,6 +123,7 @@ private:
     const Settings& m_In;
     const GCloud& m_Cloud;
     double m_Distance;
+    bool m_IsSheet;
     std::vector<GPointDouble> m_Points;
     Feet m_Feet;
     std::vector<Side> m_Sides{Side()};  // whose triangles may be the scanned ones: all, and of a plate one

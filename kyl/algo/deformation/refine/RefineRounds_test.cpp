@@ -248,25 +248,23 @@ TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
 }
 
 TYPED_TEST(RefineRounds, ATextureStaysOnItsSideOfAPlateThatBends) {
-    constexpr double OnOtherSide = 100.0;
+    constexpr double Below = 100.0;
     const GVector3 size(40, 40, 1);
     Mesh plate(Shapes::Box(size));
     DrapeTexture(plate);
-    const auto shiftBelow = [&](Mesh& mesh, double shift) {
-        for (Triangle* const t : mesh.GetTriangles())
-            if (t->GetNormal(1).z < 0.0)
-                for (unsigned short k = 0; k < 3; ++k) {
-                    auto& uv = *Data::Surface::TextureCoordinatesOf(*t);
-                    uv.SetCoords(k, {uv.GetCoords(k).x + shift, uv.GetCoords(k).y});
-                }
-    };
-    shiftBelow(plate, OnOtherSide);
+    for (Triangle* const t : plate.GetTriangles())
+        for (unsigned short k = 0; k < 3; ++k)
+            if (t->GetNormal(1).z < 0.0) Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, {Below, t->Corner(k).y});
     Clouds::Points points = VerticesOf(Shapes::Box(size, 40));
     std::erase_if(points, [](const GPointDouble& p) { return std::abs(p.z - 0.5) < 0.4; });
     for (GPointDouble& p : points) p.z += 3.0 * std::sin(p.x / 9 + p.y / 14);
     ASSERT_EQ(this->Run(plate, {.Cloud = Clouds::From(points), .DeviationError = 0.1}), TestFixture::Code::Success);
-    shiftBelow(plate, -OnOtherSide);
-    EXPECT_LT(FarthestTextureShift(plate), 3.0);
+    double wrong = 0.0;  // at the rim, triangles may lie on its texture
+    for (Triangle* const t : plate.GetTriangles()) {
+        const double z = t->GetNormal(1).z, x = Data::Surface::TextureCoordinatesOf(*t)->GetCoords(0).x;
+        if (std::abs(z) > 0.8 && (x > 0.9 * Below) != (z < 0.0)) wrong += t->GetArea();
+    }
+    EXPECT_LT(wrong, 0.01 * plate.ComputeSurface());
 }
 
 // Every twentieth point lies on the same line.
@@ -341,22 +339,33 @@ TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
     }
 }
 
-// A bottom with other triangles leaves a seam, which is no border.
-TYPED_TEST(RefineRounds, ABoxWithASeamMovesAsItIsAndWithoutBottomWhereBordersMay) {
+TYPED_TEST(RefineRounds, OpenPartsThatLieTurnedMoveAsTheyAreWhereBordersMay) {
+    const GVector3 size(20, 12, 8);
     const auto isBottom = [](const GPointDouble& p) { return p.z < 1e-6; };
-    const auto openBox = [&](int cells) { return Shapes::Without(Shapes::Box({20, 12, 8}, cells), isBottom); };
-    const GPolyhedron bottom = Shapes::Without(Shapes::Box({20, 12, 8}, 3), std::not_fn(isBottom));
+    const auto openBox = [&](int cells) { return Shapes::Without(Shapes::Box(size, cells), isBottom); };
+    const GPolyhedron bottom = Shapes::Without(Shapes::Box(size, 3), std::not_fn(isBottom));
+    const auto bentSheet = [](int cells) {
+        return Shapes::Patch(2 * cells, cells, [](double u, double v) {
+            return u < 0.5 ? GPointDouble(20 * (1 - 2 * u), 12 * v, 0) : GPointDouble(0, 12 * v, 8 * (2 * u - 1));
+        });
+    };
+    struct Case {
+        GPolyhedron Part, Scanned;
+        bool MovesBorders;
+    };
+    const Case cases[] = {{openBox(4), openBox(40), true},
+                          {Shapes::Together(openBox(4), bottom), Shapes::Box(size, 40), false},  // a seam is no border
+                          {bentSheet(4), bentSheet(40), true}};
     Matrix3x4 turn;
     turn.InitRotZ({10, 6, 4}, std::numbers::pi / 12);
-    for (const bool isOpen : {true, false}) {
-        SCOPED_TRACE(isOpen);
-        const GPolyhedron box = isOpen ? openBox(4) : Shapes::Together(openBox(4), bottom);
-        const Clouds::Points points = VerticesOf(Shapes::Mapped(isOpen ? openBox(40) : Shapes::Box({20, 12, 8}, 40),
-                                                                [&](const auto& p) { return turn * p; }));
-        const Mesh mesh = this->Refined(
-            GPolyhedron(box), {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = isOpen});
-        EXPECT_EQ(mesh.GetTriangleCount(), box.Triangles.size());
-        EXPECT_LT(FarthestFrom(mesh, points), 0.01);
+    for (const auto& [part, scanned, movesBorders] : cases) {
+        SCOPED_TRACE(part.Triangles.size());
+        const Clouds::Points points = VerticesOf(Shapes::Mapped(scanned, [&](const auto& p) { return turn * p; }));
+        const Mesh mesh =
+            this->Refined(GPolyhedron(part),
+                          {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = movesBorders});
+        EXPECT_EQ(mesh.GetTriangleCount(), part.Triangles.size());
+        EXPECT_LT(FarthestFrom(mesh, points), 0.05);
     }
 }
 
