@@ -220,6 +220,30 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
     }
 }
 
+TEST(ExtractGroundFromCloud, TellsRoofsWithGroundUpToThem) {
+    const struct {
+        const char* name;
+        Place (*at)(double x, double y);
+    } cases[] = {
+        {"low hall beside a higher one, with a bank against its wall",
+         [](double x, double y) {
+             if (std::abs(x - 60) < 30 && y > 35 && y < 85) return Place{y > 72 ? 9.0 : 3.8, false};
+             return Place{std::abs(x - 45) < 5 && y < 60 ? std::max(3.3 - 0.5 * (35 - y), 0.0) : 0.0, true};
+         }},
+        {"pitched roofs on a slope",
+         [](double x, double y) {
+             const double u = std::fmod(x, 40) - 20, v = std::fmod(y + 0.5, 40) - 20;
+             if (std::max(std::abs(u), std::abs(v)) > 8) return Place{0.25 * x, true};
+             return Place{0.25 * (x - u) + 3.5 + 0.7 * (8 - std::abs(u)), false};
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto at = [&](double x, double y) { return std::optional(c.at(x, y)); };
+        EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.04);
+    }
+}
+
 TEST(ExtractGroundFromCloud, KeepsTerracesBetweenWallsAndHouses) {
     const auto at = [](double x, double y) -> std::optional<Place> {
         if (y > 60 && x > 20 && x < 100) return Place{18.0, false};

@@ -9,7 +9,8 @@
 // is a roof if much of it is gone already, or if there are walls on nearly all sides.
 //
 // The disks also take away the crests of banks, heaps and ridges. But there the slope beside leads up to them, and they
-// go back in the end.
+// go back in the end. Trees beside a pitched roof, or a hillside that meets its eaves, lead up to it, too, but it has
+// walls around.
 #include "kyl/algo/surveying/ground/GroundOpening_internal.h"
 
 #include <algorithm>
@@ -60,9 +61,9 @@ constexpr double LeastHallWall = 0.4;   // where halls fill the scan; see MostLa
 constexpr double LeastLaneWall = 0.5;   // where the same goes on across a narrow lane
 
 // A terrace may have houses on one side and retaining walls on the others.
-constexpr double MostTerraceObjects = 0.25;  // the share of the outline of a roof that has something higher beside it
-constexpr double MostTerraceWall = 1.5;      // see MostLandWall
-constexpr double MostTerraceWalled = 0.95;   // see LeastWalled
+constexpr double MostTerraceObjects = 0.4;  // the share of the outline of a roof that has something higher beside it
+constexpr double MostTerraceWall = 1.5;     // see MostLandWall
+constexpr double MostTerraceWalled = 0.95;  // see LeastWalled
 
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
 constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
@@ -76,6 +77,9 @@ constexpr double MostPitchedOpen = 0.1;     // the share of the outline where th
 
 constexpr double LeastClimbed = 0.4;   // the share of the slopes beside a hump that lead up to it
 constexpr double LeastReached = 0.15;  // the share of its outline that they reach
+constexpr double MostCliffs = 0.55;    // the share of it with walls below, times how sharp they are: roofs have more
+
+constexpr std::pair<int, int> Sides[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
 
 // Cells of a raster in a row, a column or a diagonal.
 struct Line {
@@ -314,7 +318,7 @@ private:
         for (std::size_t n = 0; n < piece.Cells.size(); ++n) {
             const std::size_t cell = piece.Cells[n], rows = std::size_t(m_Scanned.RowCount);
             piece.RaisedCount += !IsGround(cell);
-            for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
+            for (const auto& [di, dj] : Sides) {
                 const int i = int(cell / rows), j = int(cell % rows);
                 const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
                 if (next && IsLevel(cell, *next)) {
@@ -453,8 +457,10 @@ public:
           m_Ground(ground),
           m_Slack(steepestRise + 2.0 * noise),
           m_LeastStep(LeastStep * steepestRise),
+          m_LeastWall(LeastWall * steepestRise),
           m_HumpOf(scanned.Heights.size(), None),
-          m_IsGround(scanned.Heights.size()) {
+          m_IsGround(scanned.Heights.size()),
+          m_IsBack(scanned.Heights.size()) {
         for (std::size_t seed = 0; seed < m_HumpOf.size(); ++seed)
             if (IsFree(seed)) Gather(seed);
         for (std::size_t h = 0; h < m_Humps.size(); ++h)
@@ -473,10 +479,12 @@ public:
             if (hump.Climbed < LeastClimbed * hump.Slopes || hump.Climbed < LeastReached * hump.Outline) continue;
             for (const std::size_t cell : std::exchange(hump.Cells, {})) {
                 m_HumpOf[cell] = None;
+                m_IsBack[cell] = true;
                 m_Ground.Heights[cell] = m_Scanned.Heights[cell];
                 AddGround(cell);
             }
         }
+        RemoveWalled();
     }
 
 private:
@@ -508,7 +516,7 @@ private:
         m_HumpOf[seed] = h;
         for (std::size_t n = 0; n < cells.size(); ++n) {
             const std::size_t cell = cells[n];
-            for (const auto& [di, dj] : {std::pair(-1, 0), {1, 0}, {0, -1}, {0, 1}}) {
+            for (const auto& [di, dj] : Sides) {
                 const std::size_t next = Beside(cell, di, dj);
                 if (next == None || !IsFree(next)) continue;
                 if (std::abs(m_Scanned.Heights[cell] - m_Scanned.Heights[next]) >= m_LeastStep) continue;
@@ -537,12 +545,52 @@ private:
         m_Reached.push_back(m_HumpOf[to]);
     }
 
+    // Judges all that has gone back and hangs together as a whole.
+    void RemoveWalled() {
+        std::vector<bool> isGathered(m_IsBack.size());
+        std::vector<std::size_t> cells;
+        for (std::size_t seed = 0; seed < m_IsBack.size(); ++seed) {
+            if (!m_IsBack[seed] || isGathered[seed]) continue;
+            cells.assign(1, seed);
+            isGathered[seed] = true;
+            for (std::size_t n = 0; n < cells.size(); ++n) {
+                for (const auto& [di, dj] : Sides) {
+                    const std::size_t next = Beside(cells[n], di, dj);
+                    if (next == None || !m_IsBack[next] || isGathered[next]) continue;
+                    cells.push_back(next);
+                    isGathered[next] = true;
+                }
+            }
+            if (!IsWalled(cells)) continue;
+            for (const std::size_t cell : cells) m_Ground.Heights[cell] = HeightRaster::Unknown;
+        }
+    }
+
+    bool IsWalled(const std::vector<std::size_t>& cells) const {
+        const auto isFoot = [&](std::size_t cell) { return cell != None && m_IsGround[cell] && !m_IsBack[cell]; };
+        double sides = 0.0, walls = 0.0, wallHeights = 0.0, descents = 0.0;
+        for (const std::size_t cell : cells) {
+            for (const auto& [di, dj] : Sides) {
+                std::size_t foot = Beside(cell, di, dj);
+                if (!isFoot(foot)) continue;
+                ++sides;
+                const double top = m_Scanned.Heights[cell], height = top - m_Scanned.Heights[foot];
+                if (height < m_LeastWall) continue;
+                double low = m_Scanned.Heights[foot];
+                for (int n = 1; n < FootWidth && isFoot(foot = Beside(foot, di, dj)); ++n)
+                    low = std::min(low, m_Scanned.Heights[foot]);
+                ++walls, wallHeights += height, descents += top - low;
+            }
+        }
+        return walls * wallHeights > MostCliffs * sides * descents;
+    }
+
     const HeightRaster& m_Scanned;
     HeightRaster& m_Ground;
-    const double m_Slack, m_LeastStep;
+    const double m_Slack, m_LeastStep, m_LeastWall;
     std::vector<Hump> m_Humps;
     std::vector<std::size_t> m_HumpOf;  // by cells
-    std::vector<bool> m_IsGround;
+    std::vector<bool> m_IsGround, m_IsBack;
     std::vector<std::size_t> m_Reached;  // humps to judge anew
 };
 
