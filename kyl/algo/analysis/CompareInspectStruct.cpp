@@ -17,6 +17,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/AccuracyWithin.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
 
@@ -140,15 +141,19 @@ void CompareInspectStructBase::ShowMeansOn(GPolyhedron& mesh) const {
 }
 
 bool CompareInspectStructBase::MeansHideDeviations() const {
-    constexpr double Negligible = 0.02;  // a standard deviation around a vertex, against the greatest mean
-    double greatest = 0.0, widest = 0.0;
+    // A standard deviation around a vertex, against the range of the means: a part may lie off its model as a whole.
+    constexpr double Negligible = 0.02;
+    double lowest = NoLimit, highest = -NoLimit, greatest = 0.0, widest = 0.0;
     for (std::size_t i = 0; i < VertexWeights.size(); ++i) {
         if (!(VertexWeights[i] > 0.0)) continue;
         const double mean = VertexWeightedValues[i] / VertexWeights[i];
+        lowest = std::min(lowest, mean);
+        highest = std::max(highest, mean);
         greatest = std::max(greatest, std::abs(mean));
         widest = std::max(widest, VertexWeightedSquares[i] / VertexWeights[i] - mean * mean);
     }
-    return std::sqrt(widest) > std::max(Negligible * greatest, m_Accuracy);
+    constexpr double Rounding = 1e-7;  // of squares
+    return std::sqrt(widest) > std::max({Negligible * (highest - lowest), Rounding * greatest, m_Accuracy});
 }
 
 // ---- The cloud
@@ -208,6 +213,7 @@ public:
             m_Shifted.Set(point, m_Scores.empty() ? m_Engine.ShiftedByOffset(*foot) : point.Position, float(value));
         if (!isInRange) return {};
         if (m_Engine.Mode != GCompHelper::CompareMode_OnCompared) {
+            if (m_Engine.Known && m_Engine.Known->IsStray(point.Index)) return {};
             m_Engine.Spread(value, *foot->Face, foot->Weights());
             if (m_Engine.Surface) m_Engine.Surface->Set(point.Index, *foot, value);
         }

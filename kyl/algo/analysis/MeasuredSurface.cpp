@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <ranges>
 #include <span>
@@ -16,8 +17,8 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/PerThread.h"
+#include "kyl/platform/table/DisjointSets.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
@@ -84,32 +85,34 @@ void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vec
     }
 }
 
-struct FarPoint {
-    std::size_t Foot;
-    double Distance;
-    GPointDouble Position;
-    double Reach;  // within which a neighbour must be
-};
+// For each of the far points, whether it hangs together with fewer than so many, and with none that isn't far. Steps
+// are by point, and 0 for the others.
+std::vector<bool> FindLoosePieces(std::span<const GPointDouble> points, const std::vector<double>& steps,
+                                  const std::vector<std::size_t>& far, double fewest, Thermometer* progress) {
+    constexpr unsigned Neighbors = 64;  // mostly all within a step
+    const KDTree tree(points);
+    const auto others = std::uint32_t(points.size());  // are all one piece
+    Collection::DisjointSets pieces(others + 1);
+    const auto join = [&](std::size_t i) {
+        thread_local PerThread<Partition::Octree3D::RadiusResultSet> kept;
+        auto& near = *kept;
+        near.SquareRadius = Square(steps[far[i]]);
+        near.MaximumCount = Neighbors;
+        tree.RadiusSearch(points[far[i]], near, false);
+        for (const KNNResult& point : near.Results)
+            pieces.unite_lock_free(std::uint32_t(far[i]),
+                                   steps[point.Index] > 0.0 ? std::uint32_t(point.Index) : others);
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, far.size(), 64), join, progress);
 
-std::vector<bool> FindThoseAlone(const std::vector<FarPoint>& points) {
-    constexpr std::size_t Company = 2;   // neighbours: two strays may lie near each other by chance
-    constexpr std::size_t Crowd = 1000;  // amid so many, nobody is alone
-    double widest = 0.0;
-    for (const FarPoint& point : points) widest = std::max(widest, point.Reach);
-    std::vector<bool> areAlone(points.size(), true);
-    if (!(widest > 0.0)) return areAlone;
-    Partition::PointCells cells(points.size(), widest, 2.0);
-    for (std::uint32_t i = 0; i < points.size(); ++i) cells.Add(i, points[i].Position);
-    for (std::size_t i = 0; i < points.size(); ++i) {
-        std::size_t seen = 0, neighbors = 0;
-        cells.ForEachNear(points[i].Position, [&](std::uint32_t other) {
-            const double square = (points[other].Position - points[i].Position).SquareLength();
-            neighbors += square > 0.0 && square <= Square(points[i].Reach);  // a scan may have been added twice
-            if (neighbors == Company || ++seen == Crowd) areAlone[i] = false;
-            return !areAlone[i];
-        });
+    std::vector<std::uint32_t> sizes(others + 1);
+    for (const std::size_t point : far) ++sizes[pieces.find(std::uint32_t(point))];
+    std::vector<bool> areLoose;
+    for (const std::size_t point : far) {
+        const std::uint32_t piece = pieces.find(std::uint32_t(point));
+        areLoose.push_back(piece != pieces.find(others) && sizes[piece] < fewest);
     }
-    return areAlone;
+    return areLoose;
 }
 
 struct VertexNormal {
@@ -173,11 +176,18 @@ void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double val
     }
 }
 
-void MeasuredSurface::Add(const PointOnMesh& foot, double value) {
+void MeasuredSurface::Add(std::size_t number, const PointOnMesh& foot, double value) {
+    m_Numbers.push_back(number);
     m_Places.emplace_back();
     m_Feet.emplace_back();
     Keep(m_Feet.size() - 1, foot, value);
 }
+
+std::size_t MeasuredSurface::NumberOf(std::size_t foot) const {
+    return m_Numbers.empty() ? foot * m_PointsPerFoot + ChosenOf(foot, m_PointsPerFoot) : m_Numbers[foot];
+}
+
+bool MeasuredSurface::IsStray(std::size_t number) const { return std::ranges::binary_search(m_Strays, number); }
 
 void MeasuredSurface::Finish(Thermometer* progress) {
     std::vector<std::size_t> feet;
@@ -197,10 +207,13 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     std::vector<std::size_t> samples;
     for (std::size_t i = 0; i < count; ++i) samples.push_back(feet[i * feet.size() / count]);
     AddSamplesToThinPlaces(feet, m_Places, samples);
-    std::vector<double> measured(samples.size());
-    TBBHelper::ParallelForEach(
-        Indices<std::size_t>(0, samples.size(), 16), [&](std::size_t i) { measured[i] = MeasureGap(samples[i]); },
-        progress);
+    std::vector<double> measured(samples.size()), noise(samples.size());
+    const auto measure = [&](std::size_t i) {
+        measured[i] = MeasureGap(samples[i]);
+        noise[i] = MeasureNoise(samples[i]);
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, samples.size(), 16), measure, progress);
+    m_Noise = Quantile(noise, 0.5);
     std::vector<GPointDouble> places;
     std::vector<double> gaps;
     std::vector<bool> isThin;
@@ -228,46 +241,50 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
     if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
-    if (IsKnown()) RemoveStrays(feet);
+    if (IsKnown()) RemoveStrays(feet, progress);
 }
 
-// Points so far from the surface and from each other that they belong to no part. With them, the deviations around
+// Points away from the surface of which only a few hang together belong to no part. With them, the deviations around
 // their feet would tell nothing, nor would colours that reach from the least value to the greatest.
-void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet) {
-    constexpr double AllButStrays = 0.95, Farther = 3.0;  // few points need a look
-    constexpr double Alone = 20.0;                        // gaps
-    const auto wayFrom = [this](std::size_t foot) { return GVector3(GPointDouble(m_Feet[foot].Way)); };
-    std::vector<double> distances;
-    for (const std::size_t foot : feet) distances.push_back(wayFrom(foot).Length());
-    std::vector<double> inOrder = distances;
-    const double usual = Quantile(inOrder, AllButStrays);
-
-    std::vector<FarPoint> far;
-    double farthest = 0.0, nearestStray = NoLimit;
-    for (std::size_t i = 0; i < feet.size(); ++i) {
-        const GPointDouble& place = m_Places[feet[i]];
-        const double reach = distances[i] > Farther * usual ? Alone * GapAt(place) : NoLimit;
-        if (distances[i] > reach)
-            far.push_back({feet[i], distances[i], place + wayFrom(feet[i]), reach});
-        else
-            farthest = std::max(farthest, distances[i]);
-    }
-    const std::vector<bool> areAlone = FindThoseAlone(far);
-    for (std::size_t i = 0; i < far.size(); ++i) {
-        if (areAlone[i]) {
-            m_Places[far[i].Foot] = {NoPlace, NoPlace, NoPlace};
-            m_FacesOfStrays.push_back(m_Feet[far[i].Foot].Face);
-            nearestStray = std::min(nearestStray, far[i].Distance);
-        } else {
-            farthest = std::max(farthest, far[i].Distance);
+void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet, Thermometer* progress) {
+    constexpr double Step = 4.0;      // gaps, and deviations of noise: no farther apart do points hang together
+    constexpr double Farthest = 1e5;  // gaps: a tree that reaches farther is too coarse to tell points apart
+    constexpr double MostInPiece = 20.0, LargestShare = 0.02;  // a sparse scan has no point to lose
+    const auto distanceOf = [this](std::size_t foot) { return GVector3(GPointDouble(m_Feet[foot].Way)).Length(); };
+    const auto stepFor = [this](double gap) { return Step * (gap + m_Noise); };
+    const double narrowest = stepFor(std::ranges::min(m_Gaps));
+    std::vector<double> steps(m_Places.size());  // of what lies away from the surface, or 0
+    const auto measureStep = [&](std::size_t i) {
+        const double distance = distanceOf(feet[i]);
+        const double step = distance > narrowest ? stepFor(GapAt(m_Places[feet[i]])) : 0.0;
+        steps[feet[i]] = distance > step ? step : 0.0;
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, feet.size()), measureStep, progress);
+    std::vector<std::size_t> far;
+    std::ranges::copy_if(feet, std::back_inserter(far), [&](std::size_t foot) { return steps[foot] > 0.0; });
+    double farthest = 0.0;
+    if (!far.empty()) {
+        std::vector<GPointDouble> points(m_Places.size(), {NoPlace, NoPlace, NoPlace});
+        for (const std::size_t foot : feet) {
+            const double share = std::min(1.0, Farthest * narrowest / distanceOf(foot));
+            points[foot] = m_Places[foot] + GVector3(GPointDouble(m_Feet[foot].Way)) * share;
+        }
+        const double fewest = std::min(MostInPiece * m_PointsPerItem, LargestShare * double(feet.size()));
+        const std::vector<bool> areLoose = FindLoosePieces(points, steps, far, fewest, progress);
+        for (std::size_t i = 0; i < far.size(); ++i) {
+            const std::size_t foot = far[i];
+            if (!areLoose[i]) {
+                farthest = std::max(farthest, distanceOf(foot));
+                continue;
+            }
+            m_Strays.push_back(NumberOf(foot));
+            m_FacesOfStrays.push_back(m_Feet[foot].Face);
+            m_Places[foot] = {NoPlace, NoPlace, NoPlace};
         }
     }
-    if (nearestStray < NoLimit) {
-        m_Tree = KDTree(m_Places);
-        m_Reach = std::max(2.0 * farthest, 0.5 * nearestStray);
-    } else if (m_PointsPerFoot > 1) {  // strays may be among the points whose feet weren't kept
-        m_Reach = std::max(2.0 * farthest, Alone * std::ranges::max(m_Gaps));
-    }
+    if (!m_Strays.empty()) m_Tree = KDTree(m_Places);
+    if (m_PointsPerFoot > 1)  // strays may be among the points whose feet weren't kept
+        m_Reach = 2.0 * std::max(farthest, stepFor(std::ranges::max(m_Gaps)));
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {
@@ -311,6 +328,22 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
         if (coveredByMore <= Saturated * covered) return radius;
     }
     return 0.0;
+}
+
+// A standard deviation of the heights around a foot, whatever the part deviates there.
+double MeasuredSurface::MeasureNoise(std::size_t foot) const {
+    constexpr unsigned Neighbors = 16;
+    constexpr double DeviationInMedians = 1.4826;  // of a normal distribution
+    KNNResultSet near(Neighbors);
+    m_Tree.KnnSearch(m_Places[foot], near, false, [&](const KNNResult& other) {
+        return Dot(m_Feet[other.Index].Normal, m_Feet[foot].Normal) > SameFace;
+    });
+    std::vector<double> heights;
+    for (const KNNResult& other : near.GetResults())
+        heights.push_back(Dot(GVector3(GPointDouble(m_Feet[other.Index].Way)), m_Feet[other.Index].Normal));
+    const double middle = Quantile(heights, 0.5);
+    for (double& height : heights) height = std::abs(height - middle);
+    return DeviationInMedians * Quantile(heights, 0.5);
 }
 
 // The widest near by: where a dense and a sparse scan meet, samples of the dense one are nearer.

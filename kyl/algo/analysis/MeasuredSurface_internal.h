@@ -6,6 +6,7 @@
 // when a stop is requested.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -23,12 +24,16 @@ class MeasuredSurface {
 public:
     void Expect(std::size_t count, std::size_t faceCount);  // so many points: their indices are below
     void Set(std::size_t index, const Data::Primitive::PointOnMesh& foot, double value);
-    void Add(const Data::Primitive::PointOnMesh& foot, double value);  // for points without an index, by one thread
+    // For points that were never expected, by one thread and in the order of their numbers.
+    void Add(std::size_t number, const Data::Primitive::PointOnMesh& foot, double value);
+    // Of a mesh, a few triangles are as little as a few points of a cloud. So this tells how many points each has.
+    void SetPointsPerItem(double count) { m_PointsPerItem = std::max(count, 1.0); }
     void Finish(General::Thermometer* progress);
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
     double GetSpacing() const { return m_Spacing; }   // of most of the points
     double GetReach() const { return m_Reach; }       // only strays lie farther from the surface
+    bool IsStray(std::size_t number) const;           // of those whose feet are kept
 
     // Takes the values of the vertices to which strays were spread, when the feet lie on this very mesh.
     void ForgetStrays(Data::Surface::GPolyhedron& mesh) const;
@@ -58,8 +63,10 @@ private:
     };
 
     void Keep(std::size_t i, const Data::Primitive::PointOnMesh& foot, double value);
-    void RemoveStrays(const std::vector<std::size_t>& feet);
+    std::size_t NumberOf(std::size_t foot) const;  // of its point
+    void RemoveStrays(const std::vector<std::size_t>& feet, General::Thermometer* progress);
     double MeasureGap(std::size_t foot) const;  // 0 when it can't be told: the surface is too narrow there
+    double MeasureNoise(std::size_t foot) const;
     double GapAt(const GPointDouble& place) const;
     // Those that tell of a place on a surface with this normal, of any length; none where it wasn't measured.
     const Feet& FeetAround(const GPointDouble& place, const GVector3& normal, const Search& search) const;
@@ -71,11 +78,15 @@ private:
     std::optional<double> ValueAt(const GPointDouble& place, const GVector3& normal, double leastCosine) const;
 
     std::size_t m_PointsPerFoot = 1;
+    double m_PointsPerItem = 1.0;
     std::vector<GPointDouble> m_Places;  // of the feet; NaN for points without one
     std::vector<Foot> m_Feet;
+    std::vector<std::size_t> m_Numbers;  // of points that were never expected
     Partition::Octree3D::KDTree m_Tree, m_Samples;
     std::vector<double> m_Gaps;  // by sample
+    double m_Noise = 0.0;        // mostly
     double m_Spacing = 0.0;
+    std::vector<std::size_t> m_Strays;  // their numbers, in order
     std::vector<std::uint32_t> m_FacesOfStrays;
     std::vector<float> m_FarthestOnFaces;  // distances of points whose feet aren't kept; empty when all are
     double m_Farthest = 0.0;               // from the surface, of most of the points

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"
 #include "kyl/algo/analysis/MeasuredSurface_internal.h"
@@ -54,6 +55,7 @@ struct Request {
     double MinCosine;
     bool* HidesDeviations = nullptr;     // receives whether the vertices of a mesh are too few to show them
     MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
+    const MeasuredSurface* Known = nullptr;
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -128,6 +130,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
                                 request.DeviationCloud, progress.Next(), copy ? mesh.Vertices.size() : 0,
                                 request.Direction, const_cast<GPolyhedron*>(&mesh), request.MinCosine);
     engine.Surface = request.Surface;
+    engine.Known = request.Known;
     if (!engine.ProjCloudOnPoly()) return nullptr;
 
     if (request.ProjectionCloud) ValueRange{0.0f, Location::Refused}.GiveTo(*request.ProjectionCloud);
@@ -239,6 +242,7 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
                                     // Along a direction, no cosine leaves the whole side that faces the sample.
                                     request.Direction && request.MinCosine > 1.0 ? 0.0 : request.MinCosine);
     engine.Surface = request.Surface;
+    engine.Known = request.Known;
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
     if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
@@ -384,7 +388,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
             if (auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
                 hasOldFaces = false;
                 if (HasManyPointsForEachEdge(shortest, surface)) {
-                    request.Surface = nullptr;  // it is the same, and so are the further clouds
+                    request.Known = std::exchange(request.Surface, nullptr);  // and the further clouds stay the same
                     request.ProjectionCloud = request.DeviationCloud = nullptr;
                     if (!(iProjMask & ProjMask_UseScores)) request.DistMax = std::min(limit, surface.GetReach());
                     result.reset(Inspect(*finer, *Comp2, request));

@@ -282,18 +282,21 @@ TEST(CompareInspect, AKnifeEdgeHasValuesLikeItsFaces) {
     EXPECT_GT(onEdge, 8);
 }
 
-// One lies above the middle of the face, and one beyond a corner.
+// One lies above the middle of the face, and one beyond a corner. The scan itself may lie off the model.
 TEST(CompareInspect, StraysReachNoDeviations) {
     for (const int cells : {1, 20}) {  // long triangles, and short ones
         const GPolyhedron model = Shapes::Box({20.0, 20.0, 5.0}, cells, {0.0, 0.0, -5.0});
-        for (const double far : {50.0, 1e13}) {
-            PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.1}));
-            for (const GPointDouble& stray : Points{{10.1, 10.2, far}, {far, far, far}}) scan.AddPoint(stray);
-            const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
-            ASSERT_TRUE(shown);
-            EXPECT_GT(shown->Vertices.size(), 100u);
-            for (const double value : ValuesOf(*shown))
-                ASSERT_TRUE(value == None || std::abs(value - 0.1) < 1e-3) << value;
+        for (const double height : {0.1, 10.0}) {
+            for (const double far : {13.0, 50.0, 1e13}) {
+                PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, height}));
+                for (const GPointDouble& stray : Points{{10.1, 10.2, far}, {far + 20.0, far + 20.0, far}})
+                    scan.AddPoint(stray);
+                const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+                ASSERT_TRUE(shown);
+                EXPECT_GT(shown->Vertices.size(), 100u);
+                for (const double value : ValuesOf(*shown))
+                    ASSERT_TRUE(value == None || std::abs(value - height) < 1e-3) << value << " with one at " << far;
+            }
         }
     }
 }
@@ -348,6 +351,16 @@ TEST(CompareInspect, AModelThatWasScannedEvenlyKeepsItsTriangles) {
     const auto shown = Inspection().Run<GPolyhedron>(square, scan.Convert(), CompareMode_OnReference);
     ASSERT_TRUE(shown);
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, 0.5)));
+}
+
+TEST(CompareInspect, ADentShowsOnAPartFarOffItsModel) {
+    const GPolyhedron square = Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {9, 9, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    PointCloud scan;
+    for (const GPointDouble& p : Testing::Grid(91, 91, 1, 0.1, {0.0, 0.0, 20.0}))
+        scan.AddPoint(p - GVector3(0.0, 0.0, std::hypot(p.x - 4.5, p.y - 4.5) < 1.0 ? 0.5 : 0.0));
+    const auto shown = Inspection().Run<GPolyhedron>(square, scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    EXPECT_NEAR(std::ranges::min(ValuesOf(*shown)), 19.5, 0.01);
 }
 
 TEST(CloudAgainstMesh, EachFaceGetsItsOwnMeansWhenCutAtSharpEdges) {

@@ -97,8 +97,9 @@ public:
         if (m_Batch.size() >= BatchSize) Flush();
     }
 
-    void Finish() {
+    void Finish(std::size_t triangleCount) {
         Flush();
+        if (m_Engine.Surface) m_Engine.Surface->SetPointsPerItem(double(m_Count) / double(triangleCount));
         if (m_Feet) ValueRange{0.0f, Location::Refused}.GiveTo(*m_Feet);
         if (m_Shifted) m_Range.OrZero().GiveTo(*m_Shifted);
     }
@@ -169,6 +170,7 @@ private:
     }
 
     void Enter(const Sample& sample) {
+        const std::size_t number = m_Count++;
         if (!sample.Foot) {
             Append(m_Feet, sample.Position, Location::Refused);
             Append(m_Shifted, sample.Position, NoSampleValue);
@@ -182,7 +184,8 @@ private:
         Append(m_Feet, foot.Foot, isInRange ? Location::Of(foot) : Location::Refused);
         if (!isInRange) return;
         if (!m_IsOnCompared) {
-            if (m_Engine.Surface) m_Engine.Surface->Add(foot, value);
+            if (m_Engine.Known && m_Engine.Known->IsStray(number)) return;
+            if (m_Engine.Surface) m_Engine.Surface->Add(number, foot, value);
             return Spread(sample, value, *foot.Face, foot.Weights());
         }
 
@@ -215,6 +218,7 @@ private:
     Data::Cloud::PointCloud m_Scratch;
     std::vector<GPointDouble> m_Within;  // the samples of one triangle
     std::vector<Sample> m_Batch;
+    std::size_t m_Count = 0;  // of the samples that were entered
     ValueRange m_Range;
 };
 
@@ -228,7 +232,7 @@ void InspectSamples(CompareInspectStructBase& engine, const GPolyhedron& compare
         inspection.Add(*t);
         progress.Progress(1.0, ProgressMode::Increment);
     }
-    inspection.Finish();
+    inspection.Finish(compared.Triangles.size());
 }
 
 }  // namespace kyl::Algo::Inspection

@@ -77,6 +77,16 @@ TEST(MeshMeshInspection, TheReferenceGetsValuesWhereItIsCovered) {
     }
 }
 
+// Its samples have their feet at the border, among those of the sheet.
+TEST(MeshMeshInspection, ALooseTriangleFarAwayReachesNoDeviations) {
+    const GPolyhedron sheet = Shapes::Sheet(20, 20);
+    const Mesh floor(Shapes::Sheet(20, 20)),
+        measured(Shapes::Together(Shapes::Moved(sheet, {0.0, 0.0, 0.25}),
+                                  Shapes::FromArrays({{20, 5, 30}, {21, 5, 30}, {20, 6, 30}}, {{0, 1, 2}})));
+    const Mesh shown = MeshMeshInspection::Compute({&measured, &floor, 0.0, true}).Output.Mesh;
+    EXPECT_TRUE(AreNear(ValuesOf(shown.Convert()), Values(shown.Convert().Vertices.size(), 0.25)));
+}
+
 // The corners of the lid lie on the reference; only samples between them show the pit.
 TEST(MeshMeshInspection, SamplesSeeWhatVerticesDont) {
     const GPolyhedron pit = Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? -0.1 : 0.0; });
