@@ -42,7 +42,7 @@ enum class EHoleOption : std::uint32_t {
 };
 
 // What becomes of noise of more than a twentieth of the distance between points, in a cloud of 1,000 or more.
-// Below a tenth, texture that several points show together isn't taken for noise, and stays.
+// Below a quarter, texture that several points clearly show together isn't taken for noise, and stays.
 // Smoothing moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
 // In an uneven scan, points stay where they lie 33 times as far apart as the noise is strong.
 enum class ENoiseOption : std::uint32_t {

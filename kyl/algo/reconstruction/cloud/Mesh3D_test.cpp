@@ -277,13 +277,14 @@ TEST(Mesh3D, SlightNoiseGoesAndEdgesStay) {
     }
 }
 
-// Ripples as high as slight noise, and hardly longer than the points can show: scattered, and in rows and columns.
+// Ripples as high as noise, and hardly longer than the points can show: scattered, and in rows and columns.
 TEST(Mesh3D, FineTextureIsNoNoise) {
     constexpr int side = 60;
-    constexpr double wave = 4.0 / (2.0 * std::numbers::pi);
-    const auto heightAt = [](double x, double y) { return 0.2 * std::sin(x / wave) * std::cos(y / wave); };
-    for (const bool isScattered : {true, false}) {
-        SCOPED_TRACE(isScattered);
+    for (const auto& [isScattered, waveLength, height] :
+         {std::tuple(true, 4.0, 0.2), {false, 4.0, 0.2}, {false, 3.7, 0.3}}) {
+        const double wave = waveLength / (2.0 * std::numbers::pi);
+        SCOPED_TRACE(testing::Message() << isScattered << ' ' << height);
+        const auto heightAt = [&](double x, double y) { return height * std::sin(x / wave) * std::cos(y / wave); };
         Random random(1);
         Points points;
         for (int i = 0; i < side * side; ++i) {

@@ -223,9 +223,10 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
     constexpr unsigned Half = 12, Whole = 24, ForKurtosis = 40;
-    constexpr double Harmless = 0.05, Slight = 0.1;  // in spacings
-    // Noise has -0.4 to 0, as the fit takes what neighbours share; texture has 0.1 to 0.8.
-    constexpr double MostTexture = 0.05;
+    constexpr double Harmless = 0.05, Slight = 0.1, Strong = 0.25;  // in spacings
+    // Noise has -0.4 to 0, as the fit takes what neighbours share; texture has 0.1 to 1. Bends that few points show may
+    // bring noise to 0.3. That counts where it isn't slight, and would spoil the mesh; strong noise can't be told.
+    constexpr double MostTexture = 0.05, MostBesideBends = 0.4;
     // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
@@ -260,8 +261,10 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const bool isNoise = half > LeastShare * noise.Deviation && kurtosis > LeastKurtosis;
     noise.SpoilsMeshes = isNoise && half > Slight * noise.Spacing;
     const double inRow = noise.Spacing / std::sqrt(double(noise.CrowdInRow));
+    if (!isNoise || !(half > Harmless * inRow)) return noise;
+    const double texture = TypicalTexture(textures);
     noise.RoughensMeshes =
-        isNoise && (half > Slight * inRow || (half > Harmless * inRow && TypicalTexture(textures) < MostTexture));
+        texture < MostTexture || (half > Slight * inRow && texture < MostBesideBends) || half > Strong * inRow;
     return noise;
 }
 
