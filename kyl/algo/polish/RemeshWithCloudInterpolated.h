@@ -62,7 +62,8 @@ struct RemeshWithCloudInterpolated {
         bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected. Without it, vertices also stay in parts that weren't
-        // scanned and are more than a quarter of the surface; smaller ones go with what lies around them.
+        // scanned and are more than a quarter of the surface; smaller ones go with what lies around them. Large
+        // triangles that were scanned in part are split for that.
         bool MoveNonCoveredVertices = false;
         // Only the corners of the selected triangles move. Without it, all triangles end as selected; with it, the
         // selection is given back only along with one of the next two.

@@ -12,6 +12,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -164,6 +165,65 @@ std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const S
                     std::ranges::count_if(t->Neighbor, [&](auto* n) { return n && before[n->TableIndex]; }) > 1;
     }
     return FindManySlivers(mesh, changes);
+}
+
+// A large triangle that was scanned in part would take the rest of it along. So such ones are halved until they are
+// small. False if there are none.
+bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings) {
+    if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh) ||
+        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
+        return false;
+    constexpr int MostHalvings = 12, Steps = 6;
+    constexpr double Small = 4.0;      // reaches
+    constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
+    constexpr double NearlyAll = 0.95;
+    std::vector<double> distances;
+    {
+        Data::Primitive::TriangleSearchOctree octree(mesh.Convert(), nullptr);
+        for (const GPointDouble& p : SomePointsOf(cloud))
+            if (const auto near = NearestTriangleTo(octree, p, settings.DistanceWrongPoint.value_or(NoLimit));
+                near.Found)
+                distances.push_back(std::sqrt(near.SquareDistance));
+    }
+    if (distances.empty()) return false;
+    const auto farthest = distances.begin() + std::ptrdiff_t(NearlyAll * double(distances.size() - 1));
+    std::ranges::nth_element(distances, farthest);
+    const double reach = settings.JudgingReach + Sidewards * *farthest;
+    const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
+    const auto isLarge = [&](const Triangle& t) {
+        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) {
+            return (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength() > longest * longest;
+        });
+    };
+    const auto isScannedInPart = [&](const Triangle& t) {
+        bool isMet = false, isMissed = false;
+        for (int i = 0; i <= Steps; ++i)
+            for (int j = 0; i + j <= Steps && !(isMet && isMissed); ++j) {
+                const GPointDouble p = t.Corner(0) + double(i) / Steps * (t.Corner(1) - t.Corner(0)) +
+                                       double(j) / Steps * (t.Corner(2) - t.Corner(0));
+                (cloud.IsPointCloseTo(reach, p) ? isMet : isMissed) = true;
+            }
+        return isMet && isMissed;
+    };
+    bool isAnySplit = false;
+    for (int i = 0; i < MostHalvings; ++i) {
+        ThrowIfStopped(settings.ProgressBar);
+        std::vector<char> isWanted(mesh.GetTriangleCount());
+        ForEach(mesh.Convert().Triangles,
+                [&](const Triangle& t) { isWanted[t.TableIndex] = isLarge(t) && isScannedInPart(t); });
+        constexpr double MostOfEach = 6.0;  // new triangles, with those of its neighbours
+        const std::uint32_t before = mesh.GetTriangleCount();
+        const auto count = double(std::ranges::count(isWanted, true));
+        if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
+        RemeshInternal::SplitEdgesOf(
+            std::vector<bool>(isWanted.begin(), isWanted.end()),
+            {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = settings.Borders != KylRefine::FixedBorders},
+            mesh);
+        if (mesh.GetTriangleCount() == before) break;
+        isAnySplit = true;
+    }
+    if (isAnySplit) mesh.SelectAllVertices();
+    return isAnySplit;
 }
 
 class Rounds {
@@ -514,6 +574,12 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
         Thermometer onlyForStop(0.0, refining);
+        if (std::ranges::find(fitting, false) != fitting.end()) {
+            isAsItCame = false;  // also after a failure amid it
+            const bool isSplit = SplitAtRimOfScan(mesh, points.Convert(), settings);
+            isAsItCame = !isSplit;
+            if (isSplit) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
+        }
         if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting)) {
             isAsItCame = false;
             Thermometer evening(0.2, ThermoShare::OfRest, refining);

@@ -392,17 +392,19 @@ TYPED_TEST(RefineRounds, ALargeDentLeavesTheOtherSideInPlace) {
 TYPED_TEST(RefineRounds, WhatWasNotScannedStaysBesideADent) {
     struct Case {
         GVector3 Size;
+        int Cells;
         std::function<bool(const GPointDouble&)> IsScanned;
     };
-    const Case cases[] = {{{100, 60, 20}, [](const GPointDouble& p) { return p.x < 45; }},
-                          {{100, 100, 2}, [](const GPointDouble& p) { return p.z == 2; }}};
-    for (const auto& [size, isScanned] : cases) {
-        SCOPED_TRACE(size.z);
+    const Case cases[] = {{{100, 60, 20}, 4, [](const GPointDouble& p) { return p.x < 45; }},
+                          {{100, 60, 20}, 1, [](const GPointDouble& p) { return p.x < 45; }},
+                          {{100, 100, 2}, 4, [](const GPointDouble& p) { return p.z == 2; }}};
+    for (const auto& [size, cells, isScanned] : cases) {
+        SCOPED_TRACE(size.z + cells);
         Clouds::Points points = VerticesOf(Shapes::Box(size, 60));
         std::erase_if(points, [&](const GPointDouble& p) { return !isScanned(p); });
         for (GPointDouble& p : points)
             if (p.z == size.z) p.z -= 1.5 * std::exp(-(std::pow(p.x - 25, 2) + std::pow(p.y - 30, 2)) / 64);
-        const Mesh box = Shapes::Box(size, 4);
+        const Mesh box = Shapes::Box(size, cells);
         const Mesh mesh = this->Refined(box.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
         ExpectSolid(mesh);
         EXPECT_LT(FarthestFrom(mesh, points), 0.7);
