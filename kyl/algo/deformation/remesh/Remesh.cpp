@@ -32,6 +32,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -116,7 +117,9 @@ struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
     const VertexPairs& Bends;              // flat edges where a texture or colours bend: they stay like other bends
     SharpLines Lines = {};                 // these bends
-    bool MayBeLast = true;  // else the work ends as soon as it is sure to be done again, with more that stays
+    // How far the surface may move. With one, the work ends as soon as it is sure to be done again, with more that
+    // stays.
+    std::optional<double> Reach = {};
 };
 
 // Marks the vertices around which the surface keeps its shape, so that shorter edges wouldn't bring it nearer to that.
@@ -417,6 +420,15 @@ std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, 
     return Data::Surface::Details::HarmJudge(original.Convert(), 0.0).FindTwisted(mesh.Convert(), &onlyForStop);
 }
 
+// Whether the surface has moved too far in more than a few places.
+bool IsFarOff(const Mesh& original, const Mesh& mesh, double reach, Thermometer* gauge) {
+    constexpr std::size_t Few = 20;
+    const Data::Surface::Details::HarmJudge judge(original.Convert(), reach);
+    Thermometer onlyForStop(0.0, gauge);
+    return judge.FindAdded(mesh.Convert(), &onlyForStop).size() > Few ||
+           judge.FindLostPlaces(mesh.Convert(), &onlyForStop).size() > Few;
+}
+
 // The same of those near the given ones only, when nothing else has changed since these were found.
 std::vector<std::uint32_t> FindCrossingNear(const std::vector<std::uint32_t>& triangles,
                                             const Data::Surface::Details::HarmJudge& judge, const Mesh& mesh) {
@@ -507,7 +519,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         CollapseShortEdges(LimitedTo(0.0, iParam, &collapsing), kept.Lines, mesh);
         ThrowIfStopped(iterating);
     }
-    bool hasLooked = kept.MayBeLast;
+    bool hasLooked = !kept.Reach;
     std::uint32_t lastCount = 0;
     std::vector<std::uint32_t> splitCounts;
     for (std::uint32_t i = 0; i < iterations; ++i) {
@@ -535,7 +547,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         const bool isSettled = count < HardlyMore * formerCount && i + 1 >= 2 * iterations / 5;
         if (hasLooked || !isSettled || 2 * i > iterations) continue;
         hasLooked = true;
-        if (FindCrossing(original, mesh, &iteration).size() > FarTooMany + MostToPart(mesh)) return ExitCode::Success;
+        if (FindCrossing(original, mesh, &iteration).size() > FarTooMany + MostToPart(mesh) ||
+            IsFarOff(original, mesh, *kept.Reach, &iteration))
+            return ExitCode::Success;
     }
     if (iterations == 0) return ExitCode::Success;
     Thermometer* const gauge = stages.Next();
@@ -554,6 +568,30 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     return ExitCode::Success;
 }
 
+// How far the surface may move, unless it keeps its shape.
+double FindReach(const Remesh::Input& iParam, const Mesh& mesh) {
+    const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
+    double reach = 0.0;
+    if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
+        // So deep lie the triangles of a ball whose radius is the length of their edges.
+        constexpr double MostSunk = 1.0 / 6.0;
+        reach = MostSunk * edge;
+    } else {
+        // The edges of a block lose a third of an edge's length at most, and corners little more. Where more is gone,
+        // it was thinner than the edges are long, like the ears of a hare; or the whole mesh is hardly longer than they
+        // are.
+        constexpr double MostRounded = 0.4, OfSize = 0.08;
+        reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
+    }
+    if (iParam.Adaptive) {
+        // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long
+        // edges of a machined part, they would cut far more off.
+        constexpr double MostTolerances = 2.0, MostRounded = 0.6;
+        reach = std::min(reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
+    }
+    return reach;
+}
+
 }  // namespace
 
 void SelectInnerVertices(Mesh& mesh) {
@@ -566,7 +604,9 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    const bool isStep = MeshHealing::Details::IsGuarded(mesh.Convert());  // of work that is judged as a whole
+    // Not when it is a step of work that is judged as a whole.
+    const bool isJudged = !MeshHealing::Details::IsGuarded(mesh.Convert()) &&
+                          !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
     ExitCode code = ExitCode::Success;
     const auto remeshFirst = [&](Mesh& first) {
         Remesh::Input ofFirst = iParam;
@@ -582,6 +622,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Remesh::Input input = iParam;
     ThrowIfStopped(iParam.ProgressBar);
     Findings findings;
+    const double reach = FindReach(iParam, mesh);
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
@@ -597,37 +638,18 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
         SharpLines lines{.GetCoarser = !keepsLines};
         if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
-        const Kept kept{harmCounts, bends, lines,
-                        /*MayBeLast=*/!isFirst || isStep};
+        const Kept kept{harmCounts, bends, lines, isFirst && isJudged ? std::optional(reach) : std::nullopt};
         code = PrepareAndIterate(input, iterations, kept, findings, original, mesh);
     };
-    MeshHealing::Details::RedoRules rules{.IsHeldToReach = true,
-                                          .KeepsSurface = true,
-                                          .IsHeldOnce = true,
-                                          .KeepsVolume = true,
-                                          .PutsBack = true,
-                                          .HarmCounts = &harmCounts,
-                                          .ProgressBar = iParam.ProgressBar,
-                                          .FurtherRounds = 0.33};
-    const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
-    if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
-        // So deep lie the triangles of a ball whose radius is the length of their edges.
-        constexpr double MostSunk = 1.0 / 6.0;
-        rules.Reach = MostSunk * edge;
-    } else {
-        // The edges of a block lose a third of an edge's length at most, and corners little more. Where more is gone,
-        // it was thinner than the edges are long, like the ears of a hare; or the whole mesh is hardly longer than they
-        // are.
-        constexpr double MostRounded = 0.4, OfSize = 0.08;
-        rules.Reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
-    }
-    if (iParam.Adaptive) {
-        // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long
-        // edges of a machined part, they would cut far more off.
-        constexpr double MostTolerances = 2.0, MostRounded = 0.6;
-        rules.Reach =
-            std::min(rules.Reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
-    }
+    const MeshHealing::Details::RedoRules rules{.Reach = reach,
+                                                .IsHeldToReach = true,
+                                                .KeepsSurface = true,
+                                                .IsHeldOnce = true,
+                                                .KeepsVolume = true,
+                                                .PutsBack = true,
+                                                .HarmCounts = &harmCounts,
+                                                .ProgressBar = iParam.ProgressBar,
+                                                .FurtherRounds = 0.33};
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work))
         code = ExitCode::BadTopology;
     else if (iterations > 0)
