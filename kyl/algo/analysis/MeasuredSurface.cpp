@@ -341,6 +341,7 @@ double MeasuredSurface::MeasureNoise(std::size_t foot) const {
     std::vector<double> heights;
     for (const KNNResult& other : near.GetResults())
         heights.push_back(Dot(GVector3(GPointDouble(m_Feet[other.Index].Way)), m_Feet[other.Index].Normal));
+    if (heights.empty()) return 0.0;  // its triangle has no area, so no normal either
     const double middle = Quantile(heights, 0.5);
     for (double& height : heights) height = std::abs(height - middle);
     return DeviationInMedians * Quantile(heights, 0.5);
