@@ -78,6 +78,11 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
          Shapes::Without(Shapes::Mapped(Shapes::GriddedCube(40, 20.0, {-10, -10, -10}), saddle),
                          [](const GPointDouble& p) { return GVector3(p.x, p.y, p.z - 10).Length() < 5.0; }),
          2},
+        // Some notches are one triangle deep, and their ends are joined in the mesh.
+        {"ragged half",
+         Shapes::Without(Shapes::Sphere(3),
+                         [](auto& p) { return p.z + 0.02 * std::sin(40.0 * p.x + 70.0 * p.y) > 0.0; }),
+         2},
         {"over an edge", Shapes::Without(Shapes::GriddedCube(10, 2.0, {-1, -1, -1}), isInGap), 2},
     };
     for (const auto& [name, shape, eulerNumber] : cases) {

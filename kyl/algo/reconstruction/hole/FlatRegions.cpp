@@ -9,6 +9,7 @@
 
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -132,6 +133,12 @@ std::vector<std::vector<const Ring*>> GroupByRegions(std::vector<Ring>& rings) {
 
 using Edge = std::pair<const MeshVertex*, const MeshVertex*>;
 
+// As across a notch of the border that is one triangle deep.
+bool IsInMesh(const Edge& edge) {
+    using Data::Surface::Details::FindTriangleWithEdge;
+    return FindTriangleWithEdge(edge.first, edge.second) || FindTriangleWithEdge(edge.second, edge.first);
+}
+
 }  // namespace
 
 FlatRegions::Patch::Patch(std::span<const MeshHole* const> holes, const GVector3& normal, double tolerance)
@@ -181,7 +188,7 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
                     std::minmax<const MeshVertex*>(patch.Corners[corners[k]], patch.Corners[corners[(k + 1) % 3]]);
                 const double length = (edge.second->Position - edge.first->Position).SquareLength();
                 fits = fits && (maxSqEdgeLength == 0.0 || length <= maxSqEdgeLength) && !edges.contains(edge) &&
-                       own.insert(edge).second;
+                       own.insert(edge).second && !IsInMesh(edge);
             }
         const bool isExact = std::ranges::all_of(region, [](const Ring* ring) { return ring->Flatness == Flat; });
         if (!fits || (!isExact && patch.Crosses(mesh))) continue;  // else there may be other faces that fit
