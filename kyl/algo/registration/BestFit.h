@@ -5,10 +5,12 @@
 //     if (code == BestFit::ExitCode::Success) scan.Transform(output.Matrices[1]);
 //
 // It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. From more than
-// some 20 degrees off it may end in a wrong place, with Success: it can't tell that from two shapes that differ. The
-// RMS deviation is then well above the noise of the points. Component 0 keeps its placement. Points find no partner
-// on the border or a sharp edge of a mesh, at the end of a polyline, or where the normals differ by more than 45
-// degrees, nor beyond the border of a cloud.
+// some 20 degrees off, or 5 with thin plates, it may end in a wrong place, with Success: it can't tell that from two
+// shapes that differ. The RMS deviation is then well above the noise of the points, but for two cases: a scan of one
+// side of a thin wall fits either side, unless it has scanning directions; and a plate may lie askew in its plane,
+// where only its narrow sides would tell. Component 0 keeps its placement. Points find no partner on the border or a
+// sharp edge of a mesh, at the end of a polyline, or where the normals differ by more than 45 degrees, nor beyond the
+// border of a cloud.
 //
 // MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller

@@ -66,7 +66,10 @@ std::unique_ptr<GCloud> PartNearMesh(const GCloud& cloud, const MeshCore& mesh, 
     };
     if (!coversLittle(0) && !coversLittle(1) && !coversLittle(2)) return nullptr;
 
-    const GVector3 margin = (high - low).Normalized() * (5.0 * maxDistance);  // room for the fit to move the cloud
+    // Room for the fit to move the cloud, in all directions: flat meshes need it most across.
+    constexpr double MarginInReaches = 5.0, MarginWithoutReach = 0.2;  // of the diagonal
+    const double width = maxDistance > 0.0 ? MarginInReaches * maxDistance : MarginWithoutReach * (high - low).Length();
+    const GVector3 margin(width, width, width);
     Collection::TableClusterOf<GPointDouble> lows, highs;
     lows.New(low - margin);
     highs.New(high + margin);
@@ -151,22 +154,29 @@ public:
         const Matrix3x4 start = m_Component.Placement();
         ProgressStages progress(m_pProgress, {m_Context.m_SeeksReach ? 2.0 : 1.0, m_Context.m_SeeksReach ? 1.0 : 0.0});
         std::vector<Attempt> attempts{Try(reach, progress.Next())};
-        constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
-        if (!m_Context.m_SeeksReach || PairsWithin(reach).Deviation <= CloseShare * reach) return attempts[0].IsPaired;
+        if (!m_Context.m_SeeksReach || IsInPlace(reach)) return attempts[0].IsPaired;
 
-        const double goingOn = m_Context.MaySlide() ? 0.0 : 1.0;
-        ProgressStages others(progress.Next(), {1, goingOn, 1, goingOn});
-        for (const double factor : {4.0, 16.0}) {
+        // Few samples tell the best way along surfaces. Towards partners, they would only creep.
+        const bool isRough = m_Context.MaySlide();
+        ProgressStages others(progress.Next(), {1, isRough ? 0.0 : 1.0, 1, isRough ? 0.0 : 1.0, isRough ? 1.0 : 0.0});
+        for (const double factor : {4.0, WidestFactor}) {
             m_Component.Place(start);
+            m_Context.m_IsRough = isRough;
             attempts.push_back(Try(factor * reach, others.Next()));
+            m_Context.m_IsRough = false;
             Thermometer* const rest = others.Next();
-            if (attempts.back().IsPaired && !m_Context.MaySlide()) attempts.back() = GoOn(start, reach, rest);
+            if (attempts.back().IsPaired && !isRough) attempts.back() = GoOn(start, reach, rest);
         }
+        const bool isFirstPaired = attempts[0].IsPaired;
         std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
-        if (attempts.empty())
+        if (attempts.empty()) {
             m_Component.Place(start);
-        else
-            Keep(BestOf(attempts, reach));
+        } else {
+            const Attempt& best = BestOf(attempts, reach);
+            Keep(best);
+            const bool isComplete = isFirstPaired && &best == &attempts[0];
+            if (isRough && !isComplete && !GoOn(start, reach, others.Next()).IsPaired) Keep(best);
+        }
         m_Context.m_MaxDistance = reach;
         return !attempts.empty();
     }
@@ -176,9 +186,6 @@ private:
         bool IsPaired;
         Matrix3x4 Placement;
         BestFitStatistics Statistics;
-    };
-    struct Pairs {
-        double Count = 0.0, Deviation = std::numeric_limits<double>::infinity();
     };
 
     Attempt Try(double reach, Thermometer* progress) {
@@ -204,31 +211,47 @@ private:
         m_Component.m_Statistics = attempt.Statistics;
     }
 
-    Pairs PairsWithin(double reach) {
+    BestFitPairs PairsWithin(double reach) {
         m_Context.m_MaxDistance = reach;
-        const BestFitPairs pairs = FormSomePairs(m_Context, m_Moving, m_Reference);
-        return pairs.Count() > 0 ? Pairs{double(pairs.Count()), pairs.Statistics().Rms} : Pairs();
+        return FormSomePairs(m_Context, m_Moving, m_Reference);
+    }
+
+    // Nearly all pairs lie within the noise, also those that are too far apart for the usual reach. On a thin wall that
+    // has found its other side, half the points are; on a plate that only lies askew in its plane, those of its sides.
+    bool IsInPlace(double reach) {
+        constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
+        constexpr double LeastShare = 0.995;
+        const BestFitPairs pairs = PairsWithin(WidestFactor * reach);
+        m_Context.m_MaxDistance = reach;
+        const double noise = pairs.Within(reach).Rms;
+        if (!(noise <= CloseShare * reach)) return false;
+        const double close = std::max(ReachInDeviations * noise, LeastJudged * reach);
+        return pairs.Within(close).Count >= LeastShare * double(pairs.Count());
     }
 
     // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
     // overlap more.
     const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
         assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
-        constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
+        std::vector<BestFitPairs> pairs;
         double noise = std::numeric_limits<double>::infinity();
         for (const Attempt& attempt : attempts) {
             Keep(attempt);
-            noise = std::min(noise, PairsWithin(4.0 * reach).Deviation);
+            pairs.push_back(PairsWithin(4.0 * reach));
+            noise = std::min(noise, pairs.back().Within(4.0 * reach).Rms);
         }
-        const double judged = std::clamp(ReachInDeviations * noise, 0.1 * reach, 4.0 * reach);
+        const double judged = std::clamp(ReachInDeviations * noise, LeastJudged * reach, 4.0 * reach);
         const auto weightOf = [&](const Attempt& attempt) {
-            Keep(attempt);
-            const auto [count, deviation] = PairsWithin(judged);
+            const auto [count, deviation] = pairs[std::size_t(&attempt - attempts.data())].Within(judged);
             const double share = deviation / judged;
             return count > 0.0 ? count * (1.0 - share * share) : 0.0;
         };
         return *std::ranges::max_element(attempts, {}, weightOf);
     }
+
+    static constexpr double WidestFactor = 16.0;      // of the usual reach
+    static constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
+    static constexpr double LeastJudged = 0.1;        // of the usual reach
 
     BestFitContext& m_Context;
     BestFitComponent& m_Component;

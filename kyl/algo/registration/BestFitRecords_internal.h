@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -87,6 +88,7 @@ struct BestFitGroup {
 struct BestFitSettings {
     double m_MaxDistance = 0.0;
     bool m_SeeksReach = false;  // that distance is only a guess
+    bool m_IsRough = false;     // a fit along surfaces ends with the few samples of its beginning
     double m_Offset = 0.0;
     int m_Mode = 0;
     int m_Precision = 0;
@@ -146,6 +148,10 @@ public:
              const GVector3& normal = {});
     std::size_t Count() const { return m_Sources.size(); }
     BestFitStatistics Statistics() const;
+    struct Close {
+        double Count = 0.0, Rms = std::numeric_limits<double>::infinity();
+    };
+    Close Within(double distance) const;                        // those pairs that lie no farther apart
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
     // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes, also
     // for what it does with the motion since the start.

@@ -159,6 +159,31 @@ TEST(BestFit, FindsItsWayFromAfarWithoutAReach) {
     }
 }
 
+// Its points lie nearer to the other side than to their own, and mostly outside the flat box of the mesh.
+TEST(BestFit, BringsBothSidesOfAThinPlateBackWithoutAReach) {
+    const GVector3 size(200, 120, 3);
+    const Mesh plate = Shapes::Box(size);
+    Random random(3);
+    std::vector<GPointDouble> scan;
+    for (int i = 0; i < 20'000; ++i) {
+        const double shares[] = {size.x * size.y, size.x * size.z, size.y * size.z};
+        const double pick = random.Number(0.0, shares[0] + shares[1] + shares[2]);
+        const unsigned across = pick < shares[0] ? 2 : pick < shares[0] + shares[1] ? 1 : 0;
+        GPointDouble p = random.Point({}, GPointDouble() + size);
+        p[across] = random.Number() < 0.5 ? 0.0 : size[across];
+        scan.push_back(p);
+    }
+    for (const auto& [degrees, away] : {std::pair(2.0, 2.0), {2.0, 6.0}, {5.0, 2.0}}) {
+        const Matrix3x4 off = Nudge(degrees, GVector3(0.6, -0.5, 0.62) * away, {100, 60, 1.5});
+        PointCloud cloud;
+        for (const GPointDouble& p : scan) cloud.AddPoint(off * p);
+        const Components components{plate, cloud};
+        const auto [output, code] = BestFit::Compute({.Components = components});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.01) << degrees << ", " << away;
+    }
+}
+
 TEST(BestFit, CutsALargeCloudWhereTheMeshLiesOnIt) {
     Random random(5);
     const Matrix3x4 meshFrame = random.Motion(30.0), cloudFrame = random.Motion(30.0);

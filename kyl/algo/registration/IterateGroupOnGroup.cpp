@@ -213,7 +213,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
             slides ? settling.IsSettled(reach) : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
         const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
         if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;
-        if (isComplete) break;
+        if (isComplete || (slides && iContext.m_IsRough)) break;
         divisor *= slides ? SlidingGrowth : 2;
         counts.Restart();
         accelerator.Restart();
