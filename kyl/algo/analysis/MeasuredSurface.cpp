@@ -11,6 +11,7 @@
 #include <limits>
 #include <ranges>
 #include <span>
+#include <utility>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -41,6 +42,7 @@ constexpr double Reach = 1.9, Spacing = 1.4;
 // The least cosine between normals: a wall beside a face is another one. What has points of its own needs only to tell
 // them from those on the other side of a thin sheet.
 constexpr double SameFace = 0.2, SameSide = -0.2;
+constexpr double Step = 4.0;        // gaps, and deviations of noise: no farther apart do points hang together
 constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
 constexpr double NoPlace = std::numeric_limits<double>::quiet_NaN();
 
@@ -85,14 +87,15 @@ void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vec
     }
 }
 
-// For each of the far points, whether it hangs together with fewer than so many, and with none that isn't far. Steps
-// are by point, and 0 for the others.
-std::vector<bool> FindLoosePieces(std::span<const GPointDouble> points, const std::vector<double>& steps,
-                                  const std::vector<std::size_t>& far, double fewest, Thermometer* progress) {
+// For each of the far points, the piece of those that hang together with it, or NoPiece when some of them aren't far.
+// Steps are by point, and 0 for the others. Pieces are numbered in the order of their first points.
+constexpr std::uint32_t NoPiece = std::numeric_limits<std::uint32_t>::max();
+std::vector<std::uint32_t> FindPieces(std::span<const GPointDouble> points, const std::vector<double>& steps,
+                                      const std::vector<std::size_t>& far, Thermometer* progress) {
     constexpr unsigned Neighbors = 64;  // mostly all within a step
     const KDTree tree(points);
     const auto others = std::uint32_t(points.size());  // are all one piece
-    Collection::DisjointSets pieces(others + 1);
+    Collection::DisjointSets sets(others + 1);
     const auto join = [&](std::size_t i) {
         thread_local PerThread<Partition::Octree3D::RadiusResultSet> kept;
         auto& near = *kept;
@@ -100,19 +103,18 @@ std::vector<bool> FindLoosePieces(std::span<const GPointDouble> points, const st
         near.MaximumCount = Neighbors;
         tree.RadiusSearch(points[far[i]], near, false);
         for (const KNNResult& point : near.Results)
-            pieces.unite_lock_free(std::uint32_t(far[i]),
-                                   steps[point.Index] > 0.0 ? std::uint32_t(point.Index) : others);
+            sets.unite_lock_free(std::uint32_t(far[i]), steps[point.Index] > 0.0 ? std::uint32_t(point.Index) : others);
     };
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, far.size(), 64), join, progress);
 
-    std::vector<std::uint32_t> sizes(others + 1);
-    for (const std::size_t point : far) ++sizes[pieces.find(std::uint32_t(point))];
-    std::vector<bool> areLoose;
+    std::uint32_t count = 0;
+    std::vector<std::uint32_t> numbers(points.size() + 1, NoPiece), pieces;  // by root; by far point
     for (const std::size_t point : far) {
-        const std::uint32_t piece = pieces.find(std::uint32_t(point));
-        areLoose.push_back(piece != pieces.find(others) && sizes[piece] < fewest);
+        const std::uint32_t root = sets.find(std::uint32_t(point));
+        if (numbers[root] == NoPiece && root != sets.find(others)) numbers[root] = count++;
+        pieces.push_back(numbers[root]);
     }
-    return areLoose;
+    return pieces;
 }
 
 struct VertexNormal {
@@ -176,8 +178,9 @@ void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double val
     }
 }
 
-void MeasuredSurface::Add(std::size_t number, const PointOnMesh& foot, double value) {
+void MeasuredSurface::Add(std::size_t number, std::uint32_t source, const PointOnMesh& foot, double value) {
     m_Numbers.push_back(number);
+    m_Sources.push_back(source);
     m_Places.emplace_back();
     m_Feet.emplace_back();
     Keep(m_Feet.size() - 1, foot, value);
@@ -244,12 +247,10 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     if (IsKnown()) RemoveStrays(feet, progress);
 }
 
-// Points away from the surface of which only a few hang together belong to no part. With them, the deviations around
-// their feet would tell nothing, nor would colours that reach from the least value to the greatest.
+// Points away from the surface of which only a few hang together mostly belong to no part. With them, the deviations
+// around their feet would tell nothing, nor would colours that reach from the least value to the greatest.
 void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet, Thermometer* progress) {
-    constexpr double Step = 4.0;      // gaps, and deviations of noise: no farther apart do points hang together
     constexpr double Farthest = 1e5;  // gaps: a tree that reaches farther is too coarse to tell points apart
-    constexpr double MostInPiece = 20.0, LargestShare = 0.02;  // a sparse scan has no point to lose
     const auto distanceOf = [this](std::size_t foot) { return GVector3(GPointDouble(m_Feet[foot].Way)).Length(); };
     const auto stepFor = [this](double gap) { return Step * (gap + m_Noise); };
     const double narrowest = stepFor(std::ranges::min(m_Gaps));
@@ -269,11 +270,11 @@ void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet, Thermom
             const double share = std::min(1.0, Farthest * narrowest / distanceOf(foot));
             points[foot] = m_Places[foot] + GVector3(GPointDouble(m_Feet[foot].Way)) * share;
         }
-        const double fewest = std::min(MostInPiece * m_PointsPerItem, LargestShare * double(feet.size()));
-        const std::vector<bool> areLoose = FindLoosePieces(points, steps, far, fewest, progress);
+        const std::vector<bool> areStrays =
+            TellStrays(far, FindPieces(points, steps, far, progress), feet.size(), progress);
         for (std::size_t i = 0; i < far.size(); ++i) {
             const std::size_t foot = far[i];
-            if (!areLoose[i]) {
+            if (!areStrays[i]) {
                 farthest = std::max(farthest, distanceOf(foot));
                 continue;
             }
@@ -285,6 +286,58 @@ void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet, Thermom
     if (!m_Strays.empty()) m_Tree = KDTree(m_Places);
     if (m_PointsPerFoot > 1)  // strays may be among the points whose feet weren't kept
         m_Reach = 2.0 * std::max(farthest, stepFor(std::ranges::max(m_Gaps)));
+}
+
+// A few points may be all that was seen of a pin. Then they are as dense as others, and unlike a cloud of dust, they
+// lie over a place that no others measured.
+std::vector<bool> MeasuredSurface::TellStrays(const std::vector<std::size_t>& far,
+                                              const std::vector<std::uint32_t>& pieces, std::size_t footCount,
+                                              Thermometer* progress) const {
+    constexpr std::uint32_t Few = 20, Fewest = 3;  // points, or triangles: two strays may lie near each other by chance
+    constexpr double LargestShare = 0.02;          // a sparse scan has no point to lose
+    struct Piece {
+        GPointDouble First;
+        double Extent = 0.0;
+        std::uint32_t Points = 0, Items = 0, LastSource = NoPiece;
+    };
+    std::vector<Piece> found;
+    for (std::size_t i = 0; i < far.size(); ++i) {
+        if (pieces[i] == NoPiece) continue;
+        const GPointDouble point = m_Places[far[i]] + GVector3(GPointDouble(m_Feet[far[i]].Way));
+        if (pieces[i] == found.size()) found.push_back({point});
+        Piece& piece = found[pieces[i]];
+        piece.Extent = std::max(piece.Extent, (point - piece.First).Length());
+        const std::uint32_t source = m_Sources.empty() ? std::uint32_t(far[i]) : m_Sources[far[i]];
+        piece.Items += std::exchange(piece.LastSource, source) != source;
+        ++piece.Points;
+    }
+    const auto isSmall = [&](const Piece& piece) {
+        return piece.Items < Few && piece.Points < LargestShare * double(footCount);
+    };
+    const double step = Step * (m_Spacing * std::sqrt(double(m_PointsPerFoot)) + m_Noise);  // as nearly everywhere
+    const auto mayBeReal = [&](const Piece& piece) {
+        return piece.Items >= Fewest && piece.Extent < step * piece.Points;
+    };
+    std::vector<bool> areStrays, isInSmallPiece(m_Places.size());
+    for (std::size_t i = 0; i < far.size(); ++i) {
+        areStrays.push_back(pieces[i] != NoPiece && isSmall(found[pieces[i]]));
+        isInSmallPiece[far[i]] = areStrays[i];
+    }
+
+    std::vector<char> isSeenAlone(found.size());
+    const auto look = [&](std::size_t i) {
+        if (!areStrays[i] || !mayBeReal(found[pieces[i]])) return;
+        const GPointDouble& place = m_Places[far[i]];
+        Feet others(Reach * GapAt(place), 1);
+        m_Tree.RadiusSearch(place, others, false, [&](const KNNResult& foot) {
+            return !isInSmallPiece[foot.Index] && Dot(m_Feet[foot.Index].Normal, m_Feet[far[i]].Normal) > SameSide;
+        });
+        if (others.Results.empty()) std::atomic_ref(isSeenAlone[pieces[i]]).store(true, std::memory_order_relaxed);
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, far.size(), 64), look, progress);
+    for (std::size_t i = 0; i < far.size(); ++i)
+        if (areStrays[i] && isSeenAlone[pieces[i]]) areStrays[i] = false;
+    return areStrays;
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {

@@ -6,7 +6,6 @@
 // when a stop is requested.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -24,10 +23,9 @@ class MeasuredSurface {
 public:
     void Expect(std::size_t count, std::size_t faceCount);  // so many points: their indices are below
     void Set(std::size_t index, const Data::Primitive::PointOnMesh& foot, double value);
-    // For points that were never expected, by one thread and in the order of their numbers.
-    void Add(std::size_t number, const Data::Primitive::PointOnMesh& foot, double value);
-    // Of a mesh, a few triangles are as little as a few points of a cloud. So this tells how many points each has.
-    void SetPointsPerItem(double count) { m_PointsPerItem = std::max(count, 1.0); }
+    // For samples of a mesh, which were never expected, by one thread and in the order of their numbers. A few of its
+    // triangles are as little as a few points of a cloud: so the one from which a sample comes counts, too.
+    void Add(std::size_t number, std::uint32_t source, const Data::Primitive::PointOnMesh& foot, double value);
     void Finish(General::Thermometer* progress);
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
@@ -65,6 +63,8 @@ private:
     void Keep(std::size_t i, const Data::Primitive::PointOnMesh& foot, double value);
     std::size_t NumberOf(std::size_t foot) const;  // of its point
     void RemoveStrays(const std::vector<std::size_t>& feet, General::Thermometer* progress);
+    std::vector<bool> TellStrays(const std::vector<std::size_t>& far, const std::vector<std::uint32_t>& pieces,
+                                 std::size_t footCount, General::Thermometer* progress) const;
     double MeasureGap(std::size_t foot) const;  // 0 when it can't be told: the surface is too narrow there
     double MeasureNoise(std::size_t foot) const;
     double GapAt(const GPointDouble& place) const;
@@ -78,10 +78,10 @@ private:
     std::optional<double> ValueAt(const GPointDouble& place, const GVector3& normal, double leastCosine) const;
 
     std::size_t m_PointsPerFoot = 1;
-    double m_PointsPerItem = 1.0;
     std::vector<GPointDouble> m_Places;  // of the feet; NaN for points without one
     std::vector<Foot> m_Feet;
-    std::vector<std::size_t> m_Numbers;  // of points that were never expected
+    std::vector<std::size_t> m_Numbers;    // of samples, and
+    std::vector<std::uint32_t> m_Sources;  // their triangles; both empty for a cloud
     Partition::Octree3D::KDTree m_Tree, m_Samples;
     std::vector<double> m_Gaps;  // by sample
     double m_Noise = 0.0;        // mostly

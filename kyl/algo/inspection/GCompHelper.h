@@ -55,9 +55,9 @@ public:
     // Thousands of slivers around a vertex become twice as many triangles, and that takes as much longer. The vertices
     // of the reference come first, in their order; the others follow. Where it is smooth, it may get other triangles,
     // which lie on it to a five-hundredth of an edge. They have values up to one and a half distances from the nearest
-    // point; beside sharp edges as much farther as the part deviates, up to some ten distances. A few points
-    // apart from all others count for none, and so do a few triangles of a compared mesh. Below 40 points, long edges
-    // stay, and just their ends have means.
+    // point; beside sharp edges as much farther as the part deviates, up to some ten distances. Up to
+    // some 20 points or triangles that hang together, but with no others, count for none above a place that others
+    // measured, too; and so do one or two anywhere. Below 40 points, long edges stay, and just their ends have means.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points

@@ -312,6 +312,22 @@ TEST(CompareInspect, ABlobBeyondACornerIsNoStray) {
     EXPECT_GT(std::ranges::count_if(values, [](double value) { return value != None && value > 19.0; }), 0);
 }
 
+// All that a scanner saw of a pin is its end, which stands out too far. As many points above the plate are dust.
+TEST(CompareInspect, AFewPointsCountWhereNoOthersMeasured) {
+    constexpr double TooHigh = 5.0;
+    const GPolyhedron plate = Shapes::Box({20.0, 20.0, 5.0}, 1, {0.0, 0.0, -5.0});
+    PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.0}));
+    for (const GPointDouble& p : Testing::Grid(3, 2, 1, 0.3, {5.2, 5.2, 3.0 + TooHigh})) scan.AddPoint(p);
+    for (const GPointDouble& p : Testing::Grid(3, 2, 1, 0.3, {15.2, 15.2, 12.0})) scan.AddPoint(p);
+    const auto shown = Inspection().Run<GPolyhedron>(Shapes::Together(plate, Shapes::Box({1, 1, 3}, 1, {5, 5, 0})),
+                                                     scan.Convert(), CompareMode_OnReference);
+    ASSERT_TRUE(shown);
+    std::vector<double> values = ValuesOf(*shown);
+    std::erase(values, None);
+    EXPECT_NEAR(std::ranges::min(values), 0.0, 1e-6);
+    EXPECT_NEAR(std::ranges::max(values), TooHigh, 1e-6);
+}
+
 // Ten of its points lie along each of the new edges.
 TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
     constexpr double Noise = 0.3;

@@ -97,9 +97,8 @@ public:
         if (m_Batch.size() >= BatchSize) Flush();
     }
 
-    void Finish(std::size_t triangleCount) {
+    void Finish() {
         Flush();
-        if (m_Engine.Surface) m_Engine.Surface->SetPointsPerItem(double(m_Count) / double(triangleCount));
         if (m_Feet) ValueRange{0.0f, Location::Refused}.GiveTo(*m_Feet);
         if (m_Shifted) m_Range.OrZero().GiveTo(*m_Shifted);
     }
@@ -185,7 +184,7 @@ private:
         if (!isInRange) return;
         if (!m_IsOnCompared) {
             if (m_Engine.Known && m_Engine.Known->IsStray(number)) return;
-            if (m_Engine.Surface) m_Engine.Surface->Add(number, foot, value);
+            if (m_Engine.Surface) m_Engine.Surface->Add(number, sample.Source->TableIndex, foot, value);
             return Spread(sample, value, *foot.Face, foot.Weights());
         }
 
@@ -232,7 +231,7 @@ void InspectSamples(CompareInspectStructBase& engine, const GPolyhedron& compare
         inspection.Add(*t);
         progress.Progress(1.0, ProgressMode::Increment);
     }
-    inspection.Finish(compared.Triangles.size());
+    inspection.Finish();
 }
 
 }  // namespace kyl::Algo::Inspection

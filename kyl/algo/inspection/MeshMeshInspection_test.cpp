@@ -87,6 +87,16 @@ TEST(MeshMeshInspection, ALooseTriangleFarAwayReachesNoDeviations) {
     EXPECT_TRUE(AreNear(ValuesOf(shown.Convert()), Values(shown.Convert().Vertices.size(), 0.25)));
 }
 
+TEST(MeshMeshInspection, ASmallSolidOffItsPlaceShows) {
+    const GPolyhedron sheet = Shapes::Sheet(20, 20), cube = Shapes::Box({1, 1, 1}, 1, {5, 5, 2});
+    const Mesh model(Shapes::Together(sheet, cube)),
+        measured(Shapes::Together(sheet, Shapes::Moved(cube, {0.0, 0.0, 10.0})));
+    const Mesh shown = MeshMeshInspection::Compute({&measured, &model, 0.0, true}).Output.Mesh;
+    std::vector<double> values = ValuesOf(shown.Convert());
+    std::erase(values, None);
+    EXPECT_GT(std::ranges::max(values), 9.0);
+}
+
 // The corners of the lid lie on the reference; only samples between them show the pit.
 TEST(MeshMeshInspection, SamplesSeeWhatVerticesDont) {
     const GPolyhedron pit = Shapes::Sheet(2, 2, [](double x, double y) { return x == 1.0 && y == 1.0 ? -0.1 : 0.0; });
