@@ -33,7 +33,7 @@ namespace kyl::Algo::Reconstruction {
 
 using namespace Approximation;
 using Data::Cloud::CloudRange;
-using Data::Cloud::KeepOneOfEach;
+using Data::Cloud::ThinCrowdedRows;
 using Data::Cloud::TypicalNoise;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
@@ -368,7 +368,7 @@ private:
 PointCloud WithoutNoise(const PointCloud& given, const TypicalNoise& noise, bool usesScanningDirections,
                         Thermometer* progress) {
     constexpr int Rounds = 3;
-    const PointCloud cloud = KeepOneOfEach(noise.CrowdInRow, given);
+    const PointCloud cloud = noise.CrowdInRow > 1 ? ThinCrowdedRows(given, noise.CrowdInRow) : given;
     const Points measured = PointsOf(cloud);
     std::vector<GVector3> directions;
     if (usesScanningDirections)

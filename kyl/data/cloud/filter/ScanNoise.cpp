@@ -31,14 +31,16 @@
 namespace kyl::Data::Cloud {
 namespace {
 
+using Math::Algebra::ComputeSymmetricEigenValues;
 using Partition::Octree3D::KDTree;
 using Partition::Octree3D::KNNResult;
 using Partition::Octree3D::KNNResultSet;
 namespace Component = Data::Cloud::Component;
 
-// Neighbours of a sample, and samples whose noise a point takes.
-constexpr unsigned Few = 32, Many = 128, SamplesAround = 9;
-constexpr std::uint64_t PointsPerSample = 256;  // so that measuring takes a small part of the time
+constexpr unsigned Few = 32, Many = 128;           // neighbours of a sample
+constexpr unsigned PlacesAround = 9;               // that count for a point
+constexpr std::uint64_t TypicalSampleCount = 500;  // about: noise changes little from place to place
+constexpr std::uint64_t PointsPerSample = 256;     // so that measuring takes a small part of the time
 
 // How far points lie from the quadratic surface that fits them best.
 struct Residuals {
@@ -120,11 +122,24 @@ double NoiseAround(const KDTree& tree, const GPointDouble& place) {
     return few < LeastShare * many ? few : many;
 }
 
-template <class Number>
-Number Median(std::vector<Number>& values) {
-    const auto middle = values.begin() + std::ptrdiff_t(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
+auto IndicesOf(const std::vector<GPointDouble>& places) {
+    return Multithread::Indices<std::size_t>(0, places.size(), 16);
+}
+
+double Quantile(std::vector<double>& values, double share) {
+    const auto wanted = values.begin() + std::ptrdiff_t(share * double(values.size()));
+    std::nth_element(values.begin(), wanted, values.end());
+    return *wanted;
+}
+
+double Median(std::vector<double>& values) { return Quantile(values, 0.5); }
+
+// Of what a function finds at each of some places.
+template <class Find>
+LocalQuantiles QuantilesOf(const std::vector<GPointDouble>& places, double share, const Find& find) {
+    std::vector<double> values(places.size());
+    Multithread::TBBHelper::ParallelForEach(IndicesOf(places), [&](std::size_t i) { values[i] = find(places[i]); });
+    return {places, values, share};
 }
 
 struct Texture {
@@ -133,32 +148,35 @@ struct Texture {
 
 // How many times the usual neighbours of a place it takes to see a second row: fewer lie in a strip. Noise may hide
 // that strip from the fewest, so more are asked in any case.
-std::uint64_t FindCrowdInRow(const KDTree& tree, const std::vector<GPointDouble>& places) {
-    constexpr std::uint64_t Usual = 12;          // points in two rows or three, if there is no crowd
-    constexpr std::uint64_t Few = 2, Most = 32;  // times as many
-    constexpr double LeastWidth = 0.25;          // over the length, both squared
-    const auto areInRow = [](std::span<const KNNResult> points) {
+double FindCrowdInRow(const KDTree& tree, const GPointDouble& place) {
+    constexpr unsigned Usual = 12;          // points in two rows or three, if there is no crowd
+    constexpr unsigned Few = 2, Most = 32;  // times as many
+    constexpr double LeastWidth = 0.25;     // over the length, both squared
+    constexpr double MostWidth = 6.0;       // over the noise, both squared
+    const auto scatterOf = [](std::span<const KNNResult> points) {
         CovarianceAccumulator sums;
         for (const KNNResult& point : points) sums.AddOffset(point.Point - points.front().Point, 1.0);
-        const auto spread = Math::Algebra::ComputeSymmetricEigenValues(SymmetricMatrixOf(sums.GetScatterMatrix()));
-        return spread[1] < LeastWidth * spread[0];
+        return sums.GetScatterMatrix();
     };
-    std::vector<std::uint64_t> crowds;
+    unsigned crowd = 1;
     KNNResultSet found;
-    for (const GPointDouble& place : places) {
-        std::uint64_t crowd = 1;
-        for (std::uint64_t times = 1; times <= Most; times *= 2) {
-            found.Init(unsigned(Usual * times));
-            tree.KnnSearch(place, found, false);
-            if (found.GetResults().empty()) break;
-            if (areInRow(found.GetResults()))
-                crowd = 2 * times;
-            else if (times > Few)
-                break;
-        }
-        crowds.push_back(crowd <= Most ? crowd : 1);  // a wire has no second row
+    for (unsigned times = 1; times <= Most; times *= 2) {
+        found.Init(Usual * times);
+        tree.KnnSearch(place, found, false);
+        if (found.GetResults().size() < Usual) return 1.0;
+        const auto spread = ComputeSymmetricEigenValues(SymmetricMatrixOf(scatterOf(found.GetResults())));
+        if (spread[1] < LeastWidth * spread[0])
+            crowd = 2 * times;
+        else if (times > Few)
+            break;
     }
-    return crowds.empty() ? 1 : Median(crowds);
+    if (crowd == 1 || crowd > Most) return 1.0;  // a wire has no second row
+
+    // The bars of a grating are strips, too. But they are wide along the surface, and a row has only its noise there.
+    const GVector3 up = Math::Utility::FindLeastSpread(scatterOf(found.GetResults())).Direction;
+    const Matrix3x3 nearest = SymmetricMatrixOf(scatterOf(std::span(found.GetResults()).first(Usual)));
+    const auto spread = ComputeSymmetricEigenValues(nearest);
+    return spread[1] + spread[2] > MostWidth * Dot(up, nearest * up) ? 1.0 : crowd;
 }
 
 // Edges and thin walls look like texture, too, but stand out by their deviation. So half of the samples count.
@@ -172,36 +190,38 @@ double TypicalTexture(std::vector<Texture>& samples) {
 
 }  // namespace
 
+LocalQuantiles::LocalQuantiles(const std::vector<GPointDouble>& places, const std::vector<double>& values, double share)
+    : m_Places(places), m_Values(places.size()) {
+    Multithread::TBBHelper::ParallelForEach(IndicesOf(places), [&](std::size_t i) {
+        KNNResultSet near(PlacesAround);
+        m_Places.KnnSearch(places[i], near, false);
+        std::vector<double> around;
+        for (const KNNResult& place : near.GetResults()) around.push_back(values[place.Index]);
+        if (!around.empty()) m_Values[i] = Quantile(around, share);  // else it is no valid place
+    });
+}
+
+double LocalQuantiles::At(const GPointDouble& place) const {
+    thread_local PerThread<KNNResultSet> kept;
+    KNNResultSet& near = *kept;
+    near.Init(1);
+    m_Places.KnnSearch(place, near, false);
+    return near.GetResults().empty() ? 0.0 : m_Values[near.GetResults().front().Index];
+}
+
 ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t first, std::uint64_t end) {
     std::vector<GPointDouble> samples;
     for (std::uint64_t i = first; i < end; i += PointsPerSample)
         samples.push_back(*CloudRange(cloud, i, i + 1, Component::Coordinate()).begin());
-    m_Samples = KDTree(samples);
-
-    const auto indices = Multithread::Indices<std::size_t>(0, samples.size(), 16);
-    std::vector<double> single(samples.size());
-    Multithread::TBBHelper::ParallelForEach(indices, [&](std::size_t i) { single[i] = NoiseAround(tree, samples[i]); });
-    m_Noise.resize(samples.size());
-    Multithread::TBBHelper::ParallelForEach(indices, [&](std::size_t i) {
-        KNNResultSet near(SamplesAround);
-        m_Samples.KnnSearch(samples[i], near, false);
-        std::vector<double> around;
-        for (const KNNResult& sample : near.GetResults()) around.push_back(single[sample.Index]);
-        if (around.empty()) return;  // the sample has no place
-        m_Noise[i] = Median(around);
-    });
+    m_Noise = QuantilesOf(samples, 0.5, [&](const GPointDouble& place) { return NoiseAround(tree, place); });
 }
 
-double ScanNoise::At(const GPointDouble& place) const {
-    thread_local PerThread<KNNResultSet> kept;
-    KNNResultSet& near = *kept;
-    near.Init(1);
-    m_Samples.KnnSearch(place, near, false);
-    return near.GetResults().empty() ? 0.0 : m_Noise[near.GetResults().front().Index];
-}
-
-PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud) {
-    if (crowd <= 1) return cloud;
+PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow) {
+    constexpr double MostWithoutRow = 0.8;  // noise hides the row from many places
+    const KDTree tree(cloud);
+    const std::uint64_t sampleCount = std::max(TypicalSampleCount, cloud.GetPointCount() / PointsPerSample);
+    const LocalQuantiles crowds = QuantilesOf(SamplePlaces(cloud.Convert(), sampleCount), MostWithoutRow,
+                                              [&](const GPointDouble& place) { return FindCrowdInRow(tree, place); });
     PointCloud result = cloud.Clone();
     const ScopeOctreeRegen octree(result.Convert());
     const CloudRange points(cloud, Component::Coordinate());
@@ -209,6 +229,7 @@ PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud) {
     for (auto it = points.begin(), end = points.end(); it != end; ++it, ++i) {
         // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
         // leave others out.
+        const std::uint64_t crowd = crowds.At(*it) > 1.0 ? crowdInRow : 1;
         const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
         const auto& cursor = it.GetCursor();
         if (i % crowd != kept)
@@ -218,7 +239,6 @@ PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud) {
 }
 
 TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
-    constexpr std::uint64_t SampleCount = 500;    // about: noise changes little from place to place
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
@@ -237,12 +257,11 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const std::uint64_t count = cloud.GetPointCount();
     if (count < FewestPoints) return {};
     const KDTree tree(cloud);
-    const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), SampleCount);
     KNNResultSet found(ForKurtosis);
-    std::vector<double> ofHalf, ofWhole, spacings;
+    std::vector<double> ofHalf, ofWhole, spacings, crowds;
     std::vector<Texture> textures;
     double sumOfKurtosis = 0.0;
-    for (const GPointDouble& place : places) {
+    for (const GPointDouble& place : SamplePlaces(cloud.Convert(), TypicalSampleCount)) {
         tree.KnnSearch(place, found, false);
         const std::span<const KNNResult> nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
@@ -252,11 +271,12 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
         spacings.push_back(std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole));
         textures.push_back({whole.Deviation, TextureOf(nearest.first(Whole), whole.Heights, spacings.back())});
         sumOfKurtosis += ResidualsOf(nearest.first(ForKurtosis)).Kurtosis;
+        crowds.push_back(FindCrowdInRow(tree, place));
     }
     if (spacings.empty()) return {};
     const double kurtosis = sumOfKurtosis / double(spacings.size());
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
-    noise.CrowdInRow = FindCrowdInRow(tree, places);
+    noise.CrowdInRow = std::uint64_t(Median(crowds));
     const double half = Median(ofHalf);
     const bool isNoise = half > LeastShare * noise.Deviation && kurtosis > LeastKurtosis;
     noise.SpoilsMeshes = isNoise && half > Slight * noise.Spacing;

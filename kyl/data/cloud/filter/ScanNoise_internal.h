@@ -9,6 +9,19 @@
 
 namespace kyl::Data::Cloud {
 
+// What was found at some places of a scan. One alone may lie on an edge, so each takes a quantile of those around it.
+class LocalQuantiles {
+public:
+    LocalQuantiles() = default;  // none
+    LocalQuantiles(const std::vector<GPointDouble>& places, const std::vector<double>& values, double share);
+
+    double At(const GPointDouble& place) const;  // as at the nearest place
+
+private:
+    Partition::Octree3D::KDTree m_Places;
+    std::vector<double> m_Values;
+};
+
 // Place by place.
 class ScanNoise {
 public:
@@ -16,11 +29,10 @@ public:
     // Of the points from first up to, not including, end, which are those of the tree.
     ScanNoise(const Partition::Octree3D::KDTree& tree, const GCloud& cloud, std::uint64_t first, std::uint64_t end);
 
-    double At(const GPointDouble& place) const;
+    double At(const GPointDouble& place) const { return m_Noise.At(place); }
 
 private:
-    Partition::Octree3D::KDTree m_Samples;
-    std::vector<double> m_Noise;  // by sample
+    LocalQuantiles m_Noise;
 };
 
 // Of a cloud as a whole: the medians over some of its points.
@@ -38,7 +50,7 @@ struct TypicalNoise {
 };
 TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
 
-// Keeps one of so many points: the rows of a scan stay, and get thinner.
-PointCloud KeepOneOfEach(std::uint64_t crowd, const PointCloud& cloud);
+// Keeps one of so many points: the rows of a scan stay, and get thinner. Parts that don't lie in rows keep all.
+PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow);
 
 }  // namespace kyl::Data::Cloud
