@@ -514,7 +514,11 @@ public:
             }
         });
         m_OnEdges.reserve(m_Faces.size());
-        for (Face& face : m_Faces) face.partners = m_Partners[face.triangle->TableIndex];
+        for (Face& face : m_Faces) {
+            face.partners = m_Partners[face.triangle->TableIndex];
+            face.cuts.reserve(face.partners.size());
+            face.places.Reserve(face.partners.size() + 1);  // mostly the cuts form a chain
+        }
         m_Around = Lists<Triangle*>(m_IsCorner.size(), [&](const auto& add) {
             for (Triangle* const t : m_Mesh.Triangles)
                 for (const MeshVertex* const v : t->Vertex)

@@ -20,7 +20,7 @@ using Primitive::NextCorner, Primitive::PreviousCorner;
 namespace {
 
 constexpr int MostRounds = 10;
-constexpr double Settled = 1e-3;             // of the patch's size
+constexpr double Settled = 3e-3;             // of the patch's size
 constexpr double SteepestCotangent = 100.0;  // of slivers
 constexpr int OnBorder = -1;
 
