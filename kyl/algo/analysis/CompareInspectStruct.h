@@ -53,6 +53,7 @@ public:
     double MaxCosVal;  // the least cosine between a point's direction and the normal at its foot; up to -1: any
     MeasuredSurface* Surface = nullptr;      // learns of the feet whose values were spread, if there is one
     const MeasuredSurface* Known = nullptr;  // what an earlier run has learnt: its strays aren't spread
+    const GPolyhedron* KnownOn = nullptr;    // the mesh of that run, for the same samples of a compared mesh
 
     CompareInspectStructBase(TriangleSearchOctree* octree, double searchDistance, double squareSearchDistance,
                              int projMask, double offset, double distMax, General::Thermometer* thermo,

@@ -53,9 +53,10 @@ struct Request {
     int SharpEdges;
     const GVector3* Direction;
     double MinCosine;
-    bool* HidesDeviations = nullptr;     // receives whether the vertices of a mesh are too few to show them
-    MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
-    const MeasuredSurface* Known = nullptr;
+    bool* HidesDeviations = nullptr;         // receives whether the vertices of a mesh are too few to show them
+    MeasuredSurface* Surface = nullptr;      // of a reference that gets the values
+    const MeasuredSurface* Known = nullptr;  // with the result of the run that it comes from
+    const GPolyhedron* KnownOn = nullptr;
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -243,6 +244,7 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
                                     request.Direction && request.MinCosine > 1.0 ? 0.0 : request.MinCosine);
     engine.Surface = request.Surface;
     engine.Known = request.Known;
+    engine.KnownOn = request.KnownOn;
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
     if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
@@ -389,6 +391,7 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
                 hasOldFaces = false;
                 if (HasManyPointsForEachEdge(shortest, surface)) {
                     request.Known = std::exchange(request.Surface, nullptr);  // and the further clouds stay the same
+                    request.KnownOn = static_cast<const GPolyhedron*>(result.get());
                     request.ProjectionCloud = request.DeviationCloud = nullptr;
                     if (!(iProjMask & ProjMask_UseScores)) request.DistMax = std::min(limit, surface.GetReach());
                     result.reset(Inspect(*finer, *Comp2, request));

@@ -68,13 +68,19 @@ TriangleUtils::StepWithin GrowingStep(const GPolyhedron& reference, const GPolyh
     };
 }
 
+// Strays are known by the numbers of their samples. So a finer copy of the reference, whose box may differ, mustn't
+// change these.
+const GPolyhedron& SampledFor(const CompareInspectStructBase& engine) {
+    return engine.KnownOn ? *engine.KnownOn : *engine.Polyhedron;
+}
+
 class SampleInspection {
 public:
     SampleInspection(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* feet,
                      GCloud* shifted)
         : m_Engine(engine),
-          m_Step(engine.Polyhedron->GetMaxDimension() / StepsAcross),
-          m_StepWithin(GrowingStep(*engine.Polyhedron, compared, engine.Direction, m_Step)),
+          m_Step(SampledFor(engine).GetMaxDimension() / StepsAcross),
+          m_StepWithin(GrowingStep(SampledFor(engine), compared, engine.Direction, m_Step)),
           m_IsOnCompared(mode == GCompHelper::CompareMode_OnCompared),
           m_HasAngleLimit(engine.ProjMask & GCompHelper::ProjMask_UseMaxCos && engine.MaxCosVal > -1.0),
           m_Feet(feet),

@@ -87,6 +87,18 @@ TEST(MeshMeshInspection, ALooseTriangleFarAwayReachesNoDeviations) {
     EXPECT_TRUE(AreNear(ValuesOf(shown.Convert()), Values(shown.Convert().Vertices.size(), 0.25)));
 }
 
+// The model gets shorter edges for the dent, and loses its unused vertex, which had made it ten times as long.
+TEST(MeshMeshInspection, LooseTrianglesStayOutWhenTheModelGetsShorterEdges) {
+    const auto dent = [](double x, double y) { return std::hypot(x - 10.0, y - 10.0) < 5.0 ? -0.5 : 0.0; };
+    const Mesh floor(
+        Shapes::FromArrays({{0, 0, 0}, {20, 0, 0}, {0, 20, 0}, {20, 20, 0}, {200, 0, 0}}, {{0, 1, 2}, {1, 3, 2}})),
+        measured(Shapes::Together(Shapes::FromArrays({{20, 5, 30}, {21, 5, 30}, {20, 6, 30}}, {{0, 1, 2}}),
+                                  Shapes::Sheet(20, 20, dent)));
+    const Mesh shown = MeshMeshInspection::Compute({&measured, &floor, 0.0, true}).Output.Mesh;
+    EXPECT_GT(shown.Convert().Vertices.size(), 20u);
+    for (const double value : ValuesOf(shown.Convert())) EXPECT_TRUE(value == None || value < 0.01) << value;
+}
+
 TEST(MeshMeshInspection, ASmallSolidOffItsPlaceShows) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20), cube = Shapes::Box({1, 1, 1}, 1, {5, 5, 2});
     const Mesh model(Shapes::Together(sheet, cube)),
