@@ -234,13 +234,17 @@ void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* only
     }
 }
 
-// The tension tells how far the slopes at the border go from those of the level patch to those of the normals there. As
-// the patch bulges, it gets more triangles.
+// The tension tells how far the slopes at the border go from those of the level patch to those of the normals there.
+// More than 1 goes farther, but only till the patch stands nearly upright: it would turn inside out. As it bulges, it
+// gets more triangles.
 void Curve(GPolyhedron& mesh, std::vector<GVector3> normals, double tension, double edge, General::ThermProgress& steps,
            Thermometer* onlyForStop) {
     const std::vector<GVector3> level = Details::NormalsByArea(mesh);
-    for (std::size_t i = 0; i < normals.size(); ++i)
-        normals[i] = normals[i].IsValid() ? (level[i] + (normals[i] - level[i]) * tension).Normalized() : level[i];
+    for (std::size_t i = 0; i < normals.size(); ++i) {
+        const double upright = 0.9 / std::max(1.0 - Dot(normals[i], level[i]), 1e-9);  // leaves a cosine of 0.1
+        const double share = std::min(tension, std::max(1.0, upright));
+        normals[i] = normals[i].IsValid() ? (level[i] + (normals[i] - level[i]) * share).Normalized() : level[i];
+    }
     for (int round = 0; round < 2; ++round) {
         Details::FairPatch(mesh, normals, onlyForStop);
         steps.Progress(2, ProgressMode::Increment);

@@ -665,6 +665,16 @@ TEST(FillHole, TensionBringsBackWhatIsMissing) {
     }
 }
 
+TEST(FillHole, MoreTensionTurnsNoPatchInsideOut) {
+    Mesh pipe = Without(Shapes::Cylinder(5, 20, 48, 20), [](const GPointDouble& p) { return p.z > 19.99; });
+    pipe.UpdateNormals();
+    const std::uint32_t before = pipe.GetVertexCount();
+    MeshHole hole = MeshHole::AllOf(pipe).front();
+    ASSERT_EQ(FillHole::Compute({.Tension = 1.5}, {&pipe, &hole}), ExitCode::Success);
+    ASSERT_GT(pipe.GetVertexCount(), before + 100);
+    for (std::uint32_t i = before; i < pipe.GetVertexCount(); ++i) ASSERT_GT(pipe.GetVertex(i).Position.z, 20.0);
+}
+
 // A small cube hovers over the flat patch, and in the way of the curved one. In either case the triangles are even.
 TEST(FillHole, APatchIsOnlyCurvedWhereItCutsNothing) {
     for (const bool stops : {false, true}) {
