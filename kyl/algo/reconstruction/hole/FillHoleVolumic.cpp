@@ -42,6 +42,7 @@ std::uint32_t CountOpenEdges(const std::vector<MeshHole>& holes, const std::vect
         for (const MeshHole& hole : holes)
             hole.ForEachCell([&](const KylContTriExtCell& cell) { replaced.insert(cell.BorderTriangle); });
         for (const Triangle* const t : mesh.GetTriangles()) replaced.erase(t);
+        replaced.erase(nullptr);  // an edge may have no triangle
     }
     std::set<std::pair<const MeshVertex*, const MeshVertex*>> open;
     for (const MeshHole& hole : holes)

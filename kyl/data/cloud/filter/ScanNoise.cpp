@@ -22,6 +22,7 @@
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
@@ -216,7 +217,7 @@ ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t firs
     m_Noise = QuantilesOf(samples, 0.5, [&](const GPointDouble& place) { return NoiseAround(tree, place); });
 }
 
-PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow) {
+PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, const Thermometer* onlyForStop) {
     constexpr double MostWithoutRow = 0.8;  // noise hides the row from many places
     const KDTree tree(cloud);
     const std::uint64_t sampleCount = std::max(TypicalSampleCount, cloud.GetPointCount() / PointsPerSample);
@@ -227,6 +228,7 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow) {
     const CloudRange points(cloud, Component::Coordinate());
     std::uint64_t i = 0;
     for (auto it = points.begin(), end = points.end(); it != end; ++it, ++i) {
+        ThrowIfStopped(onlyForStop);
         // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
         // leave others out.
         const std::uint64_t crowd = crowds.At(*it) > 1.0 ? crowdInRow : 1;

@@ -42,7 +42,8 @@ struct TypicalNoise {
     // Whether a mesh through all points has holes or spikes. Two layers, as of a wall thinner than the spacing, are no
     // noise.
     bool SpoilsMeshes = false;
-    // Whether it is at least rough. Half as much noise does that, but fine texture of the same height is none.
+    // Whether it is at least rough. Half as much noise does that, but fine texture of up to a quarter of the spacing is
+    // none, even where it counts as noise above.
     bool RoughensMeshes = false;
     // Scanners may leave points much denser along a row than the rows lie apart. Of so many, one is enough to show the
     // surface, and with all of them, the neighbours of a point lie in its own row and don't.
@@ -51,6 +52,6 @@ struct TypicalNoise {
 TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
 
 // Keeps one of so many points: the rows of a scan stay, and get thinner. Parts that don't lie in rows keep all.
-PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow);
+PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Data::Cloud
