@@ -88,13 +88,13 @@ bool IsAtFreeEdge(const Triangle& t, int where) {
 
 // What lies over a hole of the mesh tells nothing of what is there. But what lies beside a sheet pulls it there.
 Feet FindFeet(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, double distance,
-              bool isSheet = false) {
+              Openings openings) {
     Feet feet;
     for (const GPointDouble& p : points) {
         const auto [t, where, square] = Data::Primitive::NearestTriangleTo(octree, p, distance);
         if (!t) continue;
-        const bool isBeside = IsAtFreeEdge(*t, where);
-        if (isBeside && !isSheet) continue;
+        const bool isBeside = openings != Openings::None && IsAtFreeEdge(*t, where);
+        if (isBeside && openings != Openings::Sheet) continue;
         GPointDouble foot;
         t->ProjPtTri(p, nullptr, foot, nullptr);
         const GVector3 way = p - foot;
@@ -292,7 +292,7 @@ private:
 // The direction that a plate was scanned from, if that may have been a single one. Of both, it's that which lies
 // nearer.
 Side FindScannedSide(const std::vector<GPointDouble>& points, const Feet& feet, const GPolyhedron& mesh,
-                     double distance) {
+                     double distance, Openings openings) {
     constexpr double HardlyFarther = 2.0;
     CovarianceAccumulator sums;
     sums.Reference = feet.front().Place;
@@ -302,7 +302,7 @@ Side FindScannedSide(const std::vector<GPointDouble>& points, const Feet& feet, 
     Side best;
     for (const GVector3& side : {across, -across}) {
         TriangleSearchOctree octree = SearchOn(mesh, side);
-        const Feet onSide = FindFeet(points, octree, distance);
+        const Feet onSide = FindFeet(points, octree, distance, openings);
         if (onSide.size() < feet.size()) continue;
         if (const double mean = MeanDistance(onSide); mean <= least) best = side, least = mean;
     }
@@ -317,13 +317,13 @@ struct Placement {
 
 // An ICP that leaves aside what stays wrong.
 Placement FindPlacement(const std::vector<GPointDouble>& points, TriangleSearchOctree& octree, const Matrix3x4& start,
-                        double distance, bool isSheet) {
+                        double distance, Openings openings) {
     std::array<Matrix3x4, 2> sinceStart{Matrix3x4(), start};  // of the mesh, and of the points
     std::vector<GPointDouble> moved;
     const auto findFeet = [&] {
         moved.clear();
         for (const GPointDouble& p : points) moved.push_back(sinceStart[1] * p);
-        return FindFeet(moved, octree, distance, isSheet);
+        return FindFeet(moved, octree, distance, openings);
     };
     Registration::Reach reach;
     Registration::Settling settling;
@@ -368,7 +368,8 @@ void SplitLongEdges(Mesh& mesh, double longest) {
     for (int i = 0; i < MostHalvings; ++i) {
         const std::uint32_t before = mesh.GetTriangleCount();
         RemeshInternal::RemeshSplitEdge::InOut inOut{mesh};
-        RemeshInternal::RemeshSplitEdge::Compute({.SquaredEdgeLength = longest * longest}, inOut);
+        RemeshInternal::RemeshSplitEdge::Compute({.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = true},
+                                                 inOut);
         if (mesh.GetTriangleCount() == before) break;
     }
     mesh.SelectAllVertices();
@@ -390,12 +391,14 @@ std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
 }
 
 WholeFit::WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance,
-                   double spacing, bool isSheet)
-    : m_In(settings), m_Cloud(cloud), m_Distance(distance), m_IsSheet(isSheet), m_Points(SomePointsOf(cloud)) {
+                   double spacing, Openings openings)
+    : m_In(settings), m_Cloud(cloud), m_Distance(distance), m_Openings(openings), m_Points(SomePointsOf(cloud)) {
     TriangleSearchOctree octree(mesh, nullptr);
-    m_Feet = FindFeet(m_Points, octree, distance, isSheet);
+    m_Feet = FindFeet(m_Points, octree, distance, openings);
     if (!HasMost(m_Feet)) return;
-    if (const Side side = isSheet ? Side() : FindScannedSide(m_Points, m_Feet, mesh, distance)) m_Sides.push_back(side);
+    if (const Side side =
+            openings == Openings::Sheet ? Side() : FindScannedSide(m_Points, m_Feet, mesh, distance, openings))
+        m_Sides.push_back(side);
     // Of what the scan doesn't show, it can't tell how it is bent.
     constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
     const double reach = spacing + Sidewards * DistanceOf(NearlyAll, m_Feet);
@@ -432,12 +435,13 @@ bool WholeFit::Place(GPolyhedron& mesh) const {
     bool isStuck = false;
     const auto tryFrom = [&](const Matrix3x4& start, TriangleSearchOctree& octree) {
         ThrowIfStopped(m_In.ProgressBar);
-        Placement placement = FindPlacement(m_Points, octree, start, m_Distance, m_IsSheet);
+        Placement placement = FindPlacement(m_Points, octree, start, m_Distance, m_Openings);
         const double farthest = DistanceOf(NearlyAll, placement.After), mean = MeanDistance(placement.After);
         isStuck |= farthest > std::max(placement.Reach, m_In.DeviationError);
         if (!HasMost(placement.After) || mean > MostLeft * least) return;
         if (!m_IsCovered && (mayLeaveRest || farthest > m_In.DeviationError)) return;  // else it is sure all the same
-        if (m_IsSheet && farthest > std::max(m_In.DeviationError, MostLeftOfSheet * formerFarthest)) return;
+        if (m_Openings == Openings::Sheet && farthest > std::max(m_In.DeviationError, MostLeftOfSheet * formerFarthest))
+            return;
         least = mean;
         best = std::move(placement);
     };
@@ -469,7 +473,7 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
     General::ThermProgress steps(progress, HighestDegree * FitsForEachDegree);
     const auto findFeet = [&](const Side& facing) {
         TriangleSearchOctree octree = SearchOn(mesh, facing);
-        return FindFeet(m_Points, octree, m_Distance);
+        return FindFeet(m_Points, octree, m_Distance, m_Openings);
     };
     Frames frames(mesh);
     const int lowestDegree = stage == Stage::Loose ? 2 : 1;
@@ -498,9 +502,9 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
 }
 
 bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) const {
-    if (m_IsSheet || !m_IsCovered) return false;
+    if (m_Openings == Openings::Sheet || !m_IsCovered) return false;
     TriangleSearchOctree octree(mesh, nullptr);
-    const Feet feet = FindFeet(m_Points, octree, m_Distance);
+    const Feet feet = FindFeet(m_Points, octree, m_Distance, m_Openings);
     if (!HasMost(feet)) return false;
 
     constexpr double Most = 0.8;

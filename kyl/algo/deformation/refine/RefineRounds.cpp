@@ -127,6 +127,10 @@ bool HasOnlySmallHoles(const Mesh& mesh) {
     return open <= Most * mesh.ComputeSurface();
 }
 
+Openings FindOpenings(const Mesh& mesh) {
+    return HasOnlySeams(mesh) ? Openings::None : HasOnlySmallHoles(mesh) ? Openings::SmallHoles : Openings::Sheet;
+}
+
 bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
     return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
            (settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh)) &&
@@ -662,12 +666,12 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
     };
     try {
-        const bool isSheet = !HasOnlySmallHoles(mesh);
-        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, isSheet);
+        const Openings openings = FindOpenings(mesh);
+        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, openings);
         fit.Place(mesh.Convert());
         fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
         own.ProgressBar = stages.Next();
-        if (RefineInPlace(mesh, points, own, isSheet ? nullptr : &fit, refine)) return true;
+        if (RefineInPlace(mesh, points, own, openings == Openings::Sheet ? nullptr : &fit, refine)) return true;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(putBack);
         throw;

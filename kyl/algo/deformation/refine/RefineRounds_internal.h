@@ -97,14 +97,16 @@ struct PointFoot {  // of a point, on its nearest triangle
     GVector3 Way;  // to the point
 };
 
+// What the free edges of a mesh are: none or seams only, borders of small holes, or that of a sheet.
+enum class Openings { None, SmallHoles, Sheet };
+
 // Brings a mesh onto a cloud with an octree, with its faces and edges. Either step leaves it as it is, and gives false,
 // where it would hardly help.
 class WholeFit {
 public:
-    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously. A mesh
-    // is a sheet unless it is closed or has small holes only.
+    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously.
     WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance, double spacing,
-             bool isSheet);
+             Openings openings);
 
     bool Place(GPolyhedron& mesh) const;  // by a rigid motion
     // No sheet, which would slide sidewards, and not if the cloud shows only a part of the mesh. Large flat faces have
@@ -123,7 +125,7 @@ private:
     const Settings& m_In;
     const GCloud& m_Cloud;
     double m_Distance;
-    bool m_IsSheet;
+    Openings m_Openings;
     std::vector<GPointDouble> m_Points;
     Feet m_Feet;
     std::vector<Side> m_Sides{Side()};  // whose triangles may be the scanned ones: all, and of a plate one

@@ -369,6 +369,18 @@ TYPED_TEST(RefineRounds, OpenPartsThatLieTurnedMoveAsTheyAreWhereBordersMay) {
     }
 }
 
+TYPED_TEST(RefineRounds, PartsWithOpenSeamsBendAlongThem) {
+    const GVector3 size(20, 12, 8);
+    const auto isBottom = [](const GPointDouble& p) { return p.z < 1e-6; };
+    const Mesh part(Shapes::Together(Shapes::Without(Shapes::Box(size, 1), isBottom),
+                                     Shapes::Without(Shapes::Box(size, 3), std::not_fn(isBottom))));
+    Clouds::Points points = VerticesOf(Shapes::Box(size, 40));
+    for (GPointDouble& p : points) p.z += 0.0015 * p.x * p.x;
+    EXPECT_LT(
+        FarthestFrom(this->Refined(part.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.05}), points),
+        0.4);
+}
+
 TYPED_TEST(RefineRounds, AStretchedPartKeepsItsTriangles) {
     const auto tall = [](const GPointDouble& p) { return GPointDouble(1.1 * p.x, p.y / 1.05, p.z); };
     const Clouds::Points points = VerticesOf(Shapes::Mapped(Shapes::Cylinder(5, 20, 32, 60), tall));
