@@ -24,10 +24,10 @@
 // done if some of the mesh is to stay, nor with MaxAngle. It must lie about right to begin with: a part on its wrong
 // side stays so.
 //
-// Open seams, where free edges run back along each other, are no borders: they bend with the mesh, and may be split for
-// that. A mesh with others is only moved if these may move, and only bent if its holes are no more than a third of its
-// surface: a sheet would slide. So let the borders of an open part move if it may lie turned: else it gets torn between
-// them and the points, and mostly crumples.
+// Open seams, where free edges run back along each other, are no borders: they bend with the mesh, and may be split. A
+// mesh with others is only moved if these may move, and only bent if its holes are no more than a third of its surface:
+// a sheet would slide. So let the borders of an open part move if it may lie turned: else it gets torn between them and
+// the points, and mostly crumples.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

@@ -221,7 +221,8 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
         if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
         RemeshInternal::SplitEdgesOf(
             std::vector<bool>(isWanted.begin(), isWanted.end()),
-            {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = settings.Borders != KylRefine::FixedBorders},
+            {.SquaredEdgeLength = longest * longest,
+             .ProcessBorderEdges = settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh)},
             mesh);
         if (mesh.GetTriangleCount() == before) break;
         isAnySplit = true;
