@@ -93,6 +93,7 @@ bool HasOnlySeams(const Mesh& mesh) {
     });
     double border = 0.0;
     for (const Edge& edge : edges) {
+        if (border > HardlyAny * size) return false;
         const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
         const auto runsBack = [&](std::uint32_t i) {
             return Dot(edges[i].End - edges[i].Start, edge.End - edge.Start) < 0.0 &&
