@@ -44,7 +44,9 @@ public:
         // No triangle that cuts the mesh, or folds back onto the one beside it, and no second edge between two
         // vertices. The mesh may get a search octree.
         bool StopIfIntersection = false;
-        double Tension = 0.0;  // other than 0: the patch becomes a smooth surface, as tight as that
+        // Other than 0: the patch becomes a smooth surface, as tight as that. At 1 it goes on where the mesh around it
+        // ends, so the missing lid of a pipe becomes a dome.
+        double Tension = 0.0;
         General::Thermometer* ProgressBar = nullptr;
         // For callers that check the patch: admits triangles that fold back, and takes back none after a failure. Holes
         // that touch stay one, and all vertices keep their indices.
