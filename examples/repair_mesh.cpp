@@ -345,7 +345,8 @@ enum class Patches { StandFree, MayTouch };
 // Whether a patch spans the inside of a part, from openings on one side to those on the other, as a border that runs
 // around both makes it. Then it all but encloses a space, where the two sides of a slit in a thin wall lie close.
 bool SpansInside(double area, double leastArea, double volume) {
-    return leastArea < 0.05 * area && std::abs(volume) > 0.02 * std::pow(area, 1.5);  // a cube has 0.07
+    constexpr double MostOfSlit = 0.05, LeastEnclosed = 0.02;  // a cube encloses 0.07
+    return leastArea < MostOfSlit * area && std::abs(volume) > LeastEnclosed * std::pow(area, 1.5);
 }
 
 // Unless it would take more than an area. What is made of a hole that can't be closed goes again.
@@ -368,7 +369,8 @@ bool Fill(Mesh& mesh, Algo::Reconstruction::MeshHole& hole, double mostArea, Pat
         volume += Dot(t.Corner(0) - first.Corner(0), Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0))) / 6.0;
         isClear &= edges.Add(mesh.GetTriangle(i));
     }
-    const bool isFit = standsFree ? isClear : !(area > 0.125 * mostArea && SpansInside(area, leastArea, volume));
+    constexpr double Small = 0.125;  // of the most area: such a patch does little harm, whatever it spans
+    const bool isFit = standsFree ? isClear : area <= Small * mostArea || !SpansInside(area, leastArea, volume);
     if (isFilled && isFit && area <= mostArea) return true;
     for (const unsigned i : added) edges.Remove(mesh.GetTriangle(i));
     mesh.DeleteTriangles(added);

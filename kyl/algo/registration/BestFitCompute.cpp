@@ -196,7 +196,7 @@ private:
         return {isPaired, m_Component.Placement(), m_Component.m_Statistics};
     }
 
-    // From where the last attempt has ended. The centre that is held, if any, has moved along.
+    // From where an attempt has left the component. The centre that is held, if any, has moved along.
     Attempt GoOn(const Matrix3x4& start, double reach, Thermometer* progress) {
         const GPointDouble* const centre = m_Context.m_pCenter;
         const GPointDouble moved = centre ? m_Component.Placement() * start.Inverse() * *centre : GPointDouble();

@@ -210,6 +210,7 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
             }
         return isMet && isMissed;
     };
+    const bool maySplitBorders = settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh);
     bool isAnySplit = false;
     for (int i = 0; i < MostHalvings; ++i) {
         ThrowIfStopped(settings.ProgressBar);
@@ -220,11 +221,9 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
         const std::uint32_t before = mesh.GetTriangleCount();
         const auto count = double(std::ranges::count(isWanted, true));
         if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
-        RemeshInternal::SplitEdgesOf(
-            std::vector<bool>(isWanted.begin(), isWanted.end()),
-            {.SquaredEdgeLength = longest * longest,
-             .ProcessBorderEdges = settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh)},
-            mesh);
+        RemeshInternal::SplitEdgesOf(std::vector<bool>(isWanted.begin(), isWanted.end()),
+                                     {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = maySplitBorders},
+                                     mesh);
         if (mesh.GetTriangleCount() == before) break;
         isAnySplit = true;
     }

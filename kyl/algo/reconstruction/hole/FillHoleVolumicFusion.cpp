@@ -86,7 +86,7 @@ struct Stitch {
 };
 struct Piece {
     std::vector<Stitch> Stitches;
-    std::set<Triangle*> Replaced;
+    std::set<const Triangle*> Replaced;
 
     // Also those of which nothing would be left but a scrap: the tetrahedra may have refused several beside each other.
     void FindReplaced() {
@@ -148,9 +148,7 @@ void DropMisfits(const MeshCore& filled, Mesh& mesh, const Images& images, Piece
         ThrowIfStopped(onlyForStop);
         const auto piece = pieces.find(t->SearchNumber);
         if (piece == pieces.end()) continue;
-        const auto goes = [&](const Triangle* old) {
-            return piece->second.Replaced.contains(const_cast<Triangle*>(old));
-        };
+        const auto goes = [&](const Triangle* old) { return piece->second.Replaced.contains(old); };
         bool fits = !CrossesMesh(*t, mesh, goes);
         for (int i = 0; i < 3 && fits; ++i) {
             const Triangle* const same = images.FindTriangleWithEdge(t->Vertex[i], t->Vertex[NextCorner(i)]);

@@ -32,9 +32,8 @@ void Exchange(const std::vector<Triangle*>& fan, const MeshVertex* from, MeshVer
 // Whether all that meets in a place can have one vertex, and no edge gets more than two triangles by it.
 bool CanBeOne(const Place& place, const std::vector<Triangle*>& around) {
     std::map<Place, int> edges;  // by their other ends
-    for (const Triangle* const t : around) {
+    for (const Triangle* const t : around)
         for (const MeshVertex* const v : t->Vertex) ++edges[PlaceOf(*v)];
-    }
     const auto count = edges.extract(place).mapped();
     int ends = 0;
     for (const auto& [end, triangles] : edges) {
