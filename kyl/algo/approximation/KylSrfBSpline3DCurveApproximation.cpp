@@ -23,6 +23,7 @@
 #include "kyl/data/line/KylSrfBSpline3DCurve.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/ResampleMultiline.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
@@ -228,13 +229,13 @@ private:
 
     void FindNearestSegments() {
         const Partition::Segment::CapsuleTree samples(m_Samples);
-        for (std::size_t i = 0; i < m_Task.Data.size(); ++i) {
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(m_Task.Data), [&](std::size_t i) {
             const GPointDouble& p = m_Task.Data[i];
             const auto nearest = samples.FindNearest(p, [&](std::uint32_t k) {
                 return Math::Distance::SquareDistPtLine3D(p, m_Samples[k], m_Samples[k + 1]);
             });
             m_SegmentOfPoint[i] = nearest ? nearest->Segment : 0;
-        }
+        });
     }
 
     // Walks both ways from a segment while it comes nearer, and leaves the segment at the foot.
@@ -292,15 +293,16 @@ private:
         if (isFirstRound) FindNearestSegments();
 
         const Points& data = m_Task.Data;
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(data), [&](std::size_t i) {
+            m_Feet[i] = i == 0                 ? Foot{0.0, m_Poles.front()}
+                        : i + 1 == data.size() ? Foot{1.0, m_Poles.back()}
+                                               : FindFoot(curve, data[i], m_SegmentOfPoint[i]);
+        });
         std::vector<double> weights(std::size_t(m_Task.Degree) + 1);
         double squares = 0.0, largest = 0.0;
         for (std::size_t i = 0; i < data.size(); ++i) {
-            const bool isFirst = i == 0, isLast = i + 1 == data.size();
-            if ((isFirst && m_Task.Start.IsFixed) || (isLast && m_Task.End.IsFixed)) continue;
-            const Foot foot = isFirst  ? Foot{0.0, m_Poles.front()}
-                              : isLast ? Foot{1.0, m_Poles.back()}
-                                       : FindFoot(curve, data[i], m_SegmentOfPoint[i]);
-            m_Feet[i] = foot;
+            if ((i == 0 && m_Task.Start.IsFixed) || (i + 1 == data.size() && m_Task.End.IsFixed)) continue;
+            const Foot& foot = m_Feet[i];
             const GVector3 residual = data[i] - foot.Point;
             const double distance = residual.Length();
             squares += distance * distance;
@@ -557,29 +559,41 @@ Curve* Curve::ApproxCurve(int iPoleCount, int iDegree, const GPointDouble* iPoin
         iOptions |= LeastSquaresStart | PolylineStart;
 
     const auto has = [&](Option option) { return (iOptions & option) != 0; };
-    Task task{Points(iPoints, iPoints + iPointCount),
-              iDegree,
-              {has(FixStart), iStartTangent, has(StartTangentDirection), has(StartTangentVector)},
-              {has(FixEnd), iEndTangent, has(EndTangentDirection), has(EndTangentVector)},
-              iInitialPoles ? Points(iInitialPoles, iInitialPoles + iPoleCount) : Points()};
+    std::vector<Task> tasks{{Points(iPoints, iPoints + iPointCount),
+                             iDegree,
+                             {has(FixStart), iStartTangent, has(StartTangentDirection), has(StartTangentVector)},
+                             {has(FixEnd), iEndTangent, has(EndTangentDirection), has(EndTangentVector)},
+                             iInitialPoles ? Points(iInitialPoles, iInitialPoles + iPoleCount) : Points()}};
+    if (!has(FixStart) && !has(FixEnd)) {
+        tasks.push_back(tasks[0]);
+        tasks[1].Reverse();
+    }
+
+    enum { FromGivenPoles, FromLeastSquares, FromPolyline, Starts };
+    std::vector<std::optional<Outcome>> outcomes(Starts * tasks.size());
+    Multithread::TBBHelper::ParallelForEach(
+        Multithread::Indices<std::size_t>(0, outcomes.size(), 1), [&](std::size_t i) {
+            const Task& task = tasks[i / Starts];
+            const std::size_t start = i % Starts;
+            Points poles;
+            if (start == FromGivenPoles) poles = task.GivenPoles;
+            if (start == FromLeastSquares && has(LeastSquaresStart)) poles = LeastSquaresPolygon(task, iPoleCount);
+            if (start == FromPolyline && has(PolylineStart)) poles = PolylinePolygon(task, iPoleCount);
+            if (poles.empty()) return;
+            outcomes[i] = Fit(task, std::move(poles), /*hasExactFeet=*/start == FromLeastSquares).Run();
+            if (i >= Starts) std::ranges::reverse(outcomes[i]->Poles);
+        });
 
     std::optional<Outcome> best;
-    for (const bool isReversed : {false, true}) {
-        if (isReversed && (has(FixStart) || has(FixEnd))) break;
-        if (isReversed) task.Reverse();
+    for (std::size_t i = 0; i < outcomes.size(); ++i) {
+        if (!outcomes[i]) continue;
         // Ties are decided by the points themselves, so that the order in which they are given doesn't matter.
+        const Points& data = tasks[i / Starts].Data;
         const bool winsTies =
-            iPointCount > 1 && GVector3(task.Data.end()[-2]).SquareLength() > GVector3(task.Data[1]).SquareLength();
-        const auto tryFrom = [&](Points poles, bool hasExactFeet) {
-            if (poles.empty()) return;
-            Outcome outcome = Fit(task, std::move(poles), hasExactFeet).Run();
-            if (isReversed) std::ranges::reverse(outcome.Poles);
-            const double toBeat = best ? best->Deviation : std::numeric_limits<double>::max();
-            if (outcome.Deviation < toBeat || (outcome.Deviation == toBeat && winsTies)) best = std::move(outcome);
-        };
-        tryFrom(task.GivenPoles, false);
-        if (has(LeastSquaresStart)) tryFrom(LeastSquaresPolygon(task, iPoleCount), true);
-        if (has(PolylineStart)) tryFrom(PolylinePolygon(task, iPoleCount), false);
+            iPointCount > 1 && GVector3(data.end()[-2]).SquareLength() > GVector3(data[1]).SquareLength();
+        const double toBeat = best ? best->Deviation : std::numeric_limits<double>::max();
+        if (outcomes[i]->Deviation < toBeat || (outcomes[i]->Deviation == toBeat && winsTies))
+            best = std::move(outcomes[i]);
     }
     if (!best) return nullptr;
     if (oRmsDeviation) *oRmsDeviation = best->Deviation;

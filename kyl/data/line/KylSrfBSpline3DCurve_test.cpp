@@ -10,6 +10,7 @@
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Polylines.h"
+#include "kyl/testing/Threads.h"
 
 namespace kyl::Data::Line {
 namespace {
@@ -105,6 +106,17 @@ TEST(KylSrfBSpline3DCurve, ClosesSmoothlyAndBridgesGaps) {
     const Owned bridged(Curve::ApproxCurve(20, 3, ends.data(), 50, Curve::PolylineStart));
     EXPECT_LT(Farthest(ends, *bridged), 0.05);
     EXPECT_LT(Farthest(arc, *bridged), 0.5);  // the chord is 0.8 away
+}
+
+TEST(KylSrfBSpline3DCurve, ThreadsDontCount) {
+    const Points points = Arc(5000, 3.0);
+    const auto [one, eight] = OnOneAndEightThreads([&] {
+        const std::unique_ptr<Curve> curve(Curve::ApproxCurve(20, 3, points.data(), int(points.size()), 0));
+        Points poles;
+        for (short i = 0; i < 20; ++i) poles.push_back(curve->PoleGet(i));
+        return poles;
+    });
+    EXPECT_EQ(one, eight);
 }
 
 TEST(KylSrfBSpline3DCurve, HemLines) {
