@@ -92,13 +92,15 @@ double SelPrcTriPnt2::KeptDepth(const GPointDouble& p) const {
 int SelPrcTriPnt2::CubeAperture(const VoxOcExplo3D& cell) const {
     const double half = cell.size * 0.5;
     const GVector3 fromCenter = m_Origin - cell.centre;
-    const double square = (fromCenter - Dot(fromCenter, m_Direction) * m_Direction).SquareLength();
+    const GVector3 toLine = fromCenter - Dot(fromCenter, m_Direction) * m_Direction;
+    const double square = toLine.SquareLength();
     if (square > 3.0 * half * half) return 1;  // beyond the sphere through the corners
     if (square <= half * half) return 0;
-    // A generous margin, as the triangles are tested anyway.
+    // Wider by what rounding may do. A triangle stands in every cell that it touches, so the cell with the crossing is
+    // enough.
     VoxOcExplo3D wider = cell;
-    wider.size += 2.0;
-    return InsideCube(wider, m_Origin, m_Direction, nullptr) ? 0 : 1;
+    wider.size += 1e-6 * wider.size + 4.0 * s_AbsoluteAccuracy;
+    return InsideCube(wider, cell.centre + toLine, m_Direction, nullptr) ? 0 : 1;
 }
 
 int SelPrcTriPnt2::EvalDistCube(VoxOcExplo3D& cell) const {
