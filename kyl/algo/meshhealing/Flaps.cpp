@@ -22,32 +22,6 @@ using Data::Primitive::NextCorner;
 
 namespace {
 
-// Whether each triangle is one of exactly two with the same corners, which face opposite ways.
-std::vector<bool> FindPaired(const Mesh& mesh) {
-    struct Key {
-        std::array<std::uint32_t, 3> Corners;  // ascending
-        std::uint32_t Index;
-        bool IsReversed;
-    };
-    std::vector<Key> keys;
-    keys.reserve(mesh.GetTriangleCount());
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        Key key{{t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex}, t->TableIndex, false};
-        std::ranges::rotate(key.Corners, std::ranges::min_element(key.Corners));
-        key.IsReversed = key.Corners[1] > key.Corners[2];
-        if (key.IsReversed) std::swap(key.Corners[1], key.Corners[2]);
-        keys.push_back(key);
-    }
-    std::ranges::stable_sort(keys, {}, &Key::Corners);
-    std::vector<bool> isPaired(keys.size());
-    for (std::size_t i = 0, end = 0; i < keys.size(); i = end) {
-        while (end < keys.size() && keys[end].Corners == keys[i].Corners) ++end;
-        if (end - i == 2 && keys[i].IsReversed != keys[i + 1].IsReversed)
-            isPaired[keys[i].Index] = isPaired[keys[i + 1].Index] = true;
-    }
-    return isPaired;
-}
-
 // Triangles that hang together by edges which no others use, and don't turn sharply there: those of one polygon, or all
 // of a larger surface.
 struct Patch {
@@ -148,6 +122,31 @@ struct Region {
 };
 
 }  // namespace
+
+std::vector<bool> FindPaired(const Mesh& mesh) {
+    struct Key {
+        std::array<std::uint32_t, 3> Corners;  // ascending
+        std::uint32_t Index;
+        bool IsReversed;
+    };
+    std::vector<Key> keys;
+    keys.reserve(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        Key key{{t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex}, t->TableIndex, false};
+        std::ranges::rotate(key.Corners, std::ranges::min_element(key.Corners));
+        key.IsReversed = key.Corners[1] > key.Corners[2];
+        if (key.IsReversed) std::swap(key.Corners[1], key.Corners[2]);
+        keys.push_back(key);
+    }
+    std::ranges::stable_sort(keys, {}, &Key::Corners);
+    std::vector<bool> isPaired(keys.size());
+    for (std::size_t i = 0, end = 0; i < keys.size(); i = end) {
+        while (end < keys.size() && keys[end].Corners == keys[i].Corners) ++end;
+        if (end - i == 2 && keys[i].IsReversed != keys[i + 1].IsReversed)
+            isPaired[keys[i].Index] = isPaired[keys[i + 1].Index] = true;
+    }
+    return isPaired;
+}
 
 bool IsTwoSided(const Mesh& mesh) {
     Mesh alike = mesh;  // gets another mesh, if any

@@ -7,6 +7,9 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+// Whether each triangle is one of exactly two with the same corners, which face opposite ways.
+std::vector<bool> FindPaired(const Mesh& mesh);
+
 // The triangles, by ascending indices, of flaps: crumbs without thickness, whose triangles lie there twice and face
 // both ways, and which stand on a surface that goes on without them. If only one of each two triangles went, the other
 // would be a third sheet there.

@@ -22,6 +22,7 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
+#include "kyl/algo/meshhealing/FittedSolids_internal.h"
 #include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -714,6 +715,10 @@ Mesh WithFacesInPlane(const HealMesh::Input& iParam) {
 }
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& given) {
+    Thermometer onlyForStop(0.0, given.ProgressBar);
+    if (std::optional<Mesh> united = Details::UniteFittedSolids(*given.Mesh, given.Tolerance, &onlyForStop);
+        united && !Details::HarmLimit(*given.Mesh, given.Tolerance).IsAnyMissed(*united, &onlyForStop))
+        return {{std::move(*united), 0}, HealMesh::ExitCode::Success};
     const Mesh aligned = WithFacesInPlane(given);
     const HealMesh::Input iParam{&aligned, given.Tolerance, given.ProgressBar};
     RescuedParts rescued;
@@ -727,7 +732,6 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Inpu
     ThrowIfStopped(iParam.ProgressBar);
     if (!healed) return {{}, HealMesh::ExitCode::Error};
     if (!rescued.IsEmpty()) HealWhatCapsCross(iParam, rescue, rescued, *healed);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
     Details::MendFolds(healed->Mesh, &onlyForStop);
     return {std::move(*healed), HealMesh::ExitCode::Success};
 }

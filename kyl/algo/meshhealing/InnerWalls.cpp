@@ -31,6 +31,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -318,20 +319,33 @@ private:
     }
 };
 
-// Where one surface comes back to an edge of its own, both ends stay common, and only a vertex between them helps.
+// Where one surface comes back to an edge of its own, both ends stay common, and only vertices between them help: one
+// on each side, since an edge that ends within another one looks like a crossing.
 void PartDoubleEdges(GPolyhedron& mesh, const Touches& touches) {
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::vector<Triangle*>> byEnds;
+    const auto endsOf = [](const Triangle& t, int edge) {
+        const std::uint32_t start = t.Vertex[edge]->TableIndex, end = t.Vertex[NextCorner(edge)]->TableIndex;
+        return std::pair(std::min(start, end), std::max(start, end));
+    };
     for (const auto& [a, b] : touches.neighbors) {
         Triangle &t = *mesh.Triangles[a.Owner], &n = *mesh.Triangles[b.Owner];
-        const std::uint32_t start = t.Vertex[a.Edge]->TableIndex, end = t.Vertex[NextCorner(a.Edge)]->TableIndex;
-        std::vector<Triangle*>& there = byEnds[std::minmax(start, end)];
+        std::vector<Triangle*>& there = byEnds[endsOf(t, a.Edge)];
         there.insert(there.end(), {&t, &n});
     }
-    std::vector<Triangle*> doubled;
-    for (const auto& [ends, there] : byEnds)
-        if (there.size() > 2) doubled.insert(doubled.end(), there.begin(), there.end());
+    std::erase_if(byEnds, [](const auto& edge) { return edge.second.size() <= 2; });
+    std::vector<Triangle*> around;
+    for (const auto& [ends, there] : byEnds) around.insert(around.end(), there.begin(), there.end());
     Data::Surface::TrackedMesh tracked(mesh, nullptr);
-    Data::Surface::PartDoubleEdges(tracked, doubled);
+    for (std::size_t i = 0; i < around.size(); ++i)
+        for (int k = 0; k < 3; ++k) {
+            Triangle& t = *around[i];
+            if (!byEnds.contains(endsOf(t, k)) || Data::Surface::EdgeBack(t, k) < 0) continue;
+            auto* const middle = new MeshVertex((t.Corner(k) + t.Corner(NextCorner(k))) * 0.5);
+            mesh.Vertices.RecordNewElm(middle);
+            const auto [near, far] = Data::Surface::SplitEdge(tracked, &t, k, *middle);
+            around.insert(around.end(), {near, far});
+            k = -1;  // the part has old edges, too
+        }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // dozen of them for each triangle, so the search tests them chunk by chunk and keeps only the hits. A pair may come up
 // in several chunks, with the same answer in each.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -177,6 +178,21 @@ void UniteTouching(const Mesh& mesh, double tol, const std::function<std::uint32
     FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isWanted, unite,
                    progress);
     CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
+}
+
+bool HasContact(const Mesh& mesh, double tol, Thermometer* progress) {
+    std::atomic<bool> isFound = false;
+    const auto isWanted = [&](const Triangle& a, const Triangle& b) { return !isFound && MayTouch(a, b, tol); };
+    const auto note = [&](const Triangle& a, const Triangle& b) -> std::optional<PotentialIntersection> {
+        if (isFound) return {};
+        const auto contact = FindContact(ComputeIntersectionTriTriType::All, a, b, tol);
+        if (contact && contact->Type != ContactType::SharedVertex) isFound = true;
+        return {};
+    };
+    ThrowIfStopped(progress);
+    FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isWanted, note, progress);
+    CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
+    return isFound;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection
