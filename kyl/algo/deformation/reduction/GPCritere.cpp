@@ -57,7 +57,13 @@ void RemoveOne(std::vector<T*>& list, const T* element) {
 }
 
 GPCritereData& MakeRecord(MeshVertex& v) {
-    if (!v.Scratch) v.Scratch = new GPCritereData;
+    if (!v.Scratch) {
+        constexpr std::size_t UsualValence = 8;  // room for nearly all fans
+        auto* const record = new GPCritereData;
+        v.Scratch = record;
+        record->Neighbours.reserve(UsualValence);
+        record->Fan.reserve(UsualValence);
+    }
     return *GPCritere::RecordOf(v);
 }
 

@@ -13,6 +13,7 @@
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
+#include "kyl/platform/Pool.h"
 
 namespace kyl::Data::Surface::Details {
 class CrossingSearch;
@@ -23,7 +24,7 @@ class ThermProgress;
 
 namespace kyl::Data::Surface {
 
-struct GPCritereData {
+struct GPCritereData : PooledObject {
     enum Status : std::uint8_t {
         Candidate = 0,
         Fixed = 1,     // on a border, or where the mesh is no oriented manifold: never removed or moved

@@ -7,12 +7,11 @@
 //         0   3   1
 #include "kyl/algo/deformation/remesh/SimpleSubdivide.h"
 
-#include <array>
+#include <cstdint>
 #include <memory>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
-#include "kyl/data/primitive/VertexPair.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -20,6 +19,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -28,6 +28,7 @@ namespace {
 using namespace Multithread::TBBHelper;
 using Data::Primitive::NextCorner;
 
+constexpr std::uint32_t NoEdge = ~0u;
 constexpr int ChildCount = 4;
 constexpr int ChildPoints[ChildCount][3] = {{0, 3, 5}, {3, 1, 4}, {2, 5, 4}, {5, 3, 4}};
 
@@ -45,16 +46,24 @@ struct Side {  // of an edge
 };
 struct SharedEdge {
     Side First, Opposite;
+    const MeshVertex* End = nullptr;  // the other one than that in whose list it stands
+    std::uint32_t Next = 0;           // edge there
 };
 
 class Subdivision {
 public:
-    explicit Subdivision(Mesh& mesh) : m_Mesh(mesh) {}
+    explicit Subdivision(Mesh& mesh)
+        : m_Mesh(mesh), m_CornerCounts(mesh.GetVertexCount()), m_FirstEdges(mesh.GetVertexCount(), NoEdge) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (const MeshVertex* const v : t->Vertex) ++m_CornerCounts[v->TableIndex];
+    }
 
     void MakeChildren(Thermometer* gauge) {
         const std::size_t count = m_Mesh.GetTriangleCount();
         m_Children.reserve(ChildCount * count);
-        m_EdgeNumbers.reserve(count + m_Mesh.GetVertexCount());  // Euler's formula
+        const std::size_t edgeCount = count + m_Mesh.GetVertexCount();  // Euler's formula
+        ReserveLarge(m_Edges, edgeCount);
+        m_Middles.reserve(edgeCount);
         General::ThermProgress progress(gauge, double(count));
         for (const Triangle* const t : m_Mesh.GetTriangles()) {
             MeshVertex* const points[] = {t->Vertex[0],    t->Vertex[1],    t->Vertex[2],
@@ -75,7 +84,7 @@ public:
         for (const Triangle* const t : m_Mesh.GetTriangles())
             for (int k = 0; k < 3; ++k) Link(t, {ChildCount - 1, k}, t, AlongInnerChild[k]);
         const auto linkHalves = [this](const SharedEdge& edge) {
-            const auto& [a, b] = edge;
+            const Side &a = edge.First, &b = edge.Opposite;
             if (!b.Parent) return;
             Link(a.Parent, FirstHalf[a.Edge], b.Parent, SecondHalf[b.Edge]);
             Link(a.Parent, SecondHalf[a.Edge], b.Parent, FirstHalf[b.Edge]);
@@ -107,19 +116,29 @@ private:
 
     // Also notes the triangle as a side of the edge.
     MeshVertex* MiddleOf(const Triangle& t, int k) {
-        const auto [entry, isNew] = m_EdgeNumbers.try_emplace({t.Vertex[k], t.Vertex[NextCorner(k)]}, m_Edges.size());
-        if (isNew) {
-            m_Edges.push_back({{&t, k}, {}});
+        const MeshVertex *v = t.Vertex[k], *end = t.Vertex[NextCorner(k)];
+        const auto keyOf = [this](const MeshVertex* w) {
+            return std::pair(m_CornerCounts[w->TableIndex], w->TableIndex);
+        };
+        if (keyOf(end) < keyOf(v)) std::swap(v, end);
+        std::uint32_t& first = m_FirstEdges[v->TableIndex];
+        std::uint32_t i = first;
+        while (i != NoEdge && m_Edges[i].End != end) i = m_Edges[i].Next;
+        if (i == NoEdge) {
+            i = std::uint32_t(m_Edges.size());
+            m_Edges.push_back({{&t, k}, {}, end, std::exchange(first, i)});
             m_Middles.push_back(std::make_unique<MeshVertex>((t.Corner(k) + t.Corner(NextCorner(k))) * 0.5));
             Data::Surface::CompleteNewVertex(*m_Middles.back(), m_Mesh.Convert(), t, k);
         }
-        SharedEdge& edge = m_Edges[entry->second];
+        SharedEdge& edge = m_Edges[i];
         if (edge.First.Parent->Vertex[edge.First.Edge] != t.Vertex[k]) edge.Opposite = {&t, k};
-        return m_Middles[entry->second].get();
+        return m_Middles[i].get();
     }
 
     Mesh& m_Mesh;
-    std::unordered_map<Data::Primitive::VertexPair, std::size_t> m_EdgeNumbers;  // in the next two
+    // By the indices of vertices: how many triangles have it, and the start of its list of edges. Each edge stands in
+    // the list of that end which has fewer triangles, so that none gets long.
+    std::vector<std::uint32_t> m_CornerCounts, m_FirstEdges;
     std::vector<SharedEdge> m_Edges;
     std::vector<std::unique_ptr<MeshVertex>> m_Middles;
     std::vector<std::unique_ptr<Triangle>> m_Children;  // last, since they are destroyed before their corners

@@ -140,14 +140,11 @@ CrossingSearch::Group CrossingSearch::Measure(const Run& run) const {
     return group;
 }
 
-// Measures the groups around a place anew.
-void CrossingSearch::Update(std::uint32_t place) {
-    std::vector<Run> path{Root()};
-    while (!path.back().IsLeaf()) path.push_back(path.back().Half(place >= path.back().Half(1).First));
-    for (; !path.empty(); path.pop_back()) {
-        const Group group = Measure(path.back());
-        if (group == std::exchange(m_Groups[path.back().Place], group)) return;
-    }
+// Measures the groups around a place anew, from the leaf upwards until one stays as it was. Then false.
+bool CrossingSearch::Update(const Run& run, std::uint32_t place) {
+    if (!run.IsLeaf() && !Update(run.Half(place >= run.Half(1).First), place)) return false;
+    const Group group = Measure(run);
+    return !(group == std::exchange(m_Groups[run.Place], group));
 }
 
 void CrossingSearch::RemoveTriangle(const Triangle* t) {
@@ -155,7 +152,7 @@ void CrossingSearch::RemoveTriangle(const Triangle* t) {
     if (place == NoPlace) return;
     m_Places[place] = nullptr;
     m_Free.push_back({Stretch(*t), place});
-    Update(place);
+    Update(Root(), place);
 }
 
 // Into the place whose former triangle was most like it, of the last ones.
@@ -171,7 +168,7 @@ void CrossingSearch::InsertTriangle(const Triangle* t) {
     m_Free.erase(chosen);
     m_Places[place] = t;
     m_PlaceOf.Add(t, place);
-    Update(place);
+    Update(Root(), place);
 }
 
 }  // namespace kyl::Data::Surface::Details

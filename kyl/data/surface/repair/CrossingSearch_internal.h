@@ -77,7 +77,7 @@ private:
     Run Root() const { return {0, 0, std::uint32_t(m_Places.size())}; }
     Group Measure(const Run& run) const;
     void Build(const Run& run, std::vector<Item>& items);
-    void Update(std::uint32_t place);
+    bool Update(const Run& run, std::uint32_t place);
 
     // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.
     template <class MayHoldOne, class IsWanted>
