@@ -303,13 +303,18 @@ void KDTree::SummarizeNodes() {
     }
 }
 
+// Of a leaf with so many points.
+std::size_t KDTree::BlockCount(std::size_t pointCount) {
+    const std::size_t floats = sizeof(Summary) / sizeof(float) + 5 * pointCount;
+    return (floats * sizeof(float) + sizeof(Block) - 1) / sizeof(Block);
+}
+
 // Also notes where they are.
 void KDTree::WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries) {
     std::size_t size = 0;
     for (Leaf& leaf : leaves) {
         leaf.Place = size;
-        const std::size_t floats = sizeof(Summary) / sizeof(float) + 5 * (leaf.Last - leaf.First);
-        size += (floats * sizeof(float) + sizeof(Block) - 1) / sizeof(Block);
+        size += BlockCount(leaf.Last - leaf.First);
     }
     if (size > std::numeric_limits<std::int32_t>::max() / 2) throw std::bad_alloc();  // 64 GB
     m_Blocks = std::make_unique_for_overwrite<Block[]>(size);
@@ -382,6 +387,22 @@ KDTree::KDTree(const GPolyhedron& mesh) {
             entries[i] = MakeEntry(mesh.Vertices[i] ? mesh.Vertices[i]->Position : nowhere, i);
     };
     BuildTree(mesh.Vertices.size(), low, high, fill);
+}
+
+// The leaves stand in the order of the cells.
+std::vector<std::uint64_t> KDTree::IndicesByPlace() const {
+    std::vector<std::uint64_t> indices;
+    if (IsEmpty()) return indices;
+    const std::size_t count = SummaryOf(m_Nodes.empty() ? ~0 : 0).Count;
+    ReserveLarge(indices, count);
+    for (std::size_t leaf = 0; indices.size() < count;) {
+        const Summary& header = HeaderOf(std::int64_t(leaf));
+        const std::size_t first = indices.size();
+        indices.resize(first + header.Count);
+        std::memcpy(&indices[first], PointsOf(header) + 3 * header.Count, header.Count * sizeof indices[0]);
+        leaf += BlockCount(header.Count);
+    }
+    return indices;
 }
 
 // ---- Searching

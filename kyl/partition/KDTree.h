@@ -112,6 +112,9 @@ public:
     void Clear() { *this = KDTree(); }
     bool IsEmpty() const { return !m_Blocks; }
     const GPointDouble& GetCentre() const { return m_Centre; }
+    // Of all points, near ones soon after each other. A search for each point of a cloud takes up to half the time in
+    // this order: what it reads is still at hand from the one before.
+    std::vector<std::uint64_t> IndicesByPlace() const;
 
     // All searches replace what the set held. With toWorld, the points found are in world coordinates. To leave out
     // some points, pass a filter: [&](const KNNResult& point) { return point.Index != own; }
@@ -168,6 +171,7 @@ private:
     // Fill writes the entries from first up to, not including, last; it is called on several threads.
     using Fill = std::function<void(std::size_t first, std::size_t last, Entry* entries)>;
     void BuildTree(std::size_t count, const GPointDouble& low, const GPointDouble& high, const Fill& fill);
+    static std::size_t BlockCount(std::size_t pointCount);
     void WriteLeaves(std::vector<Leaf>& leaves, const Entry* entries);
     void SummarizeNodes();
     const Summary& SummaryOf(std::int32_t half) const { return half < 0 ? HeaderOf(~half) : m_Summaries[half]; }

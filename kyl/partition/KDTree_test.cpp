@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <set>
+#include <string>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -287,6 +289,23 @@ TEST(KDTree, TakesTheVerticesOfAMesh) {
     ASSERT_GT(points.size(), 600);
     EXPECT_EQ(Order(KDTree(sphere)), Order(KDTree(points)));
     EXPECT_TRUE(KDTree(Data::Surface::GPolyhedron()).IsEmpty());
+}
+
+TEST(KDTree, ListsAllPointsByPlace) {
+    for (auto& [name, points] : Shapes()) {
+        SCOPED_TRACE(name);
+        points.back().InitInvalid();
+        std::vector<std::uint64_t> order = KDTree(points).IndicesByPlace();
+        double way = 0.0, asGiven = 0.0;
+        for (std::size_t i = 0; i + 2 < points.size() && name == std::string("random"); ++i) {
+            way += (points[order[i]] - points[order[i + 1]]).Length();
+            asGiven += (points[i] - points[i + 1]).Length();
+        }
+        EXPECT_LE(way, 0.2 * asGiven);
+        std::ranges::sort(order);
+        EXPECT_TRUE(std::ranges::equal(order, std::views::iota(std::uint64_t(0), points.size())));
+    }
+    EXPECT_TRUE(KDTree().IndicesByPlace().empty());
 }
 
 TEST(KDTree, NormalFiltersDifferOnNormalsThatAreNoUnitVectors) {
