@@ -43,15 +43,10 @@ GPointDouble CenterSeed(const PointCloud& cloud, GPointDouble seed, double radiu
     return seed;
 }
 
-Result<FLine, FitCode> CoarseLineAt(const PointCloud& cloud, const GPointDouble& point, double radius) {
-    const ExtractLineFromCloud::Input input{cloud, point, radius, radius};
-    ExtractLineFromCloud::Output output;
-    const FitCode code = ExtractLineFromCloud_internal(input, output, nullptr).ExtractLine(true);
-    return {output.Line, code};
-}
-
 bool IsLineAtPoint(const PointCloud& cloud, const GPointDouble& point, double radius) {
-    return CoarseLineAt(cloud, point, radius).ExitCode != FitCode::NotALine;
+    const ExtractLineFromCloud::Input input{cloud, point, radius, radius};
+    ExtractLineFromCloud::Output unused;
+    return ExtractLineFromCloud_internal(input, unused, nullptr).StartLine().ExitCode != FitCode::NotALine;
 }
 
 // The first piece that is no line in the whole cloud takes its surroundings out of the search.
@@ -70,8 +65,11 @@ bool ValidateLinePieces(const std::vector<FLine>& pieces, const PointCloud& full
 // along the polylines, of which this one is the last: where a cable sags, or another part of it was found before.
 bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::vector<PolylineTree>& polylines,
                        double radius, double maxDeviation) {
-    const auto [found, code] = CoarseLineAt(cloud, piece.Center, radius);
-    if (code != FitCode::Success) return false;
+    const ExtractLineFromCloud::Input input{cloud, piece.Center, radius, radius};
+    ExtractLineFromCloud::Output coarse;
+    if (ExtractLineFromCloud_internal(input, coarse, nullptr).ExtractLine(/*singlePass=*/true) != FitCode::Success)
+        return false;
+    const FLine& found = coarse.Line;
     const double drift = std::tan(std::acos(ExtractLineHelper::CosineFromAbove(found.Normal, piece.Normal)));
     if (!(drift * piece.Length < maxDeviation)) return false;
     if (found.Length < piece.Length + 4.0 * radius) return true;

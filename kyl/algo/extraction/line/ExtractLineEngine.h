@@ -17,6 +17,8 @@ public:
 
     // The first cylinder; without points when it holds only the seed, or when there is no direction.
     LineSegmentationConstructor InitializeLine();
+    // The same, with a verdict on it. Only this step finds that there is NotALine.
+    Container::Result<std::optional<LineSegmentationConstructor>, ExitCode> StartLine();
     // A single pass leaves the ends coarse, and the width as it is. On success the output gets the line.
     ExitCode ExtractLine(bool singlePass);
     // After a success: the line with the points that the walk took.

@@ -73,15 +73,22 @@ LineSegmentationConstructor ExtractLineFromCloud_internal::InitializeLine() {
     return segment;
 }
 
-ExitCode ExtractLineFromCloud_internal::ExtractLine(bool singlePass) {
-    if (!HasSizes(m_Input)) return ExitCode::InvalidParameter;
-    if (m_Input.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
-    if (m_Neighbourhood.size() < 2) return ExitCode::NotEnoughPointsNearSeed;
+Result<std::optional<LineSegmentationConstructor>, ExitCode> ExtractLineFromCloud_internal::StartLine() {
+    if (!HasSizes(m_Input)) return {{}, ExitCode::InvalidParameter};
+    if (m_Input.Cloud.IsEmpty()) return {{}, ExitCode::EmptyCloud};
+    if (m_Neighbourhood.size() < 2) return {{}, ExitCode::NotEnoughPointsNearSeed};
 
     LineSegmentationConstructor segment = InitializeLine();
-    if (!segment.Direction.IsValid()) return ExitCode::NotALine;
-    if (segment.Points.empty()) return ExitCode::LineNotFound;
-    if (!ExtractLineHelper::IsLineShaped(segment.Points, m_Input.Width, nullptr)) return ExitCode::NotALine;
+    if (!segment.Direction.IsValid()) return {{}, ExitCode::NotALine};
+    if (segment.Points.empty()) return {{}, ExitCode::LineNotFound};
+    if (!ExtractLineHelper::IsLineShaped(segment.Points, m_Input.Width, nullptr)) return {{}, ExitCode::NotALine};
+    return {std::move(segment), ExitCode::Success};
+}
+
+ExitCode ExtractLineFromCloud_internal::ExtractLine(bool singlePass) {
+    auto [start, code] = StartLine();
+    if (code != ExitCode::Success) return code;
+    LineSegmentationConstructor& segment = *start;
 
     Walkers walkers;
     for (CylinderSelectionWalker& walker : walkers) walker.PreviousPoints = segment.Points;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <initializer_list>
 #include <iterator>
 #include <memory>
 
@@ -26,11 +27,24 @@ bool IsBefore(const PickedPoint& a, const PickedPoint& b) {
     return a.Ref.Subset != b.Ref.Subset ? a.Ref.Subset < b.Ref.Subset : a.Ref.Position < b.Ref.Position;
 }
 
+GBBox BoxAround(std::initializer_list<GPointDouble> points, double radius) {
+    const GVector3 reach(radius, radius, radius);
+    GBBox box;
+    for (const GPointDouble& p : points) box.Update(p - reach), box.Update(p + reach);
+    return box;
+}
+
+// The box spares most cells the shape's own test, which sees only the ball around a cell.
 template <class Shape>
 struct Picking : Shape {
-    explicit Picking(const Shape& shape) : Shape(shape) {}
+    Picking(const Shape& shape, const GBBox& box) : Shape(shape), Box(box) {}
 
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell) {
+        const double half = cell->size * 0.501;  // a little more, for rounding
+        for (int axis = 0; axis < 3; ++axis)
+            if (cell->centre[axis] + half < Box.GetLowerPt()[axis] ||
+                cell->centre[axis] - half > Box.GetUpperPt()[axis])
+                return SelProc_VoxAllOut;
         const SelProc_VoxSelectedOutput answer = Shape::VoxSelected(cell);
         return answer == SelProc_VoxAllIn ? SelProc_VoxExplore : answer;
     }
@@ -41,6 +55,7 @@ struct Picking : Shape {
         return SelProc_CompIgnore;
     }
 
+    const GBBox Box;  // around the shape
     PickedPoints Points;
 
 private:
@@ -54,9 +69,9 @@ private:
 };
 
 template <class Shape>
-PickedPoints Pick(const PointCloud& cloud, const Shape& shape) {
+PickedPoints Pick(const PointCloud& cloud, const Shape& shape, const GBBox& box) {
     if (cloud.IsEmpty()) return {};
-    Picking<Shape> picking(shape);
+    Picking<Shape> picking(shape, box);
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(cloud), picking);
     std::ranges::sort(picking.Points, IsBefore);
     return std::move(picking.Points);
@@ -66,7 +81,7 @@ PickedPoints Pick(const PointCloud& cloud, const Shape& shape) {
 
 PickedPoints PickInCylinder(const PointCloud& cloud, const GPointDouble& start, const GPointDouble& end,
                             double diameter) {
-    return Pick(cloud, SelPrcCyl(start, end, 0.0, diameter / 2.0, false));
+    return Pick(cloud, SelPrcCyl(start, end, 0.0, diameter / 2.0, false), BoxAround({start, end}, diameter / 2.0));
 }
 
 PickedPoints PickInCylinder(const PickedPoints& points, const GPointDouble& start, const GPointDouble& end,
@@ -79,7 +94,7 @@ PickedPoints PickInCylinder(const PickedPoints& points, const GPointDouble& star
 }
 
 PickedPoints PickInBall(const PointCloud& cloud, const GPointDouble& centre, double radius) {
-    return Pick(cloud, SelPrcSph(radius, centre, false));
+    return Pick(cloud, SelPrcSph(radius, centre, false), BoxAround({centre}, radius));
 }
 
 GPointDouble CentreOfBox(const PickedPoints& points) {
