@@ -336,29 +336,34 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
     const auto findHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
         FoundHarm found;
         std::vector<GBBox>& places = found.Places;
+        KnownHarm known = rules.Known ? std::exchange(*rules.Known, {}) : KnownHarm();
+        const auto takeOrFind = [](auto& list, const auto& find) { return list.empty() ? find() : std::move(list); };
         const bool isHeld = isFirst || !rules.IsHeldOnce;
         const bool isHeldToReach = isHeld && rules.IsHeldToReach, keepsSurface = isHeld && rules.KeepsSurface;
         ProgressStages stages(
             progress, {1.0, isHeldToReach ? 2.0 : 0.0, keepsSurface ? 2.0 : 0.0, gauge.IsHarmLikely() ? 5.0 : 0.1});
         Thermometer* const checking = stages.Next();
-        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
+        const bool isClear =
+            known.Twisted.empty() && !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
         if (isClear && !isHeldToReach && !keepsSurface) return found;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
         Thermometer* const findingAdded = stages.Next();
         if (isHeldToReach)
-            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded)) {
+            for (const std::uint32_t t :
+                 takeOrFind(known.Added, [&] { return judge->FindAdded(mesh, findingAdded); })) {
                 ThrowIfStopped(rules.ProgressBar);
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
             }
         Thermometer* const findingLost = stages.Next();
         if (keepsSurface)
-            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
+            for (const GPointDouble& p :
+                 takeOrFind(known.LostPlaces, [&] { return judge->FindLostPlaces(mesh, findingLost); }))
                 places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
         if (isClear) return found;
-        found.Twisted = findTwisted(mesh, stages.Next());
+        found.Twisted = takeOrFind(known.Twisted, [&] { return findTwisted(mesh, stages.Next()); });
         for (const std::uint32_t t : found.Twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
         return found;
     };

@@ -10,6 +10,13 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+// What work has found out about the mesh that it gives, by a HarmJudge of the former one. An empty list: not looked
+// for.
+struct KnownHarm {
+    std::vector<std::uint32_t> Twisted = {}, Added = {};
+    std::vector<GPointDouble> LostPlaces = {};
+};
+
 struct RedoRules {
     double Reach = 0.0;                                      // how far the surface may move
     bool IsHeldToReach = false;                              // what goes farther is harm, too
@@ -31,6 +38,7 @@ struct RedoRules {
     bool ChangesWork = false;
     // Gets, before each further round, how often harm has come to the place of each vertex.
     std::vector<std::uint8_t>* HarmCounts = nullptr;
+    KnownHarm* Known = nullptr;          // is taken after each round, and then not searched for again
     Thermometer* ProgressBar = nullptr;  // is led to its end
     // For the gauge, as measured on meshes without folds:
     double JudgingTime = 0.12;   // over that of the work

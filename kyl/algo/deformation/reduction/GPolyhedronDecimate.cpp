@@ -11,6 +11,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/KylPriorityQueue.h"
 
@@ -45,8 +46,10 @@ double CostOf(const MeshVertex& v) {
 
 void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& search, General::ThermProgress* progress) {
     Collection::KylPriorityQueue<Candidate> queue;
-    std::vector<Candidate> candidates(mesh.Vertices.size());
+    std::vector<Candidate> candidates = MakeLarge<Candidate>(mesh.Vertices.size());
     std::vector<Candidate*> byIndex;  // follows the table of vertices
+    ReserveLarge(byIndex, candidates.size());
+    queue.Reserve(candidates.size());
     std::vector<bool> isOnSeam(mesh.Vertices.size());
     for (const auto& ends : SeamsToKeep(mesh))
         for (const std::uint32_t end : ends) isOnSeam[end] = true;

@@ -49,6 +49,7 @@ using namespace Multithread::TBBHelper;
 using Data::ExtraData::SharpEdgeDataForRemeshing;
 using Data::ExtraData::VertexSizingForAdaptiveRemeshing;
 using ExitCode = Remesh::ExitCode;
+using MeshHealing::Details::KnownHarm;
 
 constexpr std::uint8_t RelaxationsPerIteration = 5;  // no reason known
 
@@ -421,12 +422,14 @@ std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, 
 }
 
 // Whether the surface has moved too far in more than a few places.
-bool IsFarOff(const Mesh& original, const Mesh& mesh, double reach, Thermometer* gauge) {
+bool IsFarOff(const Mesh& original, const Mesh& mesh, double reach, KnownHarm& harm, Thermometer* gauge) {
     constexpr std::size_t Few = 20;
     const Data::Surface::Details::HarmJudge judge(original.Convert(), reach);
     Thermometer onlyForStop(0.0, gauge);
-    return judge.FindAdded(mesh.Convert(), &onlyForStop).size() > Few ||
-           judge.FindLostPlaces(mesh.Convert(), &onlyForStop).size() > Few;
+    harm.Added = judge.FindAdded(mesh.Convert(), &onlyForStop);
+    if (harm.Added.size() > Few) return true;
+    harm.LostPlaces = judge.FindLostPlaces(mesh.Convert(), &onlyForStop);
+    return harm.LostPlaces.size() > Few;
 }
 
 // The same of those near the given ones only, when nothing else has changed since these were found.
@@ -486,7 +489,7 @@ std::size_t MostToPart(const Mesh& mesh) { return FewToPart + mesh.GetTriangleCo
 
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept, Findings& findings,
-                           const Mesh& original, Mesh& mesh) {
+                           const Mesh& original, KnownHarm& harm, Mesh& mesh) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.ProgressBar, {0.1, 0.85, 0.05});
     Thermometer* const preparing = stages.Next();
@@ -547,14 +550,17 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         const bool isSettled = count < HardlyMore * formerCount && i + 1 >= 2 * iterations / 5;
         if (hasLooked || !isSettled || 2 * i > iterations) continue;
         hasLooked = true;
-        if (FindCrossing(original, mesh, &iteration).size() > FarTooMany + MostToPart(mesh) ||
-            IsFarOff(original, mesh, *kept.Reach, &iteration))
+        harm.Twisted = FindCrossing(original, mesh, &iteration);
+        if (harm.Twisted.size() > FarTooMany + MostToPart(mesh) ||
+            IsFarOff(original, mesh, *kept.Reach, harm, &iteration))
             return ExitCode::Success;
+        harm = {};
     }
     if (iterations == 0) return ExitCode::Success;
     Thermometer* const gauge = stages.Next();
-    std::vector<std::uint32_t> crossing = FindCrossing(original, mesh, gauge);
-    if (crossing.empty() || crossing.size() > MostToPart(mesh)) return ExitCode::Success;
+    harm.Twisted = FindCrossing(original, mesh, gauge);
+    if (harm.Twisted.empty() || harm.Twisted.size() > MostToPart(mesh)) return ExitCode::Success;
+    std::vector<std::uint32_t> crossing = std::exchange(harm.Twisted, {});
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
     const std::size_t mostToPart = kept.Holds.empty() ? MostToPart(mesh) : FewToPart;
@@ -624,6 +630,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Findings findings;
     const double reach = FindReach(iParam, mesh);
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there
+    KnownHarm harm;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
         input.ProgressBar = progress;
@@ -639,7 +646,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         SharpLines lines{.GetCoarser = !keepsLines};
         if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
         const Kept kept{harmCounts, bends, lines, isFirst && isJudged ? std::optional(reach) : std::nullopt};
-        code = PrepareAndIterate(input, iterations, kept, findings, original, mesh);
+        code = PrepareAndIterate(input, iterations, kept, findings, original, harm, mesh);
     };
     const MeshHealing::Details::RedoRules rules{.Reach = reach,
                                                 .IsHeldToReach = true,
@@ -648,6 +655,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
                                                 .KeepsVolume = true,
                                                 .PutsBack = true,
                                                 .HarmCounts = &harmCounts,
+                                                .Known = &harm,
                                                 .ProgressBar = iParam.ProgressBar,
                                                 .FurtherRounds = 0.33};
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work))

@@ -3,7 +3,7 @@
 // stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
 #include <algorithm>
 #include <cassert>
-#include <deque>
+#include <vector>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
@@ -13,6 +13,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/KeptOrder_internal.h"
 
@@ -97,13 +98,18 @@ private:
     // Mostly only few edges are short, and then nearly all records can be spared.
     std::vector<bool> FindEndsOfShortEdges() {
         std::vector<bool> ends(m_Mesh.GetVertexCount());
+        std::size_t count = 0;
         for (const Triangle* const t : m_Mesh.GetTriangles()) {
             for (int k = 0; k < 3 && TakesPart(t); ++k) {
                 if (t->Neighbor[k] && t->Neighbor[k]->TableIndex < t->TableIndex) continue;
                 MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
-                if (IsShort(a, b) && MayCollapse(a, b)) ends[a->TableIndex] = ends[b->TableIndex] = true;
+                if (!IsShort(a, b) || !MayCollapse(a, b)) continue;
+                ends[a->TableIndex] = ends[b->TableIndex] = true;
+                ++count;
             }
         }
+        ReserveLarge(m_Records, count);
+        m_Queue.Reserve(count);
         return ends;
     }
 
@@ -159,6 +165,7 @@ private:
         if (!IsShort(a, b) || !MayCollapse(a, b)) return;
         if (MustStay(a, b) || (!MustStay(b, a) && TriangleCountAt(b) < TriangleCountAt(a))) std::swap(a, b);
 
+        assert(record || m_Records.size() < m_Records.capacity());  // others point to them
         if (!record) record = &m_Records.emplace_back();
         record->VertexToSuppress = a;
         record->VertexDestination = b;
@@ -257,7 +264,7 @@ private:
     const Input& m_Param;
     const SharpLines& m_Lines;
     Mesh& m_Mesh;
-    std::deque<iS3_EdgeForReduce> m_Records;
+    std::vector<iS3_EdgeForReduce> m_Records;
     Collection::KylPriorityQueue<iS3_EdgeForReduce> m_Queue;
     TriangleList m_Around;  // the edge in hand
     Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;

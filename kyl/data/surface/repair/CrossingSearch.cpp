@@ -69,12 +69,12 @@ CrossingSearch::CrossingSearch(const MeshCore& mesh) {
     GBBox box;
     mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt(), /*force=*/1);
     m_Accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
-    std::vector<Item> items(mesh.Triangles.size());
+    std::vector<Item> items = MakeLarge<Item>(mesh.Triangles.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(items), [&](std::size_t i) {
         items[i] = {Stretch(*mesh.Triangles[i]), mesh.Triangles[i]};
     });
-    m_Places.resize(items.size());
-    m_Groups.resize(2 * std::bit_ceil((items.size() + Run::LeafSize - 1) / Run::LeafSize) - 1);
+    m_Places = MakeLarge<const Triangle*>(items.size());
+    m_Groups = MakeLarge<Group>(2 * std::bit_ceil((items.size() + Run::LeafSize - 1) / Run::LeafSize) - 1);
     Build(Root(), items);
     m_PlaceOf.Init(items.size());
     for (std::uint32_t i = 0; i < m_Places.size(); ++i) m_PlaceOf.Add(m_Places[i], i);
