@@ -178,12 +178,9 @@ bool HasDeepCrossing(MeshCore& mesh, double depth) {
     return !pairs.empty();
 }
 
-bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
-    constexpr double MostMeetings = 3e6;  // of two cuts in one triangle; each may make a vertex
+double EstimateMeetings(const MeshCore& mesh, const Thermometer* onlyForStop) {
     constexpr std::uint32_t Samples = 500;
-    const std::uint32_t count = mesh.Triangles.size();
-    if (double(count) * count * count < MostMeetings) return false;
-    const std::uint32_t step = std::max(1u, count / Samples);
+    const std::uint32_t step = std::max(1u, mesh.Triangles.size() / Samples);
     std::vector<double> meetings;
     const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
     constexpr double MostForStrip = 15.0;  // so many meetings take as long as to cut a strip off
@@ -196,7 +193,13 @@ bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     constexpr std::size_t FewOf = 50;
     std::ranges::sort(meetings);
     meetings.resize(meetings.size() - meetings.size() / FewOf);
-    return std::accumulate(meetings.begin(), meetings.end(), 0.0) > MostMeetings;
+    return std::accumulate(meetings.begin(), meetings.end(), 0.0);
+}
+
+bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
+    constexpr double MostMeetings = 3e6;
+    const double count = mesh.Triangles.size();
+    return count * count * count >= MostMeetings && EstimateMeetings(mesh, onlyForStop) > MostMeetings;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -26,9 +26,13 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshC
 // Whether there are any of these: soon known where the mesh crosses itself in many places, or nowhere.
 bool HasDeepCrossing(MeshCore& mesh, double depth);
 
-// Whether so many triangles cross each other, or overlap in common planes, that to cut them all would take minutes, and
-// more memory than there is: no surface could be found among the pieces. Looks at a sample, in a small part of the time
-// of a search. A stop throws Exception::E_Escape.
+// About how often two cuts would meet in one triangle, and may make a vertex, if all were cut where they cross each
+// other or overlap in common planes. Looks at a sample, in a small part of the time of a search. A stop throws
+// Exception::E_Escape.
+double EstimateMeetings(const MeshCore& mesh, const Thermometer* onlyForStop = nullptr);
+
+// Whether these are so many that to cut them all would take minutes, and more memory than there is: no surface could be
+// found among the pieces.
 bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -7,9 +7,10 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-// Where closed solids have nothing but faces, edges and corners in common, no triangle has to be cut: of faces that
-// two have, none stays, and where solids only touch, each gets edges and vertices of its own. Nothing where no solids
-// meet, or where some meet otherwise or aren't oriented alike. Throws Exception::E_Escape after a stop.
+// Closed solids that touch, but don't cross: of walls that two have in common, none stays, and where solids only touch
+// in an edge or a corner, each gets one of its own. Nothing where no corners meet, where solids cross or lie in each
+// other, where triangles aren't oriented alike, and where a Boolean does as well. Throws Exception::E_Escape after a
+// stop.
 std::optional<Mesh> UniteFittedSolids(const Mesh& mesh, double tolerance, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -18,21 +18,22 @@ using namespace Testing::Shapes;
 
 namespace {
 
-enum class Diagonals { Alike, TurnedInEveryOtherLayer };
+enum class Made { OfCubes, OfCubesWithTurnedDiagonals, OfRows };
 
-// A cube for each wanted cell of a grid.
-GPolyhedron Voxels(int size, Diagonals diagonals, const std::function<bool(int x, int y, int z)>& isWanted) {
-    const GPolyhedron cube = Cube();
-    const GPolyhedron turned = Mapped(cube, [](const GPointDouble& p) { return GPointDouble(1.0 - p.y, p.x, p.z); });
+// The wanted cells of a grid. Diagonals turn from layer to layer, and a row of cells along x may be one box.
+GPolyhedron Voxels(int size, Made how, const std::function<bool(int x, int y, int z)>& isWanted) {
+    const GPolyhedron turned = Mapped(Cube(), [](const GPointDouble& p) { return GPointDouble(1.0 - p.y, p.x, p.z); });
     GPolyhedron all;
-    for (int x = 0; x < size; ++x)
+    for (int z = 0; z < size; ++z)
         for (int y = 0; y < size; ++y)
-            for (int z = 0; z < size; ++z)
-                if (isWanted(x, y, z)) {
-                    const GPolyhedron voxel =
-                        Moved(diagonals == Diagonals::Alike || z % 2 == 0 ? cube : turned, GVector3(x, y, z));
-                    all = all.Triangles.empty() ? voxel : Together(all, voxel);
-                }
+            for (int x = 0; x < size; ++x) {
+                if (!isWanted(x, y, z)) continue;
+                const GVector3 place(x, y, z);
+                while (how == Made::OfRows && x + 1 < size && isWanted(x + 1, y, z)) ++x;
+                const bool isTurned = how == Made::OfCubesWithTurnedDiagonals && z % 2 == 1;
+                const GPolyhedron box = Moved(isTurned ? turned : Box({x + 1 - place.x, 1, 1}), place);
+                all = all.Triangles.empty() ? box : Together(all, box);
+            }
     return all;
 }
 
@@ -58,10 +59,10 @@ TEST(FittedSolids, VoxelsBecomeTheirUnion) {
         return GPointDouble(float(q.x), float(0.8 * q.y - 0.6 * q.z), float(0.6 * q.y + 0.8 * q.z));
     };
     for (const Case& c : cases)
-        for (const bool isTurned : {false, true}) {
-            SCOPED_TRACE(c.Name + (isTurned ? ", turned" : ""));
-            const Mesh loose = isTurned ? Mapped(Voxels(4, Diagonals::TurnedInEveryOtherLayer, c.IsWanted), turn)
-                                        : Voxels(4, Diagonals::Alike, c.IsWanted);
+        for (const Made how : {Made::OfCubes, Made::OfCubesWithTurnedDiagonals, Made::OfRows}) {
+            SCOPED_TRACE(c.Name + ", " + std::to_string(int(how)));
+            const GPolyhedron voxels = Voxels(4, how, c.IsWanted);
+            const Mesh loose = how == Made::OfCubes ? GPolyhedron(voxels) : Mapped(voxels, turn);
             const Mesh mesh = MeshRepair::Details::MergeDoubleVertices::Compute({&loose, 1e-12}).Output.Mesh;
             const auto [healed, exitCode] = Experimental::HealMesh::Compute({&mesh, 1e-5});
             ASSERT_EQ(exitCode, Experimental::HealMesh::ExitCode::Success);
@@ -72,14 +73,16 @@ TEST(FittedSolids, VoxelsBecomeTheirUnion) {
         }
 }
 
-TEST(FittedSolids, AreNoneThatMustBeCut) {
+TEST(FittedSolids, AreOthersThanThoseThatCrossOrLieInEachOther) {
+    Mesh inverted = Cube(2.0);
+    inverted.FlipTriangleRotation(true, false);
     const std::pair<std::string, GPolyhedron> others[] = {
         {"apart", Cube(1.0, {3, 0, 0})},
         {"crossing", Cube(1.0, {0.5, 0.5, 0.5})},
         {"half a face", Cube(1.0, {2, 1, 0})},
-        {"half an edge", Cube(1.0, {2, 2, 1})},
         {"within it", Cube()},
-        {"a gap within the tolerance", Cube(2.0, {2 + 1e-7, 0.5, 0})},
+        {"the same", Cube(2.0)},
+        {"the same, inside out", inverted.Convert()},
     };
     for (const auto& [name, other] : others) {
         SCOPED_TRACE(name);
