@@ -114,17 +114,12 @@ GCloud WithoutRefusedPoints(const GCloud& cloud, const GCloud& feet) {
 std::unique_ptr<GPolyhedron> OrderedByPlace(GPolyhedron& mesh, std::size_t vertexCount, std::size_t triangleCount) {
     GPointDouble low, high;
     mesh.GetBoundingBox(low, high, /*force=*/1);
-    const double last = 65535.0, scale = last / std::max((high - low).MaxAbs(), 1e-300);  // of cells on each axis
-    const auto codeOf = [&](const GPointDouble& p) {
-        const GVector3 d = scale * (p - low);
-        const auto cell = [last](double x) { return std::uint32_t(x > 0.0 ? std::min(x, last) : 0.0); };
-        return Math::MortonCode(cell(d.x), cell(d.y), cell(d.z));
-    };
+    const Math::MortonCells cells(low, high);
     const auto order = [&](auto& table, std::size_t first, const auto& placeOf) {
         if (first >= table.size()) return;
         std::vector<std::pair<std::uint64_t, std::uint32_t>> codes(table.size() - first);
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices(codes), [&](std::size_t i) {
-            codes[i] = {codeOf(placeOf(*table[first + i])), std::uint32_t(first + i)};
+            codes[i] = {cells.CodeOf(placeOf(*table[first + i])), std::uint32_t(first + i)};
         });
         std::ranges::sort(codes);
         const std::vector former(table.begin(), table.end());

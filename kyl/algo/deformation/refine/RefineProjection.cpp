@@ -12,11 +12,13 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleSearch.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -90,6 +92,23 @@ const Triangle* FindTriangle(const Projection& in, const GPointDouble& p, double
     return isFound && (p - foot).SquareLength() <= limit ? t : nullptr;
 }
 
+// So that each search finds in the cache what the one before has read.
+std::vector<std::uint32_t> OrderByPlace(const std::vector<GPointDouble>& points) {
+    GBBox box;
+    for (const GPointDouble& p : points)
+        if (p.IsValid()) box.Update(p);
+    const Math::MortonCells cells(box.GetLowerPt(), box.GetUpperPt());
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> codes(points.size());
+    TBBHelper::ParallelForEach(Indices(points), [&](std::size_t i) {
+        codes[i] = {cells.CodeOf(points[i]), std::uint32_t(i)};
+    });
+    std::ranges::sort(codes);
+    std::vector<std::uint32_t> order;
+    order.reserve(codes.size());
+    for (const auto& [code, i] : codes) order.push_back(i);
+    return order;
+}
+
 // The search runs in parallel, the visits in the order of the cloud: so what they write to needs neither lock nor
 // sorting. Each gets what targetOf made of the point and its triangle in parallel, unless that is null.
 template <class TargetOf, class Visit>
@@ -101,23 +120,31 @@ void VisitBatch(const Projection& in, std::size_t first, std::size_t last, doubl
         PointRef Point;
     };
     std::vector<Found> found(last - first);
-    const Data::Cloud::CloudRange points(*in.Cloud, first, last, Component::Coordinate(),
-                                         Component::CloudScanningInfo());
-    TBBHelper::ParallelForRange(
-        TBBHelper::MakeBlockedRange(points),
-        [&](const auto& chunk) {
-            const auto end = chunk.end();
-            for (auto at = chunk.begin(); at != end; ++at) {
-                auto&& [p, scan] = *at;
-                GVector3 direction = testsDirection ? scan.GetScanningDirection().Normalized() : GVector3();
-                int where = Location::Inside;
-                const Triangle* const t = FindTriangle(in, p, reach, testsDirection ? &direction : nullptr, where);
-                if (!t) continue;
-                const auto& cursor = at.GetCursor();
-                found[at.GetPointIndex() - first] = {
-                    targetOf(*t, p, where),
-                    {{cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, std::int16_t(where)}};
-            }
+    std::vector<GPointDouble> points(found.size());
+    std::vector<GVector3> directions(testsDirection ? found.size() : 0);
+    const Data::Cloud::CloudRange range(*in.Cloud, first, last, Component::Coordinate(),
+                                        Component::CloudScanningInfo());
+    TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(range), [&](const auto& chunk) {
+        const auto end = chunk.end();
+        for (auto at = chunk.begin(); at != end; ++at) {
+            auto&& [p, scan] = *at;
+            const std::size_t i = at.GetPointIndex() - first;
+            points[i] = p;
+            if (testsDirection) directions[i] = scan.GetScanningDirection().Normalized();
+            found[i].Point.Ref = {at.GetCursor().GetSubsetIndex(), std::uint32_t(at.GetCursor().GetPosition())};
+        }
+    });
+    const std::vector<std::uint32_t> order = OrderByPlace(points);
+    TBBHelper::ParallelForEach(
+        Indices(order),
+        [&](std::size_t at) {
+            const std::uint32_t i = order[at];
+            int where = Location::Inside;
+            const Triangle* const t =
+                FindTriangle(in, points[i], reach, testsDirection ? &directions[i] : nullptr, where);
+            if (!t) return;
+            found[i].Target = targetOf(*t, points[i], where);
+            found[i].Point.Location = std::int16_t(where);
         },
         onlyForStop);
     for (const Found& f : found)
