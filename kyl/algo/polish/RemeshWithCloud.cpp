@@ -50,6 +50,8 @@ public:
         Detach();
     }
 
+    bool MovesSelectedOnly() const override { return true; }
+
     void UnselectFar(const GCloud& cloud, double distance) override {
         KylRefine::UnselectFar(m_Mesh, cloud, distance, m_In.WorkOnSelection);
     }

@@ -12,6 +12,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include "kyl/algo/deformation/refine/PartInWork_internal.h"
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
@@ -284,7 +285,7 @@ private:
         }
         // Further rounds would only make more triangles of a tangle, and whoever finds it has all done again.
         for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0 && !m_IsTangled; ++round)
-            left = Round(*left, round, /*grows=*/false);
+            left = LaterRound(*left, round);
         if (!m_IsTangled && m_Resting.size() < m_Mesh.GetVertexCount())
             for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
     }
@@ -310,6 +311,17 @@ private:
             if (!v->GetAttribSelect()) noteIfUsed(m_Resting, *v);
         Advance();
         return Round(cloud, 0, grows);
+    }
+
+    // Mostly only a few places are left to refine.
+    std::unique_ptr<GCloud> LaterRound(const GCloud& cloud, std::size_t round) {
+        m_WholeCount = m_Mesh.GetTriangleCount();
+        const auto part = m_In.WorkOnSelection || !m_Steps.MovesSelectedOnly()
+                              ? nullptr
+                              : PartInWork::TakeSelected(m_Mesh.Convert(), m_In.JudgingReach, m_In.MaxTriangles);
+        std::unique_ptr<GCloud> left = Round(cloud, round, /*grows=*/false);
+        if (part && !part->PutBack()) throw Exception::ImpossibleOperation();
+        return left;
     }
 
     void Settle(const GCloud& cloud) {
@@ -445,7 +457,7 @@ private:
             const std::vector<std::uint32_t> twisted = m_Judge->FindTwisted(mesh, &onlyForStop);
             if (twisted.empty()) return true;
             if (rings > MostTries || twisted.size() >= std::exchange(before, twisted.size()))
-                return double(twisted.size()) < HardlyAny * mesh.Triangles.size();
+                return double(twisted.size()) < HardlyAny * std::max(m_WholeCount, mesh.Triangles.size());
             std::vector<char> moves(mesh.Vertices.size());
             for (const std::uint32_t t : twisted)
                 for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) moves[v->TableIndex] = true;
@@ -514,6 +526,7 @@ private:
     Steps& m_Steps;
     std::optional<Data::Surface::Details::HarmJudge> m_Judge;  // of new crossings and folds
     bool m_IsTangled = false;
+    std::uint32_t m_WholeCount = 0;  // of triangles, where the mesh is only a part of itself
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one
     double m_AverageEdge = 0.0, m_Distance = 0.0;

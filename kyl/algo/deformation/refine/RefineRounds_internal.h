@@ -53,6 +53,7 @@ public:
     virtual ~Steps() = default;
 
     virtual void Begin() = 0;  // chooses what takes part; once more when the mesh has been replaced
+    virtual bool MovesSelectedOnly() const { return false; }  // vertices; after the first round
     virtual void UnselectFar(const GCloud& cloud, double distance) = 0;
     virtual void Unselect(MeshVertex& v) = 0;  // for good: it stays, and so do its edges to others like it
 
