@@ -19,8 +19,8 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/LargeTable.h"
 
 namespace kyl::Algo::Deformation {
 namespace {
@@ -60,10 +60,10 @@ public:
 
     void MakeChildren(Thermometer* gauge) {
         const std::size_t count = m_Mesh.GetTriangleCount();
-        m_Children.reserve(ChildCount * count);
+        ReserveLarge(m_Children, ChildCount * count);
         const std::size_t edgeCount = count + m_Mesh.GetVertexCount();  // Euler's formula
         ReserveLarge(m_Edges, edgeCount);
-        m_Middles.reserve(edgeCount);
+        ReserveLarge(m_Middles, edgeCount);
         General::ThermProgress progress(gauge, double(count));
         for (const Triangle* const t : m_Mesh.GetTriangles()) {
             MeshVertex* const points[] = {t->Vertex[0],    t->Vertex[1],    t->Vertex[2],
@@ -95,6 +95,8 @@ public:
     void ReplaceParents() {
         MeshCore& mesh = m_Mesh.Convert();
         const Data::Surface::MeshEdit edit(mesh);
+        ReserveLarge(mesh.Vertices, mesh.Vertices.size() + m_Middles.size());
+        ReserveLarge(mesh.Triangles, m_Children.size());
         for (MeshVertex* const v : m_Mesh.GetVertices()) v->TriUsing = nullptr;
         for (auto& middle : m_Middles) mesh.Vertices.RecordNewElm(middle.release());
         for (std::uint32_t i = m_Mesh.GetTriangleCount(); i-- > 0;) mesh.RemoveTriAndDel(&m_Mesh.GetTriangle(i));
