@@ -151,7 +151,7 @@ void CrossingSearch::RemoveTriangle(const Triangle* t) {
     const std::uint32_t place = m_PlaceOf.Take(t);
     if (place == NoPlace) return;
     m_Places[place] = nullptr;
-    m_Free.push_back({Stretch(*t), place});
+    AppendLarge(m_Free, FreePlace{Stretch(*t), place});
     Update(Root(), place);
 }
 
