@@ -222,7 +222,10 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     const int folds = CountFolds(mesh, foldCosine);
     if (folds == 0) return 0;
     constexpr double Reach = 4.0;  // mean edges
-    const auto countCrossings = [&mesh] { return Algo::MeshHealing::Details::FindCrossingPairs(mesh, nullptr).size(); };
+    Thermometer onlyForStop(0.0, progress);
+    const auto countCrossings = [&] {
+        return Algo::MeshHealing::Details::FindCrossingPairs(mesh, &onlyForStop).size();
+    };
     const std::size_t crossings = countCrossings();
     const Details::HarmJudge judge(mesh, Reach * mesh.AverageEdgeLength(true));
     GPolyhedron former = mesh;
