@@ -5,12 +5,11 @@
 //     if (code == BestFit::ExitCode::Success) scan.Transform(output.Matrices[1]);
 //
 // It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. From more than
-// some 20 degrees off, or 5 with thin plates, it may end in a wrong place, with Success: it can't tell that from two
-// shapes that differ. The RMS deviation is then well above the noise of the points, but for two cases: a scan of one
-// side of a thin wall fits either side, unless it has scanning directions; and a plate may lie askew in its plane,
-// where only its narrow sides would tell. Component 0 keeps its placement. Points find no partner on the border or a
-// sharp edge of a mesh, at the end of a polyline, or where the normals differ by more than 45 degrees, nor beyond the
-// border of a cloud.
+// some 20 degrees off, or 10 with thin walls, or half the way to the next tooth of a gear, it may end in a wrong place,
+// with Success: it can't tell that from two shapes that differ. The RMS deviation is then well above the noise of the
+// points, unless they lie on one side of a thin wall: they fit either side, if they have no scanning directions.
+// Component 0 keeps its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a
+// polyline, or where the normals differ by more than 45 degrees, nor beyond the border of a cloud.
 //
 // MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
@@ -47,7 +46,8 @@ struct BestFit {
     struct Input {
         const std::vector<Component>& Components;
         // Of a pair, beyond the offset. 0: a hundredth of the size of all together. Where that doesn't bring a
-        // component close, EachOnFirst without an Offset also tries 4 and 16 times as much, and keeps the best.
+        // component close, EachOnFirst without an Offset also tries 4 and 16 times as much, and keeps the best. These
+        // attempts, and one more within a distance that is given, also go by points beyond the sharp edges of a mesh.
         double MaxDistance = 0.0;
         // Fits onto a surface so far above a mesh, as the centres of a probe's ball lie. Needs a mesh among the first
         // two components, and another mode than AllTogether.

@@ -6,7 +6,8 @@
 //
 // Without a reach to go by, the usual one comes first. It finds its way from places that are a little off. From others
 // it gets stuck, and then the pairs tell: they lie at all distances that the reach allows, and not only at small ones.
-// So a wider reach has to lead the way.
+// So a wider reach has to lead the way. On a mesh, points beyond its sharp edges lead, too. They would spoil the end of
+// a fit, but nothing else tells where a plate belongs in its plane.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -152,33 +153,37 @@ public:
     bool Run() {
         const double reach = m_Context.m_MaxDistance;
         const Matrix3x4 start = m_Component.Placement();
-        ProgressStages progress(m_pProgress, {m_Context.m_SeeksReach ? 2.0 : 1.0, m_Context.m_SeeksReach ? 1.0 : 0.0});
+        const std::vector<double> factors = FurtherReaches();
+        const bool mayRetry = !factors.empty();
+        ProgressStages progress(m_pProgress, {mayRetry ? 2.0 : 1.0, mayRetry ? 1.0 : 0.0});
         std::vector<Attempt> attempts{Try(reach, progress.Next())};
-        if (!m_Context.m_SeeksReach || IsInPlace(reach)) return attempts[0].IsPaired;
+        if (!mayRetry || IsInPlace(reach, factors.back() * reach)) return attempts[0].IsPaired;
 
         // Few samples tell the best way along surfaces. Towards partners, they would only creep.
         const bool isRough = m_Context.MaySlide();
-        ProgressStages others(progress.Next(), {1, isRough ? 0.0 : 1.0, 1, isRough ? 0.0 : 1.0, isRough ? 1.0 : 0.0});
-        for (const double factor : {4.0, WidestFactor}) {
+        ProgressStages others(progress.Next(), {double(factors.size()), isRough ? 1.0 : 0.0});
+        Thermometer* const tries = others.Next();
+        for (std::size_t i = 0; i < factors.size(); ++i) {
+            Thermometer part(1.0 / double(factors.size() - i), ThermoShare::OfRest, tries);
+            ProgressStages steps(&part, {1.0, isRough ? 0.0 : 1.0});
             m_Component.Place(start);
             m_Context.m_IsRough = isRough;
-            attempts.push_back(Try(factor * reach, others.Next()));
+            attempts.push_back(Try(factors[i] * reach, steps.Next()));
             m_Context.m_IsRough = false;
-            Thermometer* const rest = others.Next();
-            if (attempts.back().IsPaired && !isRough) attempts.back() = GoOn(start, reach, rest);
+            if (attempts.back().IsPaired && !isRough) attempts.back() = GoOn(start, reach, steps.Next());
         }
-        const bool isFirstPaired = attempts[0].IsPaired;
+        const Attempt first = attempts[0];
         std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
-        if (attempts.empty()) {
-            m_Component.Place(start);
-        } else {
+        bool isPaired = !attempts.empty();
+        if (isPaired) {
             const Attempt& best = BestOf(attempts, reach);
             Keep(best);
-            const bool isComplete = isFirstPaired && &best == &attempts[0];
-            if (isRough && !isComplete && !GoOn(start, reach, others.Next()).IsPaired) Keep(best);
+            const bool isComplete = !isRough || (first.IsPaired && &best == &attempts[0]);
+            isPaired = isComplete || GoOn(start, reach, others.Next()).IsPaired;
         }
+        if (!isPaired) Keep(first);
         m_Context.m_MaxDistance = reach;
-        return !attempts.empty();
+        return isPaired || first.IsPaired;
     }
 
 private:
@@ -187,6 +192,14 @@ private:
         Matrix3x4 Placement;
         BestFitStatistics Statistics;
     };
+
+    // For the attempts after the first, in multiples of its own. Where the caller has set a limit, only a mesh makes
+    // others worthwhile, by its edges.
+    std::vector<double> FurtherReaches() const {
+        if (m_Context.m_Tries == Tries::AnyReach) return {4.0, 16.0};
+        const bool hasEdges = m_Reference.m_Members.front()->m_Type == ComponentKind::Mesh && m_Context.MaySlide();
+        return m_Context.m_Tries == Tries::WithinReach && hasEdges ? std::vector{1.0} : std::vector<double>();
+    }
 
     Attempt Try(double reach, Thermometer* progress) {
         m_Context.m_MaxDistance = reach;
@@ -213,15 +226,18 @@ private:
 
     BestFitPairs PairsWithin(double reach) {
         m_Context.m_MaxDistance = reach;
-        return FormSomePairs(m_Context, m_Moving, m_Reference);
+        m_Context.m_IsRough = m_Context.MaySlide();
+        BestFitPairs pairs = FormSomePairs(m_Context, m_Moving, m_Reference);
+        m_Context.m_IsRough = false;
+        return pairs;
     }
 
     // Nearly all pairs lie within the noise, also those that are too far apart for the usual reach. On a thin wall that
     // has found its other side, half the points are; on a plate that only lies askew in its plane, those of its sides.
-    bool IsInPlace(double reach) {
+    bool IsInPlace(double reach, double widestReach) {
         constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
         constexpr double LeastShare = 0.995;
-        const BestFitPairs pairs = PairsWithin(WidestFactor * reach);
+        const BestFitPairs pairs = PairsWithin(widestReach);
         m_Context.m_MaxDistance = reach;
         const double noise = pairs.Within(reach).Rms;
         if (!(noise <= CloseShare * reach)) return false;
@@ -230,7 +246,7 @@ private:
     }
 
     // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
-    // overlap more.
+    // overlap more. Another one than the first must be clearly better: it has yet to go on.
     const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
         assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
         std::vector<BestFitPairs> pairs;
@@ -244,14 +260,15 @@ private:
         const auto weightOf = [&](const Attempt& attempt) {
             const auto [count, deviation] = pairs[std::size_t(&attempt - attempts.data())].Within(judged);
             const double share = deviation / judged;
-            return count > 0.0 ? count * (1.0 - share * share) : 0.0;
+            const double lead = &attempt == &attempts.front() ? LeadOfFirst : 1.0;
+            return count > 0.0 ? lead * count * (1.0 - share * share) : 0.0;
         };
         return *std::ranges::max_element(attempts, {}, weightOf);
     }
 
-    static constexpr double WidestFactor = 16.0;      // of the usual reach
     static constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
     static constexpr double LeastJudged = 0.1;        // of the usual reach
+    static constexpr double LeadOfFirst = 1.002;
 
     BestFitContext& m_Context;
     BestFitComponent& m_Component;
@@ -301,12 +318,10 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     Thermometer* const progressOfScale = progress.Next();
     const double scale = needsScale ? MeasureScale(components, placements, progressOfScale) : 0.0;
     if (!arePrepared) {
-        const bool isGuessed = settings.m_MaxDistance == 0.0 && scale > 0.0;  // components without extent have none
-        // A reach smaller than the offset finds no pairs, and so can't judge a placement.
-        settings.m_SeeksReach = isGuessed && settings.m_Mode == Mode::EachOnFirst && settings.m_Offset == 0.0;
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }
+    if (settings.m_MaxDistance == 0.0) settings.m_Tries = Tries::One;  // components without extent have no reach
     const bool isFirstOnlySearched = !areTogether && std::ranges::count(isBetterReference, true) == 0;
     ComponentTable sampled = components;
     if (isFirstOnlySearched && KindOf(components[0]) == ComponentKind::Cloud) sampled[0] = nullptr;  // needs no octree
@@ -353,9 +368,15 @@ int MatrixFit::BestFitCompute(const ComponentTable& iComponents, MatrixTable& io
     const std::size_t n = iComponents.size();
     const bool isModeOfItsOwn =
         iMode == BestFitMode::EachOnFirstWithScale || (iMode == BestFitMode::AllTogether && n != 2);
+    const int mode = isModeOfItsOwn ? iMode : BestFitMode::EachOnFirst;
+    // A reach smaller than the offset finds no pairs, and so can't judge a placement.
+    const bool mayRetry = mode == BestFitMode::EachOnFirst && iOffset == 0.0;
     const BestFitSettings settings{.m_MaxDistance = std::abs(iMaxDistance),
+                                   .m_Tries = !mayRetry             ? Tries::One
+                                              : iMaxDistance == 0.0 ? Tries::AnyReach
+                                                                    : Tries::WithinReach,
                                    .m_Offset = iOffset,
-                                   .m_Mode = isModeOfItsOwn ? iMode : BestFitMode::EachOnFirst,
+                                   .m_Mode = mode,
                                    .m_Precision = iPrecision,
                                    .m_pThermometer = iThermometer,
                                    .m_IgnoreOrientation = (iOptions & BestFitOption::IgnoreOrientation) != 0,

@@ -204,14 +204,26 @@ std::optional<Foot> FootOnPatches(const Contact& contact, const GPointDouble& q)
     return {};
 }
 
-std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q, double offset) {
+// A point beyond a sharp edge tells that the components lie askew, as far as it is from the edge. One beyond a border
+// tells nothing: it may belong to a part that the mesh doesn't have.
+std::optional<Partner> PartnerOnSharpEdge(const Triangle& t, int where, const Query& q) {
+    const bool isOnEdge = where < Triangle::Location::FirstCorner;
+    if (isOnEdge ? !t.Neighbor[where] : !HasBothNeighbors(t, where - Triangle::Location::FirstCorner)) return {};
+    GPointDouble foot;
+    t.ProjPtTri(q.Point, nullptr, foot, nullptr);
+    const GVector3 away = q.Point - foot;
+    return away.IsValid() ? std::optional(Partner{foot, away.Normalized()}) : std::nullopt;
+}
+
+std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q,
+                                     const BestFitContext& context) {
     int where = Triangle::Location::Nowhere;
     double square = 0.0;
     const Triangle* const t = search.GetTriangle(q.Point, 0.0, where, square, q.Reach,
                                                  q.IsSigned && q.Direction ? &*q.Direction : nullptr, 0.0);
     if (!t || where == Triangle::Location::Nowhere || square > q.Reach * q.Reach) return {};
     const std::optional<Contact> contact = ContactAt(*t, where, q.Point);
-    if (!contact) return {};
+    if (!contact) return context.m_IsRough ? PartnerOnSharpEdge(*t, where, q) : std::nullopt;
     if (q.Direction) {
         const double cosine = Dot(*q.Direction, contact->Normal);
         if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};
@@ -219,11 +231,11 @@ std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, co
 
     if (const std::optional<Foot> foot = FootOnPatches(*contact, q.Point)) {
         if (!q.Reaches(foot->Point)) return {};
-        return Partner{foot->Point + offset * foot->Normal, foot->Normal};
+        return Partner{foot->Point + context.m_Offset * foot->Normal, foot->Normal};
     }
     GPointDouble foot;
     contact->Closest->ProjPtTri(q.Point, nullptr, foot, nullptr);
-    return Partner{foot + offset * contact->Normal, contact->Normal};
+    return Partner{foot + context.m_Offset * contact->Normal, contact->Normal};
 }
 
 std::optional<Partner> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
@@ -316,7 +328,7 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
     if (iTarget.m_Type == ComponentKind::Cloud)
         partner = PartnerOnCloud(*iTarget.m_pSurface, query);
     else if (iTarget.m_Type == ComponentKind::Mesh)
-        partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
+        partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext);
     else
         partner = PartnerOnPolyline(*iTarget.m_Polyline, query);
     if (!partner || !partner->Point.IsValid()) return {};

@@ -84,11 +84,20 @@ struct BestFitGroup {
     std::ptrdiff_t m_SampleCount = 0;      // those without one too
 };
 
+// What to do when a component doesn't get into place.
+enum class Tries {
+    One,
+    WithinReach,  // the greatest distance is the caller's
+    AnyReach,     // it is only a guess
+};
+
 // The arguments of MatrixFit::BestFitCompute.
 struct BestFitSettings {
     double m_MaxDistance = 0.0;
-    bool m_SeeksReach = false;  // that distance is only a guess
-    bool m_IsRough = false;     // a fit along surfaces ends with the few samples of its beginning
+    Tries m_Tries = Tries::One;
+    // A fit along surfaces that only seeks the place: it ends with the few samples of its beginning. Points that lie
+    // beyond a sharp edge of a mesh are drawn to it.
+    bool m_IsRough = false;
     double m_Offset = 0.0;
     int m_Mode = 0;
     int m_Precision = 0;

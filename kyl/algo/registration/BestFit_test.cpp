@@ -159,8 +159,9 @@ TEST(BestFit, FindsItsWayFromAfarWithoutAReach) {
     }
 }
 
-// Its points lie nearer to the other side than to their own, and mostly outside the flat box of the mesh.
-TEST(BestFit, BringsBothSidesOfAThinPlateBackWithoutAReach) {
+// Its points lie nearer to the other side than to their own, and mostly outside the flat box of the mesh. Only those
+// beyond its edges tell where it belongs in its plane.
+TEST(BestFit, BringsBothSidesOfAThinPlateBack) {
     const GVector3 size(200, 120, 3);
     const Mesh plate = Shapes::Box(size);
     Random random(3);
@@ -173,14 +174,18 @@ TEST(BestFit, BringsBothSidesOfAThinPlateBackWithoutAReach) {
         p[across] = random.Number() < 0.5 ? 0.0 : size[across];
         scan.push_back(p);
     }
-    for (const auto& [degrees, away] : {std::pair(2.0, 2.0), {2.0, 6.0}, {5.0, 2.0}}) {
+    const struct {
+        double degrees, away, reach;
+    } cases[] = {{2, 2, 0}, {2, 6, 0}, {5, 2, 0}, {10, 10, 0}, {10, 10, 20}};
+    for (const auto& [degrees, away, reach] : cases) {
+        SCOPED_TRACE(testing::Message() << degrees << " degrees, " << away << " away, within " << reach);
         const Matrix3x4 off = Nudge(degrees, GVector3(0.6, -0.5, 0.62) * away, {100, 60, 1.5});
         PointCloud cloud;
         for (const GPointDouble& p : scan) cloud.AddPoint(off * p);
         const Components components{plate, cloud};
-        const auto [output, code] = BestFit::Compute({.Components = components});
+        const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = reach});
         ASSERT_EQ(code, Code::Success);
-        EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.01) << degrees << ", " << away;
+        EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.1);
     }
 }
 

@@ -166,7 +166,10 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     // The motion of the moving group, as if the reference had never moved.
     const BestFitComponent &moving = *iMoving.m_Members.front(), &reference = *iReference.m_Members.front();
     const Matrix3x4 start = reference.InversePlacement() * moving.Placement();
-    const auto sinceStart = [&] { return moving.Placement() * (reference.Placement() * start).Inverse(); };
+    // What only noise holds stays there, unless that isn't its place.
+    const auto sinceStart = [&] {
+        return iContext.m_IsRough ? Matrix3x4() : moving.Placement() * (reference.Placement() * start).Inverse();
+    };
     const BestFitGroup& side = MovingSide(iMoving, iReference);
     const Matrix3x4 startOfSide = side.m_Members.front()->Placement();
     Reach reach;
@@ -223,7 +226,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
 }
 
 BestFitPairs FormSomePairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
-    GroupSamples samples(false);
+    GroupSamples samples(context.MaySlide());
     BestFitPairs pairs;
     FormPairs(context, moving, reference, samples.Get(context, moving, FirstSlidingDivisor), pairs);
     return pairs;
