@@ -20,6 +20,7 @@ using Primitive::NextCorner, Primitive::PreviousCorner;
 namespace {
 
 constexpr int MostRounds = 10;
+constexpr int Spreads = 5;                   // before each bend: what is still to be evened out would undo it
 constexpr double Settled = 3e-3;             // of the patch's size
 constexpr double SteepestCotangent = 100.0;  // of slivers
 constexpr int OnBorder = -1;
@@ -150,7 +151,7 @@ void FairPatch(GPolyhedron& patch, const std::vector<GVector3>& borderNormals, c
     const double settled = Settled * (high - low).Length();
     for (int round = 0; round < MostRounds; ++round) {
         ThrowIfStopped(onlyForStop);
-        plate.Spread();
+        for (int i = 0; i < Spreads; ++i) plate.Spread();
         if (plate.Bend() < settled) return;
     }
 }

@@ -88,11 +88,16 @@ public:
 
     GPolyhedron Copy;
 
-    GPolyhedron CopyInPlace() const {
-        GPolyhedron placed = Copy;
-        for (MeshVertex* const v : placed.Vertices)
+    // By their indices. The copy lies in its place in the mesh meanwhile.
+    std::vector<std::uint32_t> FindMisfits(const PatchTest& test, std::size_t enough) {
+        std::vector<GPointDouble> places;
+        for (MeshVertex* const v : Copy.Vertices) {
+            places.push_back(v->Position);
             v->Position = IsOnBorder(*v) ? m_Sources[v->TableIndex]->Position : v->Position + m_Origin;
-        return placed;
+        }
+        std::vector<std::uint32_t> misfits = test(Copy, enough);
+        for (MeshVertex* const v : Copy.Vertices) v->Position = places[v->TableIndex];
+        return misfits;
     }
 
     // Replaces the old triangles by those of the copy, which is empty then.
@@ -277,7 +282,7 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
     for (int round = 0;; ++round) {
         ThrowIfStopped(onlyForStop);
         std::vector<Triangle*> misfits;
-        for (const std::uint32_t i : findMisfits(patch.CopyInPlace(), most + 1))
+        for (const std::uint32_t i : patch.FindMisfits(findMisfits, most + 1))
             misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
         if (misfits.size() > most || round == MostRounds) return false;

@@ -70,9 +70,20 @@ double EnlargementOf(Mesh& mesh) {
     return EnlargementFor(AccuracyWithin(mesh.Convert().GetMaxDimension(), low));
 }
 
-std::array<double, 9> PlacesOf(const Triangle& t) {
-    const GPointDouble &a = t.Corner(0), &b = t.Corner(1), &c = t.Corner(2);
-    return {a.x, a.y, a.z, b.x, b.y, b.z, c.x, c.y, c.z};
+std::uint64_t HashPlacesOf(const Triangle& t) {
+    using Math::Algebra::PlaceHash;
+    return PlaceHash(t.Corner(0)) + PlaceHash(t.Corner(1)) + PlaceHash(t.Corner(2));
+}
+
+// Whether two neighbours face away from each other, as those do that lie on one another.
+bool HasSharpFold(const GPolyhedron& patch) {
+    std::vector<GVector3> normals;
+    for (const Triangle* const t : patch.Triangles) normals.push_back(t->GetNormal(0));
+    return std::ranges::any_of(patch.Triangles, [&](const Triangle* t) {
+        return std::ranges::any_of(t->Neighbor, [&](const Triangle* n) {
+            return n && !(Dot(normals[t->TableIndex], normals[n->TableIndex]) > 0.0);
+        });
+    });
 }
 
 }  // namespace
@@ -329,7 +340,7 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     for (const Triangle* const t : patch.Triangles) {
         const auto corner = [&](int k) { return vertices[t->Vertex[k]->TableIndex]; };
         Triangle* const own = &triangles.emplace_back(corner(0), corner(1), corner(2));
-        if (std::ranges::binary_search(m_Fitting, PlacesOf(*t))) {
+        if (std::ranges::binary_search(m_Fitting, HashPlacesOf(*t))) {
             known.push_back(own);
         } else {
             others.push_back(own);
@@ -338,8 +349,9 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     }
     // Mostly it doesn't cut itself, which is soon known. Then only the others are left to be looked at, and most
     // triangles of the patch are far from them. But what is folded flat onto its neighbour cuts nothing, and covers it.
-    const bool mayHinderItself =
-        m_Covering == NearTriangles::Covering::Refused || !Data::Surface::Details::IsSurelyClear(patch, nullptr);
+    const bool mayHinderItself = others.size() < known.size() ||
+                                 (m_Covering == NearTriangles::Covering::Refused && HasSharpFold(patch)) ||
+                                 !Data::Surface::Details::IsSurelyClear(patch, nullptr);
     std::optional<NearTriangles> own;
     std::vector<std::size_t> places;
     if (mayHinderItself) {
@@ -350,7 +362,7 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     for (std::size_t i = 0; i < others.size() && misfits.size() < enough; ++i) {
         const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i]));
         if (own) own->Add(others[i], places[i]);
-        fits ? m_Fitting.push_back(PlacesOf(*others[i])) : misfits.push_back(indices[i]);
+        fits ? m_Fitting.push_back(HashPlacesOf(*others[i])) : misfits.push_back(indices[i]);
     }
     std::ranges::sort(m_Fitting);
     return misfits;
