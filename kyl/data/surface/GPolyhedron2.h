@@ -120,8 +120,8 @@ int StretchPatch(GPolyhedron& mesh, std::vector<Triangle*>& patch, bool keepNewV
 
 // Replaces a patch by a finer one on the same border, and empties the list. It is curved by the normals of the patch's
 // vertices, and stays flat where they have none. A tension of 1 continues the mesh around, less is flatter, 2 bulges,
-// and 0.001 only refines. So it does, too, when the curved patch doesn't fit. 0; or 1, and nothing is changed, when the
-// patch is empty, has no border, or fits in no way.
+// and 0.001 only refines. So it does, too, when no curved patch is found that fits. 0; or 1, and nothing is changed,
+// when the patch is empty, has no border, or fits in no way.
 int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& patch, double tension, TriangleSearch* search,
                       char* ignored, General::Thermometer* progress, const PatchTest& findMisfits = nullptr);
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <Eigen/SparseCholesky>
+#include <limits>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -22,8 +23,10 @@ namespace {
 constexpr int MostRounds = 10;
 constexpr int Spreads = 5;                   // before each bend: what is still to be evened out would undo it
 constexpr double Settled = 3e-3;             // of the patch's size
+constexpr double AtRest = 0.1;               // the same: what still moves farther after all rounds never settles
 constexpr double SteepestCotangent = 100.0;  // of slivers
 constexpr int OnBorder = -1;
+constexpr double Infinite = std::numeric_limits<double>::infinity();
 
 double CotangentAt(const Triangle& t, int k) {
     const GVector3 a = t.Corner(NextCorner(k)) - t.Corner(k), b = t.Corner(PreviousCorner(k)) - t.Corner(k);
@@ -64,7 +67,8 @@ public:
         UpdateNormals();
     }
 
-    // Moves the inner vertices along their normals, and gives the length of the longest way.
+    // Moves the inner vertices along their normals, and gives the length of the longest way: infinite if there is no
+    // solution, and then none moves.
     double Bend() {
         const auto [gains, curvatures, cells] = Linearize();
         const double area = cells.sum(), mean = curvatures.sum() / area;
@@ -73,9 +77,9 @@ public:
         if (!m_IsAnalyzed) m_Solver.analyzePattern(system);
         m_IsAnalyzed = true;
         m_Solver.factorize(system);
-        if (m_Solver.info() != Eigen::Success) return 0.0;
+        if (m_Solver.info() != Eigen::Success) return Infinite;
         const Eigen::VectorXd ways = m_Solver.solve(weighted * (mean * cells - curvatures));
-        if (!ways.allFinite()) return 0.0;
+        if (!ways.allFinite()) return Infinite;
         for (std::size_t i = 0; i < m_Unknowns.size(); ++i)
             if (m_Unknowns[i] != OnBorder) m_Patch.Vertices[i]->Position += m_Normals[i] * ways[m_Unknowns[i]];
         UpdateNormals();
@@ -143,17 +147,19 @@ std::vector<GVector3> NormalsByArea(const GPolyhedron& mesh) {
     return normals;
 }
 
-void FairPatch(GPolyhedron& patch, const std::vector<GVector3>& borderNormals, const Thermometer* onlyForStop) {
+bool FairPatch(GPolyhedron& patch, const std::vector<GVector3>& borderNormals, const Thermometer* onlyForStop) {
     Plate plate(patch, borderNormals);
-    if (plate.IsFixed()) return;
+    if (plate.IsFixed()) return true;
     GPointDouble low, high;
     patch.GetBoundingBox(low, high);
-    const double settled = Settled * (high - low).Length();
-    for (int round = 0; round < MostRounds; ++round) {
+    const double size = (high - low).Length();
+    double way = Infinite;
+    for (int round = 0; round < MostRounds && !(way < Settled * size); ++round) {
         ThrowIfStopped(onlyForStop);
         for (int i = 0; i < Spreads; ++i) plate.Spread();
-        if (plate.Bend() < settled) return;
+        way = plate.Bend();
     }
+    return way < AtRest * size;
 }
 
 }  // namespace kyl::Data::Surface::Details

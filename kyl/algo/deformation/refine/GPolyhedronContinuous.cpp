@@ -3,7 +3,8 @@
 // it was.
 //
 // Where a few triangles of the patch would run into the mesh beside it, as behind very short edges of the border, they
-// lose their inner vertices. If that doesn't help, the patch stays level.
+// lose their inner vertices. If that doesn't help, the patch stays level. So it does if no smooth surface is found, as
+// between normals that contradict each other.
 //
 // The copy lies near the origin. Its first vertices are the copies of the old ones, and keep
 // their indices; those on the border never move. Where these are close together, most of them are left out meanwhile.
@@ -12,6 +13,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <unordered_map>
 
 #include "kyl/algo/deformation/refine/FairPatch_internal.h"
@@ -241,8 +243,8 @@ void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* only
 
 // The tension tells how far the slopes at the border go from those of the level patch to those of the normals there.
 // More than 1 goes farther, but only till the patch stands nearly upright: it would turn inside out. As it bulges, it
-// gets more triangles.
-void Curve(GPolyhedron& mesh, std::vector<GVector3> normals, double tension, double edge, General::ThermProgress& steps,
+// gets more triangles. False if that leads nowhere.
+bool Curve(GPolyhedron& mesh, std::vector<GVector3> normals, double tension, double edge, General::ThermProgress& steps,
            Thermometer* onlyForStop) {
     const std::vector<GVector3> level = Details::NormalsByArea(mesh);
     for (std::size_t i = 0; i < normals.size(); ++i) {
@@ -251,12 +253,13 @@ void Curve(GPolyhedron& mesh, std::vector<GVector3> normals, double tension, dou
         normals[i] = normals[i].IsValid() ? (level[i] + (normals[i] - level[i]) * share).Normalized() : level[i];
     }
     for (int round = 0; round < 2; ++round) {
-        Details::FairPatch(mesh, normals, onlyForStop);
+        if (!Details::FairPatch(mesh, normals, onlyForStop)) return false;
         steps.Progress(2, ProgressMode::Increment);
         Subdivide(mesh, edge, onlyForStop);
     }
-    Details::FairPatch(mesh, normals, onlyForStop);
+    if (!Details::FairPatch(mesh, normals, onlyForStop)) return false;
     steps.Progress(3, ProgressMode::Increment);
+    return true;
 }
 
 // Whether any vertex could be removed.
@@ -315,28 +318,31 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     GPointDouble low, high;
     patch.Copy.GetBoundingBox(low, high);
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
-    const bool isCurved = tension != OnlyRefine && tension != double(float(OnlyRefine));
+    const bool mayCurve = tension != OnlyRefine && tension != double(float(OnlyRefine));
 
-    GPolyhedron level;
+    std::optional<GPolyhedron> level;  // if the patch itself is curved
     const auto shape = [&](double longestOnBorder) {
         Details::ThinnedBorder thinned(patch.Copy, longestOnBorder);
         std::vector<GVector3> normals;
         for (const MeshVertex* const v : patch.Copy.Vertices) normals.push_back(v->GetCompressedNormal());
         Refine(patch.Copy, diagonal, edge, &onlyForStop);
         steps.Progress(3, ProgressMode::Increment);
-        if (isCurved && findMisfits) {
-            GPolyhedron copy(patch.Copy, /*withOptimStruct=*/false);
-            GPolyhedron::Swap(level, copy);
+        level.reset();
+        if (mayCurve) {
+            level.emplace(patch.Copy, /*withOptimStruct=*/false);
+            if (!Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop)) {
+                GPolyhedron::Swap(patch.Copy, *level);
+                level.reset();
+            }
         }
-        if (isCurved) Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop);
-        if (thinned.Complete(patch.Copy) && thinned.Complete(level)) return true;
+        if (thinned.Complete(patch.Copy) && (!level || thinned.Complete(*level))) return true;
         thinned.GiveBack(patch.Copy);
         return false;
     };
     if (!shape(edge)) shape(0.0);
 
-    if (findMisfits && !(isCurved && MendMisfits(patch, findMisfits, &onlyForStop))) {
-        if (isCurved) GPolyhedron::Swap(patch.Copy, level);
+    if (findMisfits && !(level && MendMisfits(patch, findMisfits, &onlyForStop))) {
+        if (level) GPolyhedron::Swap(patch.Copy, *level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }
 

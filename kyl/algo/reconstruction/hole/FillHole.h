@@ -20,8 +20,8 @@
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
 //
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
-// does if it would cut the mesh in more than a few places and StopIfIntersection is set; mostly with even triangles all
-// the same.
+// does if these normals contradict each other, or if it would cut the mesh in more than a few places and
+// StopIfIntersection is set; mostly with even triangles all the same.
 #pragma once
 
 #include <cstdint>

@@ -675,6 +675,21 @@ TEST(FillHole, MoreTensionTurnsNoPatchInsideOut) {
     for (std::uint32_t i = before; i < pipe.GetVertexCount(); ++i) ASSERT_GT(pipe.GetVertex(i).Position.z, 20.0);
 }
 
+// Triangles without area lie at both ends of the hole. Between their normals, a curved patch would fly off farther with
+// each round, and never be fine enough.
+TEST(FillHole, APatchThatNeverSettlesStaysLevel) {
+    const GPolyhedron sheet = Shapes::Without(
+        Shapes::Sheet(8, 8), [](const GPointDouble& p) { return p.x > 2 && p.x < 6 && p.y > 3 && p.y < 5; });
+    Mesh mesh = Shapes::Mapped(sheet, [](const GPointDouble& p) {
+        return std::abs(p.x - 4) >= 2 && std::abs(p.y - 4) <= 1 ? GPointDouble(p.x, 4, 0) : p;
+    });
+    mesh.UpdateNormals();
+    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    MeshHole& hole = *std::ranges::min_element(holes, {}, &MeshHole::Size);
+    ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), ExitCode::Success);
+    for (const MeshVertex* const v : mesh.Convert().Vertices) ASSERT_EQ(v->Position.z, 0.0);
+}
+
 // A small cube hovers over the flat patch, and in the way of the curved one. In either case the triangles are even.
 TEST(FillHole, APatchIsOnlyCurvedWhereItCutsNothing) {
     for (const bool stops : {false, true}) {
