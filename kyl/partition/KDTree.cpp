@@ -529,6 +529,7 @@ KNNResult KDTree::MakeResult(std::uint64_t leaf, std::uint64_t i, float squareDi
 struct KDTree::NearestRule {
     struct OfOne;
 
+    static constexpr std::size_t Many = 48, Stride = 32;
     static constexpr std::uint64_t Offset = std::uint64_t(1) << 52;  // keeps the doubles out of the denormal range
 
     static double Key(const float& squareDistance, std::uint32_t place) {
@@ -561,7 +562,12 @@ struct KDTree::NearestRule {
             const double k = Key(squareDistances[i], count++);
             const Double2 key{k, k};
             Double2 before{};
-            for (std::size_t j = 0; j < capacity; j += 2) {
+            std::size_t j = 0, end = capacity;
+            if (capacity >= Many) {  // then it pays to pass over most of the nearer ones, and over empty places
+                end = std::min<std::size_t>(capacity, count);
+                while (j + Stride < end && nearest[j + Stride - 1] < k) j += Stride;
+            }
+            for (; j < end; j += 2) {
                 const auto here = Load<Double2>(nearest + j);
                 const Double2 moved = Max(__builtin_shufflevector(before, here, 1, 2), Min(here, key));
                 std::memcpy(nearest + j, &moved, sizeof moved);
