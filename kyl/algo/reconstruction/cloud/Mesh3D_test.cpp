@@ -170,11 +170,12 @@ TEST(Mesh3D, NoisyThinWallsKeepBothSides) {
     EXPECT_LT(DeviationFromBalls(output.Mesh, radii), 0.4 * noise);
 }
 
-// Rings around a ball, on which points lie so dense that a point and its neighbours are mostly on the same one.
+// Rings around a ball, on which points lie so dense that a point and its neighbours are mostly on the same one. The
+// noise goes all ways, or only along the scanner's beam.
 TEST(Mesh3D, NoisyScansInDenseRowsMakeOneSolid) {
     constexpr double radius = 10.0, apart = 0.5, noise = 0.05;
-    for (const double denser : {5.0, 10.0, 20.0}) {
-        SCOPED_TRACE(denser);
+    for (const auto& [denser, isAlongBeam] : {std::pair(5.0, false), {10.0, false}, {20.0, false}, {20.0, true}}) {
+        SCOPED_TRACE(testing::Message() << denser << ' ' << isAlongBeam);
         Random random(1);
         Points points;
         const int ringCount = int(std::numbers::pi * radius / apart);
@@ -183,9 +184,10 @@ TEST(Mesh3D, NoisyScansInDenseRowsMakeOneSolid) {
             const int count = int(2.0 * std::numbers::pi * radius * std::sin(fromPole) * denser / apart);
             for (int i = 0; i < count; ++i) {
                 const double angle = 2.0 * std::numbers::pi * i / count;
-                points.emplace_back(radius * std::sin(fromPole) * std::cos(angle) + random.Gaussian(noise),
-                                    radius * std::sin(fromPole) * std::sin(angle) + random.Gaussian(noise),
-                                    radius * std::cos(fromPole) + random.Gaussian(noise));
+                const GVector3 beam(std::sin(fromPole) * std::cos(angle), std::sin(fromPole) * std::sin(angle),
+                                    std::cos(fromPole));
+                const GVector3 off(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+                points.push_back(GPointDouble() + radius * beam + (isAlongBeam ? off.x * beam : off));
             }
         }
         const Mesh mesh = MeshOf(points, 0.0);

@@ -11,12 +11,14 @@
 #include <Eigen/Dense>
 #include <limits>
 #include <numbers>
+#include <optional>
 #include <span>
 #include <utility>
 
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/filter/NoisyRow_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
@@ -42,6 +44,7 @@ constexpr unsigned Few = 32, Many = 128;           // neighbours of a sample
 constexpr unsigned PlacesAround = 9;               // that count for a point
 constexpr std::uint64_t TypicalSampleCount = 500;  // about: noise changes little from place to place
 constexpr std::uint64_t PointsPerSample = 256;     // so that measuring takes a small part of the time
+constexpr double Harmless = 0.05, Slight = 0.1;    // noise, in spacings
 
 // How far points lie from the quadratic surface that fits them best.
 struct Residuals {
@@ -180,6 +183,21 @@ double FindCrowdInRow(const KDTree& tree, const GPointDouble& place) {
     return spread[1] + spread[2] > MostWidth * Dot(up, nearest * up) ? 1.0 : crowd;
 }
 
+// None unless most places lie in noisy rows.
+std::optional<TypicalNoise> FindNoiseInRows(const KDTree& tree, const std::vector<GPointDouble>& places) {
+    constexpr std::size_t Step = 5;  // a hundred places are enough
+    std::vector<double> deviations, crowds, spacings;
+    for (std::size_t i = 0; i < places.size(); i += Step)
+        if (const auto row = FindNoisyRow(tree, places[i]))
+            deviations.push_back(row->Noise), crowds.push_back(row->Crowd), spacings.push_back(row->Spacing);
+    if (2 * Step * deviations.size() <= places.size()) return {};
+    TypicalNoise noise{Median(deviations), Median(spacings)};
+    noise.CrowdInRow = std::uint64_t(Median(crowds));
+    noise.SpoilsMeshes = noise.Deviation > Slight * noise.Spacing;
+    noise.RoughensMeshes = noise.Deviation > Harmless * noise.Spacing / std::sqrt(double(noise.CrowdInRow));
+    return noise;
+}
+
 // Edges and thin walls look like texture, too, but stand out by their deviation. So half of the samples count.
 double TypicalTexture(std::vector<Texture>& samples) {
     const auto middle = samples.begin() + std::ptrdiff_t(samples.size() / 2);
@@ -221,8 +239,11 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, co
     constexpr double MostWithoutRow = 0.8;  // noise hides the row from many places
     const KDTree tree(cloud);
     const std::uint64_t sampleCount = std::max(TypicalSampleCount, cloud.GetPointCount() / PointsPerSample);
-    const LocalQuantiles crowds = QuantilesOf(SamplePlaces(cloud.Convert(), sampleCount), MostWithoutRow,
-                                              [&](const GPointDouble& place) { return FindCrowdInRow(tree, place); });
+    const LocalQuantiles crowds =
+        QuantilesOf(SamplePlaces(cloud.Convert(), sampleCount), MostWithoutRow, [&](const GPointDouble& place) {
+            const double crowd = FindCrowdInRow(tree, place);
+            return crowd > 1.0 || !FindNoisyRow(tree, place) ? crowd : 2.0;
+        });
     PointCloud result = cloud.Clone();
     const ScopeOctreeRegen octree(result.Convert());
     const CloudRange points(cloud, Component::Coordinate());
@@ -245,7 +266,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
     constexpr unsigned Half = 12, Whole = 24, ForKurtosis = 40;
-    constexpr double Harmless = 0.05, Slight = 0.1, Strong = 0.25;  // in spacings
+    constexpr double Strong = 0.25;  // in spacings
     // Noise has -0.4 to 0, as the fit takes what neighbours share; texture has 0.1 to 1. Bends that few points show may
     // bring noise to 0.3. That counts where it isn't slight, and would spoil the mesh; strong noise can't be told.
     constexpr double MostTexture = 0.05, MostBesideBends = 0.4;
@@ -259,11 +280,13 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const std::uint64_t count = cloud.GetPointCount();
     if (count < FewestPoints) return {};
     const KDTree tree(cloud);
+    const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), TypicalSampleCount);
+    if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
     KNNResultSet found(ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings, crowds;
     std::vector<Texture> textures;
     double sumOfKurtosis = 0.0;
-    for (const GPointDouble& place : SamplePlaces(cloud.Convert(), TypicalSampleCount)) {
+    for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, false);
         const std::span<const KNNResult> nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <cmath>
+#include <numbers>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -25,6 +26,45 @@ TEST(ScanNoise, BarsOfGratingsAreNoCrowdedRows) {
             for (int x = 0; x < 80; ++x)
                 if (x % (width + 8) < width) AddPoint(cloud, x, y, random);
         EXPECT_EQ(FindTypicalNoise(cloud).CrowdInRow, 1);
+    }
+}
+
+// A range finder has noise along its beam only, so the nearest points lie in an upright sheet. The ripples are no
+// longer than a neighbourhood, and the other side of the wall lies nearer than the next row.
+TEST(ScanNoise, RowsShowTheNoiseOfTheBeam) {
+    const auto flat = [](double) { return 0.0; };
+    const auto ripples = [](double x) { return 0.5 * std::sin(std::numbers::pi * x); };
+    struct Case {
+        int Denser;
+        double Noise;
+        double (*HeightAt)(double);
+        bool IsWall;
+    };
+    for (const auto& [denser, noise, heightAt, isWall] : {Case{5, 0.1, flat, false},
+                                                          {10, 0.1, flat, false},
+                                                          {10, 0.3, flat, false},
+                                                          {40, 0.01, flat, false},
+                                                          {20, 0.03, ripples, false},
+                                                          {20, 0.0, ripples, false},
+                                                          {10, 0.0, flat, true},
+                                                          {10, 0.05, flat, true}}) {
+        SCOPED_TRACE(testing::Message() << denser << ' ' << noise << ' ' << isWall);
+        constexpr int side = 30;
+        Testing::Random random;
+        PointCloud cloud;
+        for (int y = 0; y < side; ++y)
+            for (int i = 0; i < side * denser; ++i) {
+                const double x = double(i) / denser;
+                cloud.AddPoint({x, double(y), heightAt(x) + random.Gaussian(noise)});
+                if (isWall) cloud.AddPoint({x, y + 0.5, 0.8 + random.Gaussian(noise)});
+            }
+        const TypicalNoise found = FindTypicalNoise(cloud);
+        EXPECT_EQ(found.RoughensMeshes, noise > 0.0);
+        if (noise == 0.0) continue;
+        EXPECT_NEAR(found.Deviation, noise, 0.2 * noise);
+        // What is left is about as dense along the rows as they lie apart.
+        EXPECT_GT(double(denser) / double(found.CrowdInRow), 1.5);
+        EXPECT_LT(double(denser) / double(found.CrowdInRow), 4.0);
     }
 }
 
