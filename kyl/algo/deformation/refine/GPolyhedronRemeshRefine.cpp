@@ -27,11 +27,11 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/OrderByPlace_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
-#include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/math/GSolidAngle.h"
 #include "kyl/platform/Progress.h"
 
@@ -107,27 +107,6 @@ GCloud WithoutRefusedPoints(const GCloud& cloud, const GCloud& feet) {
         ++point;
     }
     return std::move(*kept);
-}
-
-// Splits scatter their triangles over the table and the memory. Here all that come after the given counts get an order
-// along a Morton curve, and a place beside their neighbours: each later pass then waits far less for memory.
-std::unique_ptr<GPolyhedron> OrderedByPlace(GPolyhedron& mesh, std::size_t vertexCount, std::size_t triangleCount) {
-    GPointDouble low, high;
-    mesh.GetBoundingBox(low, high, /*force=*/1);
-    const Math::MortonCells cells(low, high);
-    const auto order = [&](auto& table, std::size_t first, const auto& placeOf) {
-        if (first >= table.size()) return;
-        std::vector<std::pair<std::uint64_t, std::uint32_t>> codes(table.size() - first);
-        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(codes), [&](std::size_t i) {
-            codes[i] = {cells.CodeOf(placeOf(*table[first + i])), std::uint32_t(first + i)};
-        });
-        std::ranges::sort(codes);
-        const std::vector former(table.begin(), table.end());
-        for (std::size_t i = 0; i < codes.size(); ++i) table.SetElm(first + i, former[codes[i].second]);
-    };
-    order(mesh.Vertices, vertexCount, [](const MeshVertex& v) { return v.Position; });
-    order(mesh.Triangles, triangleCount, [](const Triangle& t) { return t.Corner(0); });
-    return std::make_unique<GPolyhedron>(mesh, /*withOptimStruct=*/false);
 }
 
 class Refiner {
@@ -226,7 +205,8 @@ private:
             if (m_HasCloud) Smooth({.Intensity = 1, .NeighborLevel = 3}, 0.188, progress);
             Subdivide(std::max(size, m_In.TargetLength), progress);
             if (!IsIntact(*m_Mesh) && !Weld()) return false;
-            m_Mesh = OrderedByPlace(*m_Mesh, m_Source.Vertices.size(), m_Source.Triangles.size());
+            // Splits scatter their triangles over the table and the memory.
+            m_Mesh = Details::OrderedByPlace(*m_Mesh, m_Source.Vertices.size(), m_Source.Triangles.size());
             if (m_HasCloud) FollowCloud(progress);
             const bool isLast = m_In.TargetLength > size;
             Smooth({.Intensity = 2,

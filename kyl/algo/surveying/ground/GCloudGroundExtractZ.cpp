@@ -17,6 +17,7 @@
 #include "kyl/algo/surveying/ground/SteepGround_internal.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/OrderByPlace_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/Exception.h"
 #include "kyl/platform/MemoryFailures_internal.h"
@@ -195,6 +196,7 @@ private:
         const double deviation = noise > 0.0 ? std::max(noise, m_Grid.m_Step / 100.0) : m_Grid.m_Step / 10.0;
         using Remesh = Polish::RemeshWithCloudInterpolated;
         Thermometer gauge(m_Times.Share(m_Times.Refinement), m_Progress);
+        GPolyhedron::Swap(m_Mesh, *Data::Surface::Details::OrderedByPlace(m_Mesh));
         const PointCloud points(&ground, Data::Conversion::DontTakeOwnership{});
         Mesh mesh(&m_Mesh, Data::Conversion::DontTakeOwnership{});
         Remesh::InOut inOut{mesh};
