@@ -223,16 +223,18 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     if (folds == 0) return 0;
     constexpr double Reach = 4.0;  // mean edges
     Thermometer onlyForStop(0.0, progress);
-    const auto countCrossings = [&] {
-        return Algo::MeshHealing::Details::FindCrossingPairs(mesh, &onlyForStop).size();
+    const auto countCrossings = [&](GPolyhedron& of) {
+        return Algo::MeshHealing::Details::FindCrossingPairs(of, &onlyForStop).size();
     };
-    const std::size_t crossings = countCrossings();
     const Details::HarmJudge judge(mesh, Reach * mesh.AverageEdgeLength(true));
+    mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // splits don't keep it in step
     GPolyhedron former = mesh;
     if (OpenFolds(mesh, keepNewVertices, foldCosine, Region::AroundFolds, progress) != 0) return 1;
-    const Details::Harm harm = judge.FindHarm(mesh);
+    const Details::Harm harm = judge.FindHarm(mesh, &onlyForStop);
+    // A band through noise may cross itself millions of times. Only where new crossings come up, all are counted.
     const bool isTorn = harm.OpenLength + harm.NonManifoldLength + harm.LostArea > 0.0;
-    if (isTorn || CountFolds(mesh, foldCosine) > folds || (harm.Crossings > 0 && countCrossings() > crossings))
+    if (isTorn || CountFolds(mesh, foldCosine) > folds ||
+        (harm.Crossings > 0 && countCrossings(mesh) > countCrossings(former)))
         GPolyhedron::Swap(mesh, former);
     return 0;
 }
