@@ -7,14 +7,19 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 #include <cstdint>
+#include <iterator>
+#include <limits>
 #include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Flaps_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/InnerWalls_internal.h"
+#include "kyl/algo/meshhealing/LostTriangles_internal.h"
 #include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
@@ -23,6 +28,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
@@ -32,11 +38,36 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Primitive::NextCorner;
 using Data::Surface::Details::FanOf;
 using SelfIntersection::FindWorstContact;
 using SelfIntersection::WorstContact;
 
 namespace {
+
+// Whether welding has joined two sides of one solid, as at a narrow waist, and not only borders or what lay beside it.
+bool IsAnyWaistClosed(const Mesh& mesh, const Mesh& welded) {
+    std::vector<bool> isOnBorder(mesh.GetVertexCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k])
+                isOnBorder[t->Vertex[k]->TableIndex] = isOnBorder[t->Vertex[NextCorner(k)]->TableIndex] = true;
+    struct Place {
+        std::size_t Piece = std::numeric_limits<std::size_t>::max();
+        GPointDouble Former;
+    };
+    std::vector<Place> places(welded.GetVertexCount());
+    const std::vector<std::vector<Triangle*>> pieces = Data::Surface::PiecesOf(mesh.Convert().Triangles);
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        for (const Triangle* const t : pieces[i])
+            for (int k = 0; k < 3; ++k) {
+                if (isOnBorder[t->Vertex[k]->TableIndex]) continue;
+                Place& place = places[welded.GetTriangle(t->TableIndex).Vertex[k]->TableIndex];
+                if (place.Piece != i) place = {i, t->Corner(k)};
+                if ((t->Corner(k) - place.Former).Length() > ContactTolerance) return true;
+            }
+    return false;
+}
 
 void DeleteWallsBetween(Mesh& mesh, const Thermometer* onlyForStop) {
     CutDoublesAlike(mesh);
@@ -114,6 +145,15 @@ Mesh WithoutIdleVertices(const Mesh& united, const Places& former) {
     return mesh;
 }
 
+// By the triangles alone: links may lead from one solid to another.
+double SumVolumes(const Mesh& mesh) {
+    const GPointDouble& origin = mesh.GetVertex(0).Position;
+    double sum = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        sum += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin));
+    return sum;
+}
+
 // Whether each piece is a solid, or a cavity that lies in one, and no solid lies in another but in a cavity of it.
 bool AreSolidsApart(const Mesh& mesh, Thermometer* progress) {
     const std::vector<Piece> pieces = FindPieces(mesh);
@@ -127,24 +167,65 @@ bool AreSolidsApart(const Mesh& mesh, Thermometer* progress) {
     return true;
 }
 
-}  // namespace
+// Whether a solid lies behind each triangle from a given one on, as behind what a solid had lost. Behind the second
+// side of a sheet there is none.
+bool AreOfSolids(const Mesh& closed, std::uint32_t first, bool isInsideOut, const Mesh& united) {
+    constexpr double Shrunken = 1e-3;
+    std::vector<GPointDouble> points;
+    std::vector<unsigned> corners;
+    for (std::uint32_t i = first; i < closed.GetTriangleCount(); ++i) {
+        const Triangle& t = closed.GetTriangle(i);
+        const GVector3 normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0));
+        const GVector3 inwards = normal * ((isInsideOut ? Shrunken : -Shrunken) / std::sqrt(normal.Length()));
+        const GPointDouble center = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+        for (int k = 0; k < 3; ++k) {
+            corners.push_back(unsigned(points.size()));
+            points.push_back(center + inwards + (t.Corner(k) - center) * Shrunken);
+        }
+    }
+    const Mesh behind = Reconstruction::CreateMesh::Compute({points, corners}).Output;
+    std::vector<Piece> pieces = FindPieces(united);
+    const auto solidCount = std::uint32_t(pieces.size());
+    std::ranges::move(FindPieces(behind), std::back_inserter(pieces));
+    const Nesting nesting(pieces);
+    for (std::uint32_t i = solidCount; i < pieces.size(); ++i) {
+        const auto around = nesting.FindAround(i, [](std::uint32_t) { return true; });
+        if (!around || pieces[*around].Volume < 0.0) return false;
+    }
+    return true;
+}
 
-std::optional<Mesh> UniteFittedSolids(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    if (!mesh.IsClosed()) return {};
-    Mesh united = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance}).Output.Mesh;
+std::optional<FittedSolids> Unite(const Mesh& mesh, double tolerance, bool mayTurn, Thermometer* progress);
+
+// Solids that are inside out have the walls to their neighbours twice in the same way.
+std::optional<FittedSolids> UniteTurned(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    Mesh turned = mesh.Clone();
+    Data::Surface::Details::SeparateFans(turned.Convert(), FanOf::Links);
+    if (!TurnOutwards(turned, progress)) return {};
+    return Unite(turned, tolerance, false, progress);
+}
+
+std::optional<FittedSolids> Unite(const Mesh& mesh, double tolerance, bool mayTurn, Thermometer* progress) {
+    const Mesh welded = MeshRepair::Details::MergeDoubleVertices::Compute({&mesh, tolerance * tolerance}).Output.Mesh;
     ThrowIfStopped(progress);
-    if (united.GetTriangleCount() != mesh.GetTriangleCount()) return {};  // thin walls may have gone, too
-    if (FaultyEdges(united).NonManifold == 0 && Data::Surface::Details::HasOnlyWholeFans(united.Convert())) return {};
-    if (united.IsShallowCopy(mesh)) united = mesh.Clone();
-    const bool isInsideOut = mesh.ComputeVolume() < 0.0;
+    if (welded.GetTriangleCount() != mesh.GetTriangleCount()) return {};  // thin walls may have gone, too
+    const FaultyEdges faults(welded);
+    if (faults.NonManifold == 0 && Data::Surface::Details::HasOnlyWholeFans(welded.Convert())) return {};
+    if (IsAnyWaistClosed(mesh, welded)) return {};
+    const double reach = std::max(tolerance, ContactTolerance);
+    const std::optional<Mesh> closed = WithLostTriangles(welded, reach);
+    ThrowIfStopped(progress);
+    if (!closed) return {};
+    Mesh united = closed->Clone();
+    const bool isInsideOut = SumVolumes(united) < 0.0;
     if (isInsideOut) united.Convert().Invert(GPolyhedron::InvertTriangleNormals);
     const Places former = CountVertices(united);
     DeleteWallsBetween(united, progress);
+    if (HasDoubleTriangles(united)) return mayTurn ? UniteTurned(mesh, tolerance, progress) : std::nullopt;
     constexpr double MostMeetings = 100.0;  // for each triangle: more take longer than a Boolean, as of two fans
     if (united.IsEmpty() || EstimateMeetings(united.Convert(), progress) > MostMeetings * united.GetTriangleCount())
         return {};
 
-    const double reach = std::max(tolerance, ContactTolerance);
     WorstContact contact = FindWorstContact(united, reach, progress);
     const bool isCut = contact == WorstContact::Touching;
     if (isCut && CutWhereTouching(united, reach, progress)) contact = FindWorstContact(united, reach, progress);
@@ -153,10 +234,20 @@ std::optional<Mesh> UniteFittedSolids(const Mesh& mesh, double tolerance, Thermo
     isAnySeparated |= Data::Surface::Details::SeparateFans(united.Convert(), FanOf::CommonEdges) > 0;
     if (isCut && !isAnySeparated) return {};  // a Boolean does as well, with fewer triangles
     if (FaultyEdges(united).Count() > 0 || !united.IsClosed() || !AreSolidsApart(united, progress)) return {};
+    if (closed->GetTriangleCount() > welded.GetTriangleCount() &&
+        !AreOfSolids(*closed, welded.GetTriangleCount(), isInsideOut, united))
+        return {};
     if (isCut) united = WithoutIdleVertices(united, former);
-    if (isInsideOut) united.Convert().Invert(GPolyhedron::InvertTriangleNormals);
+    const bool isContradictory = faults.TurnedLength > 0.0;
+    if (isInsideOut && !isContradictory) united.Convert().Invert(GPolyhedron::InvertTriangleNormals);
     united.UpdateNormals();
-    return united;
+    return FittedSolids{*closed, united};
+}
+
+}  // namespace
+
+std::optional<FittedSolids> UniteFittedSolids(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    return Unite(mesh, tolerance, true, progress);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -1,10 +1,14 @@
 #include "kyl/algo/meshhealing/FittedSolids_internal.h"
 
+#include <algorithm>
 #include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealMesh.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/surface/Mesh.h"
@@ -71,6 +75,58 @@ TEST(FittedSolids, VoxelsBecomeTheirUnion) {
             EXPECT_NEAR(healed.Mesh.ComputeVolume(), c.Volume, 1e-4);
             EXPECT_FALSE(healed.Mesh.Convert().HasSelfIntersection(nullptr, nullptr));
         }
+}
+
+TEST(FittedSolids, KeepTheirVoidWhateverElseIsWrong) {
+    const GPolyhedron block = Voxels(4, Made::OfCubes, [](int x, int y, int z) { return x != 2 || y != 2 || z != 1; });
+    const auto changed = [&](const std::function<void(Arrays&)>& change) {
+        Arrays arrays = ToArrays(block);
+        change(arrays);
+        return FromArrays(arrays.points, arrays.triangles);
+    };
+    constexpr std::size_t Inner = 12 * 21;  // the first triangle of a cube with others all around
+    struct Case {
+        std::string Name;
+        GPolyhedron Solids;
+        double Area = 102.0, Volume = 63.0;
+        std::size_t Open = 0;
+    };
+    const Case cases[] = {
+        {"loose, and a trace apart", changed([](Arrays& solids) {
+             std::vector<GPointDouble> points;
+             for (Corners& t : solids.triangles)
+                 for (unsigned& v : t) {
+                     points.push_back(solids.points[v] + GVector3(1e-7, -2e-7, 1e-7) * double(points.size() % 5));
+                     v = unsigned(points.size() - 1);
+                 }
+             solids.points = points;
+         })},
+        {"a cube inside out", changed([](Arrays& solids) {
+             for (std::size_t t = Inner; t < Inner + 12; ++t) std::swap(solids.triangles[t][1], solids.triangles[t][2]);
+         })},
+        {"a triangle turned",
+         changed([](Arrays& solids) { std::swap(solids.triangles[Inner][1], solids.triangles[Inner][2]); })},
+        {"a triangle lost within",
+         changed([](Arrays& solids) { solids.triangles.erase(solids.triangles.begin() + Inner); })},
+        {"two squares lost at an edge",
+         Without(block,
+                 [](const GPointDouble& p) {
+                     return std::max({p.x, p.y, p.z}) < 1 && p.x * p.z == 0.0;
+                 }),
+         100.0, 0.0, 6},
+        {"another that crosses them", Together(block, Cube(1.0, {3.5, 1.5, 1.5})), 104.0, 63.5},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.Name);
+        const Mesh loose = GPolyhedron(c.Solids);
+        const Mesh mesh = MeshRepair::Details::MergeDoubleVertices::Compute({&loose, 1e-18}).Output.Mesh;
+        const auto healed = Experimental::HealMesh::Compute({&mesh, 1e-5}).Output;
+        EXPECT_EQ(healed.FailedPartCount, 0u);
+        EXPECT_EQ(FaultyEdges(healed.Mesh).Free, c.Open);
+        EXPECT_EQ(FaultyEdges(healed.Mesh).NonManifold, 0u);
+        EXPECT_NEAR(healed.Mesh.ComputeSurface(), c.Area, 1e-4);
+        EXPECT_NEAR(healed.Mesh.ComputeVolume(), c.Volume, 1e-4);
+    }
 }
 
 TEST(FittedSolids, AreOthersThanThoseThatCrossOrLieInEachOther) {

@@ -151,7 +151,16 @@ std::vector<bool> FindPaired(const Mesh& mesh) {
 bool IsTwoSided(const Mesh& mesh) {
     Mesh alike = mesh;  // gets another mesh, if any
     CutDoublesAlike(alike);
-    return 2 * std::ranges::count(FindPaired(alike), true) > alike.GetTriangleCount();
+    const std::vector<bool> isPaired = FindPaired(alike);
+    if (2 * std::ranges::count(isPaired, true) <= alike.GetTriangleCount()) return false;
+    // Without the walls between solids, the others still enclose them. Without sheets, nothing or a border is left.
+    std::size_t closed = 0, open = 0;
+    EdgeTable(alike).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        std::size_t others = 0;
+        for (const EdgeTable::Side& side : sides) others += !isPaired[side.Owner];
+        if (others > 0 && others < sides.size()) ++(others % 2 == 0 ? closed : open);
+    });
+    return closed <= open;
 }
 
 std::vector<unsigned> FindFlaps(const Mesh& mesh) {
@@ -229,7 +238,7 @@ void CutDoublesAlike(Mesh& mesh) {
     for (std::size_t t = 0; t < origins.size(); ++t)
         for (const int k : isTurned[t] ? std::array{0, 2, 1} : std::array{0, 1, 2})
             corners.push_back(origins[t]->Vertex[k]->TableIndex);
-    auto [changed, code] = Reconstruction::CreateMesh::Compute({points, corners, true});
+    auto [changed, code] = Reconstruction::CreateMesh::Compute({points, corners});
     if (code != Reconstruction::CreateMesh::ExitCode::Success) return;
     if (Data::Surface::HasCarriedData(mesh.Convert())) Data::Surface::CarryOver(origins, changed.Convert());
     mesh = changed;

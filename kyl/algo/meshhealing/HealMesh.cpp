@@ -716,9 +716,14 @@ Mesh WithFacesInPlane(const HealMesh::Input& iParam) {
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& given) {
     Thermometer onlyForStop(0.0, given.ProgressBar);
-    if (std::optional<Mesh> united = Details::UniteFittedSolids(*given.Mesh, given.Tolerance, &onlyForStop);
-        united && !Details::HarmLimit(*given.Mesh, given.Tolerance).IsAnyMissed(*united, &onlyForStop))
-        return {{std::move(*united), 0}, HealMesh::ExitCode::Success};
+    if (auto fitted = Details::UniteFittedSolids(*given.Mesh, given.Tolerance, &onlyForStop);
+        fitted && !Details::HarmLimit(fitted->Closed, given.Tolerance).IsAnyMissed(fitted->Union, &onlyForStop)) {
+        if (fitted->Closed.GetTriangleCount() > given.Mesh->GetTriangleCount()) {
+            Details::RemoveCaps(fitted->Union, given.Mesh->Convert(), MostMoved * given.Tolerance);
+            Data::Surface::Details::SeparateFans(fitted->Union.Convert(), Data::Surface::Details::FanOf::CommonEdges);
+        }
+        return {{std::move(fitted->Union), 0}, HealMesh::ExitCode::Success};
+    }
     const Mesh aligned = WithFacesInPlane(given);
     const HealMesh::Input iParam{&aligned, given.Tolerance, given.ProgressBar};
     RescuedParts rescued;
