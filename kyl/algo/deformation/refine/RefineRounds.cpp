@@ -74,7 +74,7 @@ double DistanceOfPoints(const Settings& settings, double averageEdge) {
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
 
 // Many files have open seams: beside each free edge, others run back. They are no borders.
-bool HasOnlySeams(const Mesh& mesh) {
+bool HasOnlySeams(const Mesh& mesh, const Thermometer* onlyForStop) {
     constexpr double Narrow = 1e-3, HardlyAny = 0.02;  // the width of a seam, and the length of borders, by the size
     const double size = mesh.ComputeMaxDimension();
     struct Edge {
@@ -86,14 +86,18 @@ bool HasOnlySeams(const Mesh& mesh) {
             if (!t->Neighbor[k]) edges.push_back({t->Corner(k), t->Corner(Data::Primitive::NextCorner(k))});
     std::vector<std::uint32_t> indices(edges.size());
     std::iota(indices.begin(), indices.end(), 0u);
-    const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) {
-        GBBox box;
-        box.Update(edges[i].Start);
-        box.Update(edges[i].End);
-        return box;
-    });
+    const Data::Surface::Details::BoxTree tree(
+        indices,
+        [&](std::uint32_t i) {
+            GBBox box;
+            box.Update(edges[i].Start);
+            box.Update(edges[i].End);
+            return box;
+        },
+        onlyForStop);
     double border = 0.0;
     for (const Edge& edge : edges) {
+        ThrowIfStopped(onlyForStop);
         if (border > HardlyAny * size) return false;
         const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
         const auto runsBack = [&](std::uint32_t i) {
@@ -129,13 +133,15 @@ bool HasOnlySmallHoles(const Mesh& mesh) {
     return open <= Most * mesh.ComputeSurface();
 }
 
-Openings FindOpenings(const Mesh& mesh) {
-    return HasOnlySeams(mesh) ? Openings::None : HasOnlySmallHoles(mesh) ? Openings::SmallHoles : Openings::Sheet;
+Openings FindOpenings(const Mesh& mesh, const Thermometer* onlyForStop) {
+    return HasOnlySeams(mesh, onlyForStop) ? Openings::None
+           : HasOnlySmallHoles(mesh)       ? Openings::SmallHoles
+                                           : Openings::Sheet;
 }
 
 bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
     return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
-           (settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh)) &&
+           (settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar)) &&
            !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
 }
 
@@ -211,7 +217,8 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
             }
         return isMet && isMissed;
     };
-    const bool maySplitBorders = settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh);
+    const bool maySplitBorders =
+        settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar);
     bool isAnySplit = false;
     for (int i = 0; i < MostHalvings; ++i) {
         ThrowIfStopped(settings.ProgressBar);
@@ -680,7 +687,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
     };
     try {
-        const Openings openings = FindOpenings(mesh);
+        const Openings openings = FindOpenings(mesh, settings.ProgressBar);
         const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, openings);
         fit.Place(mesh.Convert());
         fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
