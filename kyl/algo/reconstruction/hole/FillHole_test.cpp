@@ -406,6 +406,19 @@ TEST(PatchCheck, KnowsAPatchThatLiesOnItself) {
     }
 }
 
+TEST(PatchCheck, KnowsAPatchThatFoldsBackOntoTheTriangleBeyondItsBorder) {
+    using Covering = Details::NearTriangles::Covering;
+    const GPointDouble a(0, 0, 0), b(4, 0, 0), c(0, 4, 0);
+    Mesh mesh(Shapes::FromArrays({a, b, c, {4, 4, 0}}, {{0, 1, 2}, {2, 1, 3}}));
+    const auto countMisfits = [&](const GPointDouble& tip, Covering rule) {
+        Details::PatchCheck check(mesh, {&mesh.GetTriangle(1)}, rule);
+        return check.FindMisfits(Shapes::FromArrays({b, c, tip}, {{1, 0, 2}}), 1).size();
+    };
+    EXPECT_EQ(countMisfits({1, 1, 0}, Covering::RefusedBesideHole), 1);
+    EXPECT_EQ(countMisfits({3, 3, 0}, Covering::RefusedBesideHole), 0);
+    EXPECT_EQ(countMisfits({1, 1, 0}, Covering::Allowed), 0);
+}
+
 // Of three triangles over each other, one moves. What stays was found to fit before.
 TEST(PatchCheck, LooksAgainAtWhatHasChanged) {
     Mesh ground(Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}}, {{0, 1, 2}}));

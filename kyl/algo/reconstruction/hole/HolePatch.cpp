@@ -70,9 +70,12 @@ double EnlargementOf(Mesh& mesh) {
     return EnlargementFor(AccuracyWithin(mesh.Convert().GetMaxDimension(), low));
 }
 
+using Math::Algebra::PlaceHash;
 std::uint64_t HashPlacesOf(const Triangle& t) {
-    using Math::Algebra::PlaceHash;
     return PlaceHash(t.Corner(0)) + PlaceHash(t.Corner(1)) + PlaceHash(t.Corner(2));
+}
+std::uint64_t HashEdgeOf(const Triangle& t, int k) {
+    return PlaceHash(t.Corner(k)) + PlaceHash(t.Corner(NextCorner(k)));
 }
 
 // Whether two neighbours face away from each other, as those do that lie on one another.
@@ -307,7 +310,13 @@ bool HolePatch::Faces(const GVector3& front) const {
 }
 
 PatchCheck::PatchCheck(Mesh& mesh, const std::vector<Triangle*>& replaced, NearTriangles::Covering covering)
-    : m_Mesh(mesh), m_Replaced(replaced.begin(), replaced.end()), m_Covering(covering) {}
+    : m_Mesh(mesh), m_Replaced(replaced.begin(), replaced.end()), m_Covering(covering) {
+    if (covering != NearTriangles::Covering::RefusedBesideHole) return;
+    for (const Triangle* const t : replaced)
+        for (const int k : {0, 1, 2})
+            if (t->Neighbor[k] && !m_Replaced.contains(t->Neighbor[k]))
+                m_Beyond.emplace(HashEdgeOf(*t, k), t->Neighbor[k]);
+}
 
 const NearTriangles& PatchCheck::GetSurroundingsOf(const GPolyhedron& patch) {
     GBBox box;
@@ -328,6 +337,24 @@ MeshVertex* PatchCheck::VertexAt(MeshVertex* v) const {
         return p.x == v->Position.x && p.y == v->Position.y && p.z == v->Position.z;
     };
     return found != m_Corners.end() && isThere(found->second->Position) ? found->second : v;
+}
+
+// Onto the one beside it, in the patch or beyond its border. The copies have the corners of the mesh.
+bool PatchCheck::IsFolded(const Triangle& t, const std::deque<LooseTriangle>& copies,
+                          const NearTriangles& around) const {
+    if (m_Covering != NearTriangles::Covering::RefusedBesideHole) return false;
+    for (const int k : {0, 1, 2}) {
+        const Triangle* beside = nullptr;
+        if (t.Neighbor[k]) {
+            beside = &copies[t.Neighbor[k]->TableIndex];
+        } else if (const auto beyond = m_Beyond.find(HashEdgeOf(t, k)); beyond != m_Beyond.end()) {
+            beside = beyond->second;
+        }
+        if (beside && !(Dot(t.GetNormal(0), beside->GetNormal(0)) > 0.0) &&
+            around.AreOnEachOther(copies[t.TableIndex], *beside))
+            return true;
+    }
+    return false;
 }
 
 std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std::size_t enough) {
@@ -360,7 +387,8 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     }
     std::vector<std::uint32_t> misfits;
     for (std::size_t i = 0; i < others.size() && misfits.size() < enough; ++i) {
-        const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i]));
+        const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i])) &&
+                          !IsFolded(*patch.Triangles[indices[i]], triangles, around);
         if (own) own->Add(others[i], places[i]);
         fits ? m_Fitting.push_back(HashPlacesOf(*others[i])) : misfits.push_back(indices[i]);
     }

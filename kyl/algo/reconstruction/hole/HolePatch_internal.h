@@ -2,7 +2,7 @@
 // refuses those that would cut the mesh, and smooths the whole in the end.
 #pragma once
 
-#include <array>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <unordered_map>
@@ -49,10 +49,14 @@ public:
 private:
     const NearTriangles& GetSurroundingsOf(const Data::Surface::GPolyhedron& patch);
     Data::Primitive::MeshVertex* VertexAt(Data::Primitive::MeshVertex* v) const;  // that of the mesh, or v itself
+    bool IsFolded(const Data::Primitive::Triangle& t, const std::deque<LooseTriangle>& copies,
+                  const NearTriangles& around) const;
 
     Data::Surface::Mesh& m_Mesh;
     std::unordered_set<const Data::Primitive::Triangle*> m_Replaced;
     NearTriangles::Covering m_Covering;
+    // Those beyond the border, by the hashes of its edges' ends: to tell what would fold back onto them.
+    std::unordered_map<std::uint64_t, const Data::Primitive::Triangle*> m_Beyond;
     Data::Primitive::GBBox m_Box;
     std::optional<NearTriangles> m_Around;  // the triangles of the mesh in that box
     // Their vertices, by the hashes of their places: to tell what only has a corner in common with them.
