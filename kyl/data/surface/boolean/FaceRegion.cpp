@@ -5,6 +5,7 @@
 #include "kyl/data/surface/boolean/FaceRegion_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <span>
@@ -38,8 +39,9 @@ struct CoordinatePlane {
 };
 
 // Which ears are cut off first. Where the sides cross by a trace, there are spikes that are turned over. Then a true
-// ear may seem to lie between both sides of one, unless it has gone before.
-enum class Order { AsTheyCome, SpikesFirst };
+// ear may seem to lie between both sides of one, unless it has gone before. Where rings touch in a point, an ear that
+// ends there may reach across a ring, with none of its points inside.
+enum class Order { AsTheyCome, SpikesFirst, NoneAcrossTouches };
 
 class Triangulation {
 public:
@@ -49,6 +51,8 @@ public:
         m_Nodes.reserve(sides.size());
         Result.Triangles.reserve(sides.size());
         FindRings(std::move(sides));
+        if (order == Order::NoneAcrossTouches)
+            for (const Node& node : m_Nodes) m_Former.emplace_back(node.Previous, node.Next);
         for (const Node& node : m_Nodes)
             m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
         std::vector<Ring> outlines, holes;
@@ -150,12 +154,25 @@ private:
 
     // ---- Bridges
 
-    // Whether the way from a corner of a ring to a point starts out on the inside.
-    bool LeadsInside(std::uint32_t n, const Point2D& p) const {
-        const Point2D &before = m_Nodes[m_Nodes[n].Previous].Place, &at = m_Nodes[n].Place,
-                      &after = m_Nodes[m_Nodes[n].Next].Place;
+    // Whether the way from a corner to a point starts out on the inside.
+    static bool LeadsInside(const Point2D& before, const Point2D& at, const Point2D& after, const Point2D& p) {
         const bool isLeftOfFirst = Orient(before, at, p) > 0, isLeftOfSecond = Orient(at, after, p) > 0;
         return Orient(before, at, after) > 0 ? isLeftOfFirst && isLeftOfSecond : isLeftOfFirst || isLeftOfSecond;
+    }
+    bool LeadsInside(std::uint32_t n, const Point2D& p) const {
+        const Node& node = m_Nodes[n];
+        return LeadsInside(m_Nodes[node.Previous].Place, node.Place, m_Nodes[node.Next].Place, p);
+    }
+    // The same for the ring as it came, before bridges and ears.
+    bool LedInside(std::uint32_t n, const Point2D& p) const {
+        const auto& [before, after] = m_Former[n];
+        return LeadsInside(m_Nodes[before].Place, m_Nodes[n].Place, m_Nodes[after].Place, p);
+    }
+    // Where rings touch, there are several corners.
+    bool DoAllLeadInside(const Point2D& at, const Point2D& p) const {
+        for (std::uint32_t n = 0; n < m_Nodes.size(); ++n)
+            if (AreEqual(m_Nodes[n].Place, at) && !LedInside(n, p)) return false;
+        return true;
     }
 
     bool IsCut(const Point2D& p, const Point2D& q, std::uint32_t ring) const {
@@ -187,6 +204,8 @@ private:
             const Point2D& to = m_Nodes[n].Place;
             if (!LeadsInside(n, from) || !LeadsInside(hole, to) || IsCut(from, to, ring) || IsCut(from, to, hole))
                 continue;
+            if (m_Order == Order::NoneAcrossTouches && !(DoAllLeadInside(from, to) && DoAllLeadInside(to, from)))
+                continue;
             if (std::ranges::any_of(otherHoles, [&](const Ring& r) { return IsCut(from, to, r.Rightmost); })) continue;
             target = n;
             break;
@@ -195,8 +214,10 @@ private:
         const std::uint32_t there = Result.NewCount + NewHalfEdge, back = there + 1;
         Result.NewCount += 2;
         const std::uint32_t targetTwin = std::uint32_t(m_Nodes.size()), holeTwin = targetTwin + 1;
-        m_Nodes.push_back(m_Nodes[target]);
-        m_Nodes.push_back(m_Nodes[hole]);
+        for (const std::uint32_t end : {target, hole}) {
+            m_Nodes.push_back(m_Nodes[end]);
+            if (!m_Former.empty()) m_Former.push_back(m_Former[end]);
+        }
         m_Nodes[m_Nodes[target].Next].Previous = targetTwin;
         m_Nodes[m_Nodes[hole].Previous].Next = holeTwin;
         m_Nodes[holeTwin].Next = targetTwin;
@@ -223,6 +244,17 @@ private:
         return std::hypot(gapX, gapY) <= reach;
     }
 
+    // Whether the ear a, b, c is cut by the ring of another node in the place of one of its corners.
+    bool ReachesAcross(const Point2D& a, const Point2D& b, const Point2D& c, std::uint32_t n, double reach) const {
+        if (!LedInside(n, {(a.x + b.x + c.x) / 3.0, (a.y + b.y + c.y) / 3.0})) return true;
+        const Point2D& p = m_Nodes[n].Place;
+        const bool isAtA = IsNear(p, a, a, reach), isAtB = IsNear(p, b, b, reach), isAtC = IsNear(p, c, c, reach);
+        return std::ranges::any_of(std::array{m_Nodes[n].Previous, m_Nodes[n].Next}, [&](std::uint32_t end) {
+            const Point2D& q = m_Nodes[end].Place;
+            return (isAtC || Orient(a, b, q) > 0) && (isAtA || Orient(b, c, q) > 0) && (isAtB || Orient(c, a, q) > 0);
+        });
+    }
+
     bool IsEar(std::uint32_t n, Rule rule) const {
         if (rule == Rule::Any) return true;
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
@@ -242,7 +274,10 @@ private:
             const Point2D& p = m_Nodes[*other].Place;
             if (p.x > right) break;
             if (m_Nodes[*other].IsGone || p.y < low || p.y > high) continue;
-            if (IsNear(p, a, a, reach) || IsNear(p, b, b, reach) || IsNear(p, c, c, reach)) continue;
+            if (IsNear(p, a, a, reach) || IsNear(p, b, b, reach) || IsNear(p, c, c, reach)) {
+                if (m_Order == Order::NoneAcrossTouches && ReachesAcross(a, b, c, *other, reach)) return false;
+                continue;
+            }
             if (isLeftOf(a, b, p) && isLeftOf(b, c, p) && isLeftOf(c, a, p)) return false;
         }
         return true;
@@ -272,9 +307,12 @@ private:
                 tried -= std::min(tried, 1u);
                 continue;
             }
-            n = m_Nodes[next].Next;  // two ears side by side make slivers
             rule = Rule::Wide;
             tried = 0;
+            n = m_Nodes[next].Next;  // two ears side by side make slivers
+            if (m_Order == Order::NoneAcrossTouches)
+                for (const std::uint32_t tip : {previous, next})
+                    if (!m_Nodes[tip].IsGone && IsEar(tip, Rule::Spike)) n = tip;  // else others may end in it
         }
         const Node &a = m_Nodes[n], &b = m_Nodes[a.Next], &c = m_Nodes[b.Next];
         if (count == 3)
@@ -364,6 +402,8 @@ private:
     const Order m_Order;
     double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
+    // The neighbours of each in its ring as it came; only kept for Order::NoneAcrossTouches.
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> m_Former;
     std::vector<Ring> m_Rings;
     std::vector<std::uint32_t> m_FromLeft;  // the nodes of the ring whose ears are being cut
     std::vector<std::uint32_t> m_Lone;      // rings that turn the wrong way, but lie in no other one
@@ -374,7 +414,7 @@ private:
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance) {
     Region region;
-    for (const Order order : {Order::AsTheyCome, Order::SpikesFirst})
+    for (const Order order : {Order::AsTheyCome, Order::SpikesFirst, Order::NoneAcrossTouches})
         // Sides that cross by a trace may need another distance, and those that part by less than a trace need none.
         for (const double share : {1.0, 0.1, 10.0, 0.01, 0.0}) {
             region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance, order).Result);
