@@ -154,25 +154,24 @@ private:
 
     // ---- Bridges
 
-    // Whether the way from a corner to a point starts out on the inside.
-    static bool LeadsInside(const Point2D& before, const Point2D& at, const Point2D& after, const Point2D& p) {
+    // Whether the way from a corner of a ring to a point starts out on the inside.
+    bool LeadsInside(std::uint32_t n, const Point2D& p) const {
+        const Point2D &before = m_Nodes[m_Nodes[n].Previous].Place, &at = m_Nodes[n].Place,
+                      &after = m_Nodes[m_Nodes[n].Next].Place;
         const bool isLeftOfFirst = Orient(before, at, p) > 0, isLeftOfSecond = Orient(at, after, p) > 0;
         return Orient(before, at, after) > 0 ? isLeftOfFirst && isLeftOfSecond : isLeftOfFirst || isLeftOfSecond;
     }
-    bool LeadsInside(std::uint32_t n, const Point2D& p) const {
-        const Node& node = m_Nodes[n];
-        return LeadsInside(m_Nodes[node.Previous].Place, node.Place, m_Nodes[node.Next].Place, p);
+    // Whether a way from another corner in the same place runs into what this one keeps out: less than half of what is
+    // around it. Of the ring as it came, before bridges and ears.
+    bool IsKeptOut(std::uint32_t n, const Point2D& p) const {
+        const Point2D &before = m_Nodes[m_Former[n].first].Place, &at = m_Nodes[n].Place,
+                      &after = m_Nodes[m_Former[n].second].Place;
+        return Orient(before, at, after) < 0 && Orient(before, at, p) <= 0 && Orient(at, after, p) <= 0;
     }
-    // The same for the ring as it came, before bridges and ears.
-    bool LedInside(std::uint32_t n, const Point2D& p) const {
-        const auto& [before, after] = m_Former[n];
-        return LeadsInside(m_Nodes[before].Place, m_Nodes[n].Place, m_Nodes[after].Place, p);
-    }
-    // Where rings touch, there are several corners.
-    bool DoAllLeadInside(const Point2D& at, const Point2D& p) const {
+    bool IsAnyKeepingOut(const Point2D& at, const Point2D& p) const {
         for (std::uint32_t n = 0; n < m_Nodes.size(); ++n)
-            if (AreEqual(m_Nodes[n].Place, at) && !LedInside(n, p)) return false;
-        return true;
+            if (AreEqual(m_Nodes[n].Place, at) && IsKeptOut(n, p)) return true;
+        return false;
     }
 
     bool IsCut(const Point2D& p, const Point2D& q, std::uint32_t ring) const {
@@ -204,7 +203,7 @@ private:
             const Point2D& to = m_Nodes[n].Place;
             if (!LeadsInside(n, from) || !LeadsInside(hole, to) || IsCut(from, to, ring) || IsCut(from, to, hole))
                 continue;
-            if (m_Order == Order::NoneAcrossTouches && !(DoAllLeadInside(from, to) && DoAllLeadInside(to, from)))
+            if (m_Order == Order::NoneAcrossTouches && (IsAnyKeepingOut(from, to) || IsAnyKeepingOut(to, from)))
                 continue;
             if (std::ranges::any_of(otherHoles, [&](const Ring& r) { return IsCut(from, to, r.Rightmost); })) continue;
             target = n;
@@ -246,7 +245,7 @@ private:
 
     // Whether the ear a, b, c is cut by the ring of another node in the place of one of its corners.
     bool ReachesAcross(const Point2D& a, const Point2D& b, const Point2D& c, std::uint32_t n, double reach) const {
-        if (!LedInside(n, {(a.x + b.x + c.x) / 3.0, (a.y + b.y + c.y) / 3.0})) return true;
+        if (IsKeptOut(n, {(a.x + b.x + c.x) / 3.0, (a.y + b.y + c.y) / 3.0})) return true;
         const Point2D& p = m_Nodes[n].Place;
         const bool isAtA = IsNear(p, a, a, reach), isAtB = IsNear(p, b, b, reach), isAtC = IsNear(p, c, c, reach);
         return std::ranges::any_of(std::array{m_Nodes[n].Previous, m_Nodes[n].Next}, [&](std::uint32_t end) {
