@@ -368,7 +368,7 @@ private:
 PointCloud WithoutNoise(const PointCloud& given, const TypicalNoise& noise, bool usesScanningDirections,
                         Thermometer* progress) {
     constexpr int Rounds = 3;
-    const PointCloud cloud = noise.CrowdInRow > 1 ? ThinCrowdedRows(given, noise.CrowdInRow, progress) : given;
+    const PointCloud cloud = noise.CrowdInRow > 1 ? ThinCrowdedRows(given, noise, progress) : given;
     const Points measured = PointsOf(cloud);
     std::vector<GVector3> directions;
     if (usesScanningDirections)

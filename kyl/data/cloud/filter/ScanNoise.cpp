@@ -183,16 +183,27 @@ double FindCrowdInRow(const KDTree& tree, const GPointDouble& place) {
     return spread[1] + spread[2] > MostWidth * Dot(up, nearest * up) ? 1.0 : crowd;
 }
 
-// None unless most places lie in noisy rows.
+// None unless most places seem to lie in noisy rows, or many surely do: in the scan of a street, those near the car.
+// Steps and thin walls may seem to, but such noise would hide the rows. And among rows with noise to all sides, some
+// seem to have it only upwards.
 std::optional<TypicalNoise> FindNoiseInRows(const KDTree& tree, const std::vector<GPointDouble>& places) {
-    constexpr std::size_t Step = 5;  // a hundred places are enough
+    constexpr std::size_t Step = 5;            // a hundred places are enough
+    constexpr std::size_t Most = 2, Many = 4;  // one of so many
     std::vector<double> deviations, crowds, spacings;
-    for (std::size_t i = 0; i < places.size(); i += Step)
-        if (const auto row = FindNoisyRow(tree, places[i]))
+    std::size_t sure = 0, otherRows = 0;
+    for (std::size_t i = 0; i < places.size(); i += Step) {
+        if (const auto row = FindNoisyRow(tree, places[i])) {
             deviations.push_back(row->Noise), crowds.push_back(row->Crowd), spacings.push_back(row->Spacing);
-    if (2 * Step * deviations.size() <= places.size()) return {};
+            if (row->Noise < row->Spacing * std::sqrt(row->Crowd)) ++sure;
+        } else if (FindCrowdInRow(tree, places[i]) > 1.0) {
+            ++otherRows;
+        }
+    }
+    const bool areMany = Many * Step * sure > places.size() && sure > Most * otherRows;
+    if (!areMany && Most * Step * deviations.size() <= places.size()) return {};
     TypicalNoise noise{Median(deviations), Median(spacings)};
     noise.CrowdInRow = std::uint64_t(Median(crowds));
+    noise.IsAlongBeam = true;
     noise.SpoilsMeshes = noise.Deviation > Slight * noise.Spacing;
     noise.RoughensMeshes = noise.Deviation > Harmless * noise.Spacing / std::sqrt(double(noise.CrowdInRow));
     return noise;
@@ -235,14 +246,18 @@ ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t firs
     m_Noise = QuantilesOf(samples, 0.5, [&](const GPointDouble& place) { return NoiseAround(tree, place); });
 }
 
-PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, const Thermometer* onlyForStop) {
-    constexpr double MostWithoutRow = 0.8;  // noise hides the row from many places
+PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, const Thermometer* onlyForStop) {
+    constexpr double MostWithoutRow = 0.8;        // noise hides the row from many places
+    constexpr double MostLessCrowded = 0.65;      // the row is seen from more of them, but its crowd changes on the way
+    constexpr std::uint64_t PointsPerCrowd = 32;  // that many have one place
     const KDTree tree(cloud);
-    const std::uint64_t sampleCount = std::max(TypicalSampleCount, cloud.GetPointCount() / PointsPerSample);
+    const std::uint64_t sampleCount = std::max(TypicalSampleCount, cloud.GetPointCount() / PointsPerCrowd);
+    const double share = noise.IsAlongBeam ? MostLessCrowded : MostWithoutRow;
     const LocalQuantiles crowds =
-        QuantilesOf(SamplePlaces(cloud.Convert(), sampleCount), MostWithoutRow, [&](const GPointDouble& place) {
-            const double crowd = FindCrowdInRow(tree, place);
-            return crowd > 1.0 || !FindNoisyRow(tree, place) ? crowd : 2.0;
+        QuantilesOf(SamplePlaces(cloud.Convert(), sampleCount), share, [&](const GPointDouble& place) {
+            const auto row = FindNoisyRow(tree, place);
+            if (row && noise.IsAlongBeam) return row->Crowd;
+            return row || FindCrowdInRow(tree, place) > 1.0 ? double(noise.CrowdInRow) : 1.0;
         });
     PointCloud result = cloud.Clone();
     const ScopeOctreeRegen octree(result.Convert());
@@ -252,7 +267,7 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, co
         ThrowIfStopped(onlyForStop);
         // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
         // leave others out.
-        const std::uint64_t crowd = crowds.At(*it) > 1.0 ? crowdInRow : 1;
+        const auto crowd = std::uint64_t(crowds.At(*it));
         const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
         const auto& cursor = it.GetCursor();
         if (i % crowd != kept)

@@ -48,10 +48,12 @@ struct TypicalNoise {
     // Scanners may leave points much denser along a row than the rows lie apart. Of so many, one is enough to show the
     // surface, and with all of them, the neighbours of a point lie in its own row and don't.
     std::uint64_t CrowdInRow = 1;
+    bool IsAlongBeam = false;  // the noise. Each row then shows its own crowd, which changes with the distance
 };
 TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
 
-// Keeps one of so many points: the rows of a scan stay, and get thinner. Parts that don't lie in rows keep all.
-PointCloud ThinCrowdedRows(const PointCloud& cloud, std::uint64_t crowdInRow, const Thermometer* onlyForStop = nullptr);
+// Keeps one of each crowd: the rows of a scan stay, and get thinner. Parts that don't lie in rows keep all.
+PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise,
+                           const Thermometer* onlyForStop = nullptr);
 
 }  // namespace kyl::Data::Cloud

@@ -1,8 +1,10 @@
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 
 #include <gtest/gtest.h>
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -79,13 +81,42 @@ TEST(ScanNoise, OnlyRowsGetThinner) {
     for (double y = 0.0; y < side; y += even)
         for (double x = even; x < 0.5 * side; x += even) AddPoint(cloud, x, y, random);
 
-    const std::uint64_t crowd = FindTypicalNoise(cloud).CrowdInRow;
-    ASSERT_GE(crowd, 4);
-    const PointCloud thin = ThinCrowdedRows(cloud, crowd);
+    const TypicalNoise noise = FindTypicalNoise(cloud);
+    ASSERT_GE(noise.CrowdInRow, 4);
+    const PointCloud thin = ThinCrowdedRows(cloud, noise);
     int inRows = 0, beside = 0;
     for (const GPointDouble& p : CloudRange(thin, Component::Coordinate())) ++(p.x < 0.0 ? inRows : beside);
-    EXPECT_NEAR(inRows, side * side * denser / double(crowd), 0.05 * side * side * denser);
+    EXPECT_NEAR(inRows, side * side * denser / double(noise.CrowdInRow), 0.05 * side * side * denser);
     EXPECT_GT(beside, 0.85 * 0.5 * side * side / (even * even));
+}
+
+// A scanner that turns above a road leaves points dense along each row where the road is near, and even ones beyond.
+TEST(ScanNoise, OnlyNearRowsGetThinner) {
+    constexpr double height = 2.0, farthest = 12.0, noise = 0.05;
+    constexpr int rowCount = 60;
+    for (const double step : {0.01, 0.05}) {  // in radians
+        SCOPED_TRACE(step);
+        Testing::Random random;
+        PointCloud cloud;
+        for (int y = 0; y < rowCount; ++y)
+            for (double x = -farthest; x < farthest; x = height * std::tan(std::atan(x / height) + step))
+                cloud.AddPoint({x, double(y), random.Gaussian(noise)});
+        const TypicalNoise found = FindTypicalNoise(cloud);
+        EXPECT_TRUE(found.RoughensMeshes);
+        EXPECT_NEAR(found.Deviation, noise, 0.2 * noise);
+
+        const auto densities = [&](const PointCloud& points) {  // by distance, for each unit of a row
+            std::vector<double> result(std::size_t(farthest) + 1);
+            for (const GPointDouble& p : CloudRange(points, Component::Coordinate()))
+                result[std::size_t(std::abs(p.x))] += 0.5 / rowCount;
+            return result;
+        };
+        const std::vector<double> before = densities(cloud), after = densities(ThinCrowdedRows(cloud, found));
+        for (std::size_t x = 0; x < before.size(); ++x) {
+            EXPECT_GT(after[x], 0.7 * std::min(before[x], 1.0) - 1e-9) << x;
+            EXPECT_LT(after[x], 4.0) << x;
+        }
+    }
 }
 
 }  // namespace
