@@ -22,6 +22,7 @@
 #include "kyl/algo/meshhealing/LostTriangles_internal.h"
 #include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
@@ -221,7 +222,15 @@ std::optional<FittedSolids> Unite(const Mesh& mesh, double tolerance, bool mayTu
     if (isInsideOut) united.Convert().Invert(GPolyhedron::InvertTriangleNormals);
     const Places former = CountVertices(united);
     DeleteWallsBetween(united, progress);
-    if (HasDoubleTriangles(united)) return mayTurn ? UniteTurned(mesh, tolerance, progress) : std::nullopt;
+    if (HasDoubleTriangles(united)) {
+        if (mayTurn)
+            if (auto turned = UniteTurned(mesh, tolerance, progress)) return turned;
+        const auto single = SuppressDoubleTriangles::Compute({&united, /*ConsiderOrientation=*/true, false, progress});
+        ThrowIfStopped(progress);
+        if (single.ExitCode != SuppressDoubleTriangles::ExitCode::Success) return {};
+        united = single.Output.Mesh;  // some solids are there twice
+        DeleteWallsBetween(united, progress);
+    }
     constexpr double MostMeetings = 100.0;  // for each triangle: more take longer than a Boolean, as of two fans
     if (united.IsEmpty() || EstimateMeetings(united.Convert(), progress) > MostMeetings * united.GetTriangleCount())
         return {};

@@ -114,6 +114,7 @@ TEST(FittedSolids, KeepTheirVoidWhateverElseIsWrong) {
                      return std::max({p.x, p.y, p.z}) < 1 && p.x * p.z == 0.0;
                  }),
          100.0, 0.0, 6},
+        {"a cube there twice", Together(block, Cube(1.0, {1.0, 1.0, 1.0}))},
         {"another that crosses them", Together(block, Cube(1.0, {3.5, 1.5, 1.5})), 104.0, 63.5},
     };
     for (const Case& c : cases) {
@@ -137,7 +138,6 @@ TEST(FittedSolids, AreOthersThanThoseThatCrossOrLieInEachOther) {
         {"crossing", Cube(1.0, {0.5, 0.5, 0.5})},
         {"half a face", Cube(1.0, {2, 1, 0})},
         {"within it", Cube()},
-        {"the same", Cube(2.0)},
         {"the same, inside out", inverted.Convert()},
     };
     for (const auto& [name, other] : others) {

@@ -69,8 +69,8 @@ namespace Experimental {
 // at the bottom of slits without width. Others open by a hair, where there is room.
 //
 // Solids that touch in faces, edges and corners, but don't cross, as voxels do, only lose the walls between them, also
-// where some are inside out, or a few triangles are lost. Of others that meet, a Boolean may make the union: at once,
-// or where the steps miss it. Those that cross themselves are healed one by one before.
+// where some are there twice or inside out, or a few triangles are lost. Of others that meet, a Boolean may make the
+// union: at once, or where the steps miss it. Those that cross themselves are healed one by one before.
 //
 // Where files round places, triangles may cross by a trace. So in a mesh with crossings, faces that are square to an
 // axis, or in a turned model to its largest faces, get into one plane with those within the tolerance of them. If a
