@@ -153,23 +153,24 @@ public:
     bool Run() {
         const double reach = m_Context.m_MaxDistance;
         const Matrix3x4 start = m_Component.Placement();
-        const std::vector<double> factors = FurtherReaches();
-        const bool mayRetry = !factors.empty();
+        const std::vector<Lead> leads = FurtherLeads();
+        const bool mayRetry = !leads.empty();
         ProgressStages progress(m_pProgress, {mayRetry ? 2.0 : 1.0, mayRetry ? 1.0 : 0.0});
         std::vector<Attempt> attempts{Try(reach, progress.Next())};
-        if (!mayRetry || IsInPlace(reach, factors.back() * reach)) return attempts[0].IsPaired;
+        if (!mayRetry || IsInPlace(reach, leads.back().ReachFactor * reach)) return attempts[0].IsPaired;
 
         // Few samples tell the best way along surfaces. Towards partners, they would only creep.
         const bool isRough = m_Context.MaySlide();
-        ProgressStages others(progress.Next(), {double(factors.size()), isRough ? 1.0 : 0.0});
+        ProgressStages others(progress.Next(), {double(leads.size()), isRough ? 1.0 : 0.0});
         Thermometer* const tries = others.Next();
-        for (std::size_t i = 0; i < factors.size(); ++i) {
-            Thermometer part(1.0 / double(factors.size() - i), ThermoShare::OfRest, tries);
+        for (std::size_t i = 0; i < leads.size(); ++i) {
+            Thermometer part(1.0 / double(leads.size() - i), ThermoShare::OfRest, tries);
             ProgressStages steps(&part, {1.0, isRough ? 0.0 : 1.0});
             m_Component.Place(start);
             m_Context.m_IsRough = isRough;
-            attempts.push_back(Try(factors[i] * reach, steps.Next()));
-            m_Context.m_IsRough = false;
+            m_Context.m_SeeksEdges = leads[i].HasEdges;
+            attempts.push_back(Try(leads[i].ReachFactor * reach, steps.Next()));
+            m_Context.m_IsRough = m_Context.m_SeeksEdges = false;
             if (attempts.back().IsPaired && !isRough) attempts.back() = GoOn(start, reach, steps.Next());
         }
         const Attempt first = attempts[0];
@@ -193,12 +194,22 @@ private:
         BestFitStatistics Statistics;
     };
 
-    // For the attempts after the first, in multiples of its own. Where the caller has set a limit, only a mesh makes
-    // others worthwhile, by its edges.
-    std::vector<double> FurtherReaches() const {
-        if (m_Context.m_Tries == Tries::AnyReach) return {4.0, 16.0};
-        const bool hasEdges = m_Reference.m_Members.front()->m_Type == ComponentKind::Mesh && m_Context.MaySlide();
-        return m_Context.m_Tries == Tries::WithinReach && hasEdges ? std::vector{1.0} : std::vector<double>();
+    // What leads the way in an attempt after the first.
+    struct Lead {
+        double ReachFactor;  // times the reach of the first
+        bool HasEdges;
+    };
+
+    // Edges bring a plate into its place, but also draw what stands beside a part, such as its holder. So each wider
+    // reach is tried without them, too.
+    std::vector<Lead> FurtherLeads() const {
+        const bool isOnMesh = m_Reference.m_Members.front()->m_Type == ComponentKind::Mesh && m_Context.MaySlide();
+        std::vector<Lead> leads;
+        if (m_Context.m_Tries == Tries::AnyReach)
+            leads = {{4.0, false}, {4.0, true}, {WidestFactor, false}, {WidestFactor, true}};
+        if (m_Context.m_Tries == Tries::WithinReach) leads = {{1.0, true}};
+        if (!isOnMesh) std::erase_if(leads, &Lead::HasEdges);
+        return leads;
     }
 
     Attempt Try(double reach, Thermometer* progress) {
@@ -226,9 +237,9 @@ private:
 
     BestFitPairs PairsWithin(double reach) {
         m_Context.m_MaxDistance = reach;
-        m_Context.m_IsRough = m_Context.MaySlide();
+        m_Context.m_SeeksEdges = m_Context.MaySlide();
         BestFitPairs pairs = FormSomePairs(m_Context, m_Moving, m_Reference);
-        m_Context.m_IsRough = false;
+        m_Context.m_SeeksEdges = false;
         return pairs;
     }
 
@@ -246,29 +257,35 @@ private:
     }
 
     // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
-    // overlap more. Another one than the first must be clearly better: it has yet to go on.
+    // overlap more. Later attempts go farther, and must be clearly better: a scan of a part of a plate, and of what
+    // stands beside it, fits nearly as well anywhere on the plate.
     const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
         assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
         std::vector<BestFitPairs> pairs;
-        double noise = std::numeric_limits<double>::infinity();
+        double noise = std::numeric_limits<double>::infinity(), all = 0.0;
         for (const Attempt& attempt : attempts) {
             Keep(attempt);
-            pairs.push_back(PairsWithin(4.0 * reach));
-            noise = std::min(noise, pairs.back().Within(4.0 * reach).Rms);
+            pairs.push_back(PairsWithin(WidestFactor * reach));
+            all = std::max(all, double(pairs.back().Count()));
+            // A reach of the caller's may take in much that isn't noise.
+            const bool isGuessed = m_Context.m_Tries == Tries::AnyReach;
+            noise = std::min(noise, isGuessed ? pairs.back().Within(4.0 * reach).Rms : pairs.back().CertainDeviation());
         }
         const double judged = std::clamp(ReachInDeviations * noise, LeastJudged * reach, 4.0 * reach);
-        const auto weightOf = [&](const Attempt& attempt) {
-            const auto [count, deviation] = pairs[std::size_t(&attempt - attempts.data())].Within(judged);
-            const double share = deviation / judged;
-            const double lead = &attempt == &attempts.front() ? LeadOfFirst : 1.0;
-            return count > 0.0 ? lead * count * (1.0 - share * share) : 0.0;
-        };
-        return *std::ranges::max_element(attempts, {}, weightOf);
+        std::size_t best = 0;
+        double bestWeight = 0.0;
+        for (std::size_t i = 0; i < attempts.size(); ++i) {
+            const auto [count, deviation] = pairs[i].Within(judged);
+            const double share = deviation / judged, weight = count > 0.0 ? count * (1.0 - share * share) : 0.0;
+            if (i == 0 || weight - bestWeight > LeastGain * (all - bestWeight)) best = i, bestWeight = weight;
+        }
+        return attempts[best];
     }
 
     static constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
     static constexpr double LeastJudged = 0.1;        // of the usual reach
-    static constexpr double LeadOfFirst = 1.002;
+    static constexpr double LeastGain = 0.1;          // of the points that the best attempt has left without a partner
+    static constexpr double WidestFactor = 16.0;      // of the usual reach
 
     BestFitContext& m_Context;
     BestFitComponent& m_Component;

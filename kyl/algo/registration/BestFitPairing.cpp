@@ -223,7 +223,7 @@ std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, co
                                                  q.IsSigned && q.Direction ? &*q.Direction : nullptr, 0.0);
     if (!t || where == Triangle::Location::Nowhere || square > q.Reach * q.Reach) return {};
     const std::optional<Contact> contact = ContactAt(*t, where, q.Point);
-    if (!contact) return context.m_IsRough ? PartnerOnSharpEdge(*t, where, q) : std::nullopt;
+    if (!contact) return context.m_SeeksEdges ? PartnerOnSharpEdge(*t, where, q) : std::nullopt;
     if (q.Direction) {
         const double cosine = Dot(*q.Direction, contact->Normal);
         if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};

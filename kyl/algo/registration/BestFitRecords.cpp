@@ -164,6 +164,12 @@ BestFitPairs::Close BestFitPairs::Within(double distance) const {
     return count > 0.0 ? Close{count, std::sqrt(sum / count)} : Close();
 }
 
+double BestFitPairs::CertainDeviation() const {
+    std::vector<double> distances(Count());
+    for (std::size_t i = 0; i < Count(); ++i) distances[i] = (m_Targets[i] - m_Sources[i]).Length();
+    return distances.empty() ? std::numeric_limits<double>::infinity() : Registration::CertainDeviation(distances);
+}
+
 BestFitStatistics BestFitPairs::Statistics() const {
     assert(Count() > 0);
     const double n = double(Count());

@@ -95,9 +95,8 @@ enum class Tries {
 struct BestFitSettings {
     double m_MaxDistance = 0.0;
     Tries m_Tries = Tries::One;
-    // A fit along surfaces that only seeks the place: it ends with the few samples of its beginning. Points that lie
-    // beyond a sharp edge of a mesh are drawn to it.
-    bool m_IsRough = false;
+    bool m_IsRough = false;     // a fit along surfaces only seeks the place, and ends with the samples of its beginning
+    bool m_SeeksEdges = false;  // points that lie beyond a sharp edge of a mesh are drawn to it
     double m_Offset = 0.0;
     int m_Mode = 0;
     int m_Precision = 0;
@@ -160,6 +159,7 @@ public:
     struct Close {
         double Count = 0.0, Rms = std::numeric_limits<double>::infinity();
     };
+    double CertainDeviation() const;                            // of those that belong together
     Close Within(double distance) const;                        // those pairs that lie no farther apart
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
     // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes, also

@@ -189,6 +189,23 @@ TEST(BestFit, BringsBothSidesOfAThinPlateBack) {
     }
 }
 
+// What was scanned of the plate fits anywhere on it, but for a few points of its sides. The holder sticks out under it.
+TEST(BestFit, LeavesTheScannedCornerOfAPlateInItsPlaceBesideItsHolder) {
+    const Mesh plate = Shapes::Box({200, 200, 4});
+    Random random(7);
+    PointCloud scan;
+    const auto add = [&](GPointDouble p, unsigned across, double height) {
+        p[across] = height + random.Number(-0.03, 0.03);
+        scan.AddPoint(p);
+    };
+    for (int i = 0; i < 3600; ++i) add(random.Point({}, {100, 120, 0}), 2, i % 2 ? 4.0 : 0.0);
+    for (int i = 0; i < 60; ++i) add(random.Point({}, {100, 120, 4}), i % 2, 0.0);
+    for (int i = 0; i < 1200; ++i) add(random.Point({-20, -20, 0}, {130, 130, 0}), 2, i % 2 ? -3.0 : -15.0);
+    const auto [output, code] = BestFit::Compute({.Components = Components{plate, scan}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(LargestMove(output.Matrices[1], {}, {100, 120, 4}), 0.1);
+}
+
 TEST(BestFit, CutsALargeCloudWhereTheMeshLiesOnIt) {
     Random random(5);
     const Matrix3x4 meshFrame = random.Motion(30.0), cloudFrame = random.Motion(30.0);
