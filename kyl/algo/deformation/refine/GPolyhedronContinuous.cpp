@@ -141,6 +141,28 @@ public:
         PartDoubleEdges(tracked, triangles);
     }
 
+    // Whether the border lies in a plane, and so does the mesh along part of it, but bends off elsewhere: the hole is
+    // in a flat face, and reaches a sharp edge of it.
+    bool IsInFlatFace(double diagonal) const {
+        constexpr double LeastShare = 0.2, Level = 0.999, Bent = 0.9;  // of the border; cosines
+        GVector3 normal;
+        for (const Triangle* const t : Copy.Triangles) normal += t->GetNormal(0);
+        normal = normal.Normalized();
+        double lowest = 0.0, highest = 0.0, length = 0.0, levelLength = 0.0;
+        bool isBent = false;
+        for (const auto& [ends, outer] : m_Outer) {
+            const GPointDouble &from = Copy.Vertices[ends.first]->Position, &to = Copy.Vertices[ends.second]->Position;
+            const double height = Dot(from - Copy.Vertices[0]->Position, normal), side = (to - from).Length();
+            const double cosine = Dot(outer.first->GetNormal(1), normal);
+            lowest = std::min(lowest, height);
+            highest = std::max(highest, height);
+            length += side;
+            if (cosine > Level) levelLength += side;
+            isBent |= cosine < Bent;
+        }
+        return isBent && levelLength > LeastShare * length && highest - lowest < 1e-3 * diagonal;
+    }
+
     bool IsOnBorder(const MeshVertex& v) const { return v.TableIndex < m_Sources.size() && m_IsOnBorder[v.TableIndex]; }
     void SetBorderNormal(MeshVertex& v, const GVector3& normal) {  // the mesh's own vertex gets it in the end
         v.SetCompressedNormal(normal, MeshVertex::NormalKind::FromTriangles);
@@ -318,7 +340,8 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     GPointDouble low, high;
     patch.Copy.GetBoundingBox(low, high);
     const double diagonal = (high - low).Length(), edge = std::max(borderEdge, diagonal / MostEdgesAcross);
-    const bool mayCurve = tension != OnlyRefine && tension != double(float(OnlyRefine));
+    const bool mayCurve =
+        tension != OnlyRefine && tension != double(float(OnlyRefine)) && !patch.IsInFlatFace(diagonal);
 
     std::optional<GPolyhedron> level;  // if the patch itself is curved
     const auto shape = [&](double longestOnBorder) {

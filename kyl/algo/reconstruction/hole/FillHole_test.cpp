@@ -661,6 +661,11 @@ TEST(FillHole, TensionBringsBackWhatIsMissing) {
          {10, 0, 4},
          4.0,
          [](auto& p) { return std::hypot(std::hypot(p.x, p.y) - 10, p.z) - 4; }},
+        {"a flat face up to its edge",
+         Shapes::GriddedCube(20, 20),
+         {14, 10, 30},
+         11.9,
+         [](auto& p) { return p.z - 20; }},
     };
     for (const auto& [name, whole, middle, radius, distance] : cases) {
         SCOPED_TRACE(name);
