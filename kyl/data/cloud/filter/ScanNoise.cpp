@@ -185,16 +185,17 @@ double FindCrowdInRow(const KDTree& tree, const GPointDouble& place) {
 
 // None unless most places seem to lie in noisy rows, or many surely do: in the scan of a street, those near the car.
 // Steps and thin walls may seem to, but such noise would hide the rows. And among rows with noise to all sides, some
-// seem to have it only upwards.
+// seem to have it only upwards. Where rows are hardly dense, a few places show them by chance.
 std::optional<TypicalNoise> FindNoiseInRows(const KDTree& tree, const std::vector<GPointDouble>& places) {
     constexpr std::size_t Step = 5;            // a hundred places are enough
     constexpr std::size_t Most = 2, Many = 4;  // one of so many
+    constexpr double HardlyDense = 2.0;        // a crowd
     std::vector<double> deviations, crowds, spacings;
     std::size_t sure = 0, otherRows = 0;
     for (std::size_t i = 0; i < places.size(); i += Step) {
         if (const auto row = FindNoisyRow(tree, places[i])) {
             deviations.push_back(row->Noise), crowds.push_back(row->Crowd), spacings.push_back(row->Spacing);
-            if (row->Noise < row->Spacing * std::sqrt(row->Crowd)) ++sure;
+            if (row->Crowd > HardlyDense && row->Noise < row->Spacing * std::sqrt(row->Crowd)) ++sure;
         } else if (FindCrowdInRow(tree, places[i]) > 1.0) {
             ++otherRows;
         }
