@@ -34,6 +34,7 @@
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TakeBackHarm_internal.h"
+#include "kyl/algo/meshhealing/UnfoldFaces_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -714,6 +715,22 @@ Mesh WithFacesInPlane(const HealMesh::Input& iParam) {
     return Details::WithAlignedFaces(*iParam.Mesh, iParam.Tolerance);
 }
 
+// The steps would take what covers the holes of a folded face for walls, and fill the space behind. Sheets with a
+// border may be folded on purpose.
+Mesh WithoutFoldedFaces(const Mesh& mesh, double tolerance, Thermometer* onlyForStop) {
+    if (!Details::MayHaveFolds(mesh.Convert()) || Details::FaultyEdges(mesh).Free > 0) return mesh;
+    const Mesh aligned = Details::WithAlignedFaces(mesh, tolerance);
+    const auto unfold = [&](Details::Folds folds) {
+        // Two vertices of a plane may be off to either side.
+        const Mesh unfolded = Details::WithUnfoldedFaces(aligned, 2.0 * tolerance, folds, onlyForStop);
+        return unfolded.IsShallowCopy(aligned) ? mesh : unfolded;
+    };
+    const Mesh unfolded = unfold(Details::Folds::OnAnything);
+    if (unfolded.IsShallowCopy(mesh) || !Details::HarmLimit(mesh, tolerance).IsAnyMissed(unfolded, onlyForStop))
+        return unfolded;
+    return unfold(Details::Folds::OnFace);
+}
+
 Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Input& given) {
     Thermometer onlyForStop(0.0, given.ProgressBar);
     if (auto fitted = Details::UniteFittedSolids(*given.Mesh, given.Tolerance, &onlyForStop);
@@ -747,7 +764,11 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iPar
     return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
         if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
         if (!Details::IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
-        return HealEnlarged(iParam, HealInAttempts);
+        return HealEnlarged(iParam, [](const Input& given) {
+            Thermometer onlyForStop(0.0, given.ProgressBar);
+            const Mesh unfolded = WithoutFoldedFaces(*given.Mesh, given.Tolerance, &onlyForStop);
+            return HealInAttempts({&unfolded, given.Tolerance, given.ProgressBar});
+        });
     });
 }
 

@@ -25,19 +25,6 @@ namespace {
 
 bool AreEqual(const Point2D& a, const Point2D& b) { return a.x == b.x && a.y == b.y; }
 
-// The coordinate plane nearest to a face. Seen against its normal, it turns anticlockwise.
-struct CoordinatePlane {
-    explicit CoordinatePlane(const GVector3& normal) {
-        const double x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
-        const int up = x > y && x > z ? 0 : y > z ? 1 : 2;
-        First = (up + 1) % 3, Second = (up + 2) % 3;
-        if (normal[up] < 0.0) std::swap(First, Second);
-    }
-    Point2D Project(const GPointDouble& p) const { return {p[First], p[Second]}; }
-
-    int First, Second;  // axes
-};
-
 // Which ears are cut off first. Where the sides cross by a trace, there are spikes that are turned over. Then a true
 // ear may seem to lie between both sides of one, unless it has gone before. Where rings touch in a point, an ear that
 // ends there may reach across a ring, with none of its points inside.
