@@ -511,11 +511,13 @@ bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) 
     constexpr double Unsplit[] = {2.0}, Split[] = {0.2, 0.1, 0.05};  // the longest edges, over the size
     double least = DistanceOf(Most, feet);
     std::optional<Mesh> best;
+    bool liesOnScan = false;
     const auto bend = [&](Mesh bent, const Side& side, Stage stage) {
         const Feet after = BendStepByStep(bent.Convert(), side, stage, progress);
         const double most = stage == Stage::Loose ? least : MostLeft * least;
         if (!HasMost(after) || DistanceOf(Most, after) > most) return;
         least = DistanceOf(Most, after);
+        liesOnScan = DistanceOf(NearlyAll, after) <= m_In.DeviationError;
         best = std::move(bent);
     };
     const auto copyOf = [](const GPolyhedron& some) { return Mesh(GPolyhedron(some, /*withOptimStruct=*/false)); };
@@ -532,8 +534,9 @@ bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) 
         }
     }
     if (best) bend(copyOf(best->Convert()), {}, Stage::Loose);
+    if (!best) return false;
     // Around a large dent, what lies on the points already would go along.
-    if (!best || ShareThatFits(best->Convert()) < ShareThatFits(mesh)) return false;
+    if (!liesOnScan && ShareThatFits(best->Convert()) < ShareThatFits(mesh)) return false;
     Data::Surface::Details::RestoreMesh(mesh, std::move(best->Convert()));
     return true;
 }
