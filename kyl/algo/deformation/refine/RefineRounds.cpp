@@ -139,10 +139,14 @@ Openings FindOpenings(const Mesh& mesh, const Thermometer* onlyForStop) {
                                            : Openings::Sheet;
 }
 
-bool MayMoveAsAWhole(const Mesh& mesh, const Settings& settings) {
-    return !settings.WorkOnSelection && AreAllSelected(mesh) && settings.CosAngleMax <= -1.0 &&
-           (settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar)) &&
-           !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
+// Nothing where the mesh may not move as a whole.
+std::optional<Openings> FindOpeningsOfMovable(const Mesh& mesh, const Settings& settings) {
+    if (settings.WorkOnSelection || !AreAllSelected(mesh) || !(settings.CosAngleMax <= -1.0) ||
+        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
+        return {};
+    const Openings openings = FindOpenings(mesh, settings.ProgressBar);
+    if (settings.Borders == KylRefine::FixedBorders && openings != Openings::None) return {};
+    return openings;
 }
 
 std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
@@ -675,7 +679,8 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     Settings own = settings;
     own.JudgingReach = reach;
     if (own.DistanceWrongPoint) own.DistanceWrongPoint = distance;  // edges get shorter
-    if (!MayMoveAsAWhole(mesh, settings)) return RefineInPlace(mesh, points, own, nullptr, refine);
+    const std::optional<Openings> openings = FindOpeningsOfMovable(mesh, settings);
+    if (!openings) return RefineInPlace(mesh, points, own, nullptr, refine);
 
     // What the mesh carries goes with it as long as no triangle changes.
     constexpr double RefiningTime = 8.0;  // over that of a bend
@@ -687,12 +692,11 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
     };
     try {
-        const Openings openings = FindOpenings(mesh, settings.ProgressBar);
-        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, openings);
+        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, *openings);
         fit.Place(mesh.Convert());
         fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
         own.ProgressBar = stages.Next();
-        if (RefineInPlace(mesh, points, own, openings == Openings::Sheet ? nullptr : &fit, refine)) return true;
+        if (RefineInPlace(mesh, points, own, *openings == Openings::Sheet ? nullptr : &fit, refine)) return true;
     } catch (...) {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext(putBack);
         throw;
