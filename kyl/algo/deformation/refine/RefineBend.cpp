@@ -60,7 +60,8 @@ double DistanceOf(double share, const Feet& feet) {
     std::ranges::nth_element(distances, last);
     return *last;
 }
-double TypicalDistance(const Feet& feet) { return DistanceOf(0.5, feet); }
+// Not that of half of them: one flap that is still bent wrongly would then count for strays.
+double DistanceOfMost(const Feet& feet) { return DistanceOf(0.8, feet); }
 
 double MeanDistance(const Feet& feet) {
     double sum = 0.0;
@@ -187,8 +188,8 @@ public:
 
     void Fit(const Feet& feet, const Frames& frames) {
         constexpr double Stiffness = 1e-3;  // against motions of which the points tell nothing
-        constexpr double Most = 3.0;        // typical distances: a stray point asks for no more
-        const double most = Most * TypicalDistance(feet);
+        constexpr double Farthest = 3.0;    // times the distance of most points: a stray one asks for no more
+        const double farthest = Farthest * DistanceOfMost(feet);
         const Eigen::Index terms = TermsAt(m_Center).size(), count = Eigen::Index(feet.size());
         Eigen::MatrixXd rows(count, 3 * terms);
         Eigen::VectorXd heights(count);
@@ -197,7 +198,7 @@ public:
             const Eigen::VectorXd at = TermsAt(foot.Place);
             rows.row(i) << foot.Normal.x * at.transpose(), foot.Normal.y * at.transpose(),
                 foot.Normal.z * at.transpose();
-            heights[i] = std::clamp(Dot(foot.Way, foot.Normal), -most, most);
+            heights[i] = std::clamp(Dot(foot.Way, foot.Normal), -farthest, farthest);
         }
         Eigen::MatrixXd squares = Eigen::MatrixXd::Zero(3 * terms, 3 * terms);
         squares.selfadjointView<Eigen::Lower>().rankUpdate(rows.transpose());  // nobody reads the other half
@@ -484,8 +485,8 @@ Feet WholeFit::BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, 
         for (int degree = lowestDegree; degree <= HighestDegree; ++degree) {
             for (int i = 0; i < FitsForEachDegree; ++i) {
                 if (feet.empty()) feet = findFeet(side);
-                if (degree == lowestDegree && i == 0) atFirst = TypicalDistance(feet);
-                if (feet.empty() || TypicalDistance(feet) > Worse * atFirst) return void(isLost = true);
+                if (degree == lowestDegree && i == 0) atFirst = DistanceOfMost(feet);
+                if (feet.empty() || DistanceOfMost(feet) > Worse * atFirst) return void(isLost = true);
                 BendField field(BoxOf(mesh), degree, stage == Stage::Loose ? elasticity.Loose : elasticity.Firm);
                 field.Fit(feet, frames);
                 if (field.GetMeanMotion(feet) < Negligible * m_In.DeviationError) break;
@@ -507,16 +508,15 @@ bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) 
     const Feet feet = FindFeet(m_Points, octree, m_Distance, m_Openings);
     if (!HasMost(feet)) return false;
 
-    constexpr double Most = 0.8;
     constexpr double Unsplit[] = {2.0}, Split[] = {0.2, 0.1, 0.05};  // the longest edges, over the size
-    double least = DistanceOf(Most, feet);
+    double least = DistanceOfMost(feet);
     std::optional<Mesh> best;
     bool liesOnScan = false;
     const auto bend = [&](Mesh bent, const Side& side, Stage stage) {
         const Feet after = BendStepByStep(bent.Convert(), side, stage, progress);
         const double most = stage == Stage::Loose ? least : MostLeft * least;
-        if (!HasMost(after) || DistanceOf(Most, after) > most) return;
-        least = DistanceOf(Most, after);
+        if (!HasMost(after) || DistanceOfMost(after) > most) return;
+        least = DistanceOfMost(after);
         liesOnScan = DistanceOf(NearlyAll, after) <= m_In.DeviationError;
         best = std::move(bent);
     };
@@ -534,6 +534,7 @@ bool WholeFit::Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) 
         }
     }
     if (best) bend(copyOf(best->Convert()), {}, Stage::Loose);
+    if (!splitsEdges && least > m_In.DeviationError) return false;  // splits do better from the shape as it came
     if (!best) return false;
     // Around a large dent, what lies on the points already would go along.
     if (!liesOnScan && ShareThatFits(best->Convert()) < ShareThatFits(mesh)) return false;

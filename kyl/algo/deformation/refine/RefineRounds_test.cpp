@@ -226,6 +226,27 @@ TYPED_TEST(RefineRounds, APlateBulgesBesideAHole) {
     EXPECT_LT(FarthestFrom(mesh, points), 0.7);
 }
 
+// Most of it is soon in place. What isn't yet must not pass for strays.
+TYPED_TEST(RefineRounds, APlateWithHolesFollowsTheScanOfItBent) {
+    const GVector3 size{100, 40, 6};
+    const GPointDouble corner{-50, -20, 0};
+    constexpr double Radius = 8.0;
+    Mesh plate(Shapes::Box(size, 1, corner));
+    for (const double x : {-30.0, 30.0}) {
+        const Mesh drill(Shapes::Moved(Shapes::Cylinder(Radius, 10.0, 48, 1), {x, 0, -2}));
+        plate = Boolean::MeshSubtract::Compute({plate, drill}).Output.Meshes[0];
+    }
+    Clouds::Points points;
+    for (GPointDouble p : VerticesOf(Shapes::Box(size, 60, corner)))
+        if (std::hypot(std::abs(p.x) - 30.0, p.y) > Radius) {
+            p.y += 4.0 * (p.x / 50) * (p.x / 50);
+            points.push_back(p);
+        }
+    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(points), .DeviationError = 0.2});
+    ExpectSolid(mesh, -2);
+    EXPECT_LT(FarthestFrom(mesh, points), 0.7);
+}
+
 // The points of one side are nearer to the other one. The plate has no vertices amid its faces.
 TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
     const auto lens = [](int level) {
