@@ -184,7 +184,8 @@ bool AreOfSolids(const Mesh& closed, std::uint32_t first, bool isInsideOut, cons
             points.push_back(center + inwards + (t.Corner(k) - center) * Shrunken);
         }
     }
-    const Mesh behind = Reconstruction::CreateMesh::Compute({points, corners}).Output;
+    const auto [behind, code] = Reconstruction::CreateMesh::Compute({points, corners});
+    if (code != Reconstruction::CreateMesh::ExitCode::Success) return false;
     std::vector<Piece> pieces = FindPieces(united);
     const auto solidCount = std::uint32_t(pieces.size());
     std::ranges::move(FindPieces(behind), std::back_inserter(pieces));

@@ -761,15 +761,16 @@ Result<HealMesh::Output, HealMesh::ExitCode> HealInAttempts(const HealMesh::Inpu
 }  // namespace
 
 Result<HealMesh::Output, HealMesh::ExitCode> HealMesh::Compute(const Input& iParam) {
-    return RunAlgorithm(ExitCode::Error, [&]() -> Result<Output, ExitCode> {
-        if (iParam.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
-        if (!Details::IsLength(iParam.Tolerance)) return {{}, ExitCode::Error};
-        return HealEnlarged(iParam, [](const Input& given) {
+    const auto heal = [](const Input& input) -> Result<Output, ExitCode> {
+        if (input.Mesh->IsEmpty()) return {{}, ExitCode::EmptyMesh};
+        if (!Details::IsLength(input.Tolerance)) return {{}, ExitCode::Error};
+        return HealEnlarged(input, [](const Input& given) {
             Thermometer onlyForStop(0.0, given.ProgressBar);
             const Mesh unfolded = WithoutFoldedFaces(*given.Mesh, given.Tolerance, &onlyForStop);
             return HealInAttempts({&unfolded, given.Tolerance, given.ProgressBar});
         });
-    });
+    };
+    return RunAlgorithm(ExitCode::Error, heal, iParam);
 }
 
 }  // namespace Experimental

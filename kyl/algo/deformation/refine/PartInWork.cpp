@@ -115,13 +115,14 @@ PartInWork::PartInWork(MeshCore& mesh, std::vector<std::uint32_t> triangles)
     }
     for (std::uint32_t i = 0; i < isVertexIn.size(); ++i)
         if (isVertexIn[i]) m_VertexIndices.push_back(i);
+    const auto isOutside = [&isIn](const Triangle* t) { return t && !isIn[t->TableIndex]; };
     for (const std::uint32_t i : m_TriangleIndices) {
         const Triangle& t = *mesh.Triangles[i];
         for (int k = 0; k < 3; ++k) {
             if (!t.Neighbor[k] || isIn[t.Neighbor[k]->TableIndex]) continue;
             m_Rim.push_back({EndsOf(t, k), &t, t.Neighbor[k], Data::Surface::EdgeBack(t, k)});
             for (MeshVertex* const v : {t.Vertex[k], t.Vertex[NextCorner(k)]})
-                m_RimVertices.push_back({v, v->Attrib, v->TriUsing});
+                m_RimVertices.push_back({v, v->Attrib, isOutside(v->TriUsing) ? v->TriUsing : nullptr});
         }
     }
     std::ranges::sort(m_Rim, std::less<>(), &RimEdge::Ends);
@@ -154,7 +155,7 @@ bool PartInWork::PutBack() noexcept {
         for (int k = 0; k < 3; ++k) linked += !t->Neighbor[k] && Link(*t, k);
     for (const auto& [v, attributes, triUsing] : m_RimVertices) {
         v->Attrib = attributes;
-        v->TriUsing = triUsing;
+        if (triUsing) v->TriUsing = triUsing;
     }
     PutIn(m_Mesh.Triangles, m_TriangleIndices, m_Triangles);
     PutIn(m_Mesh.Vertices, m_VertexIndices, m_Vertices);

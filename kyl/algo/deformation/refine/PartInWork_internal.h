@@ -39,7 +39,7 @@ private:
     struct RimVertex {  // its own fan isn't whole meanwhile
         MeshVertex* Vertex;
         Data::Primitive::VertexAttrib Attributes;
-        Triangle* TriUsing;
+        Triangle* TriUsing;  // null if it is in the part, where the work keeps it valid
     };
 
     PartInWork(MeshCore& mesh, std::vector<std::uint32_t> triangles);

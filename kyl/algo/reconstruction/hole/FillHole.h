@@ -20,9 +20,8 @@
 // may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
 //
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
-// does in a flat face that is missing up to a sharp edge, but for all of it; if these normals contradict each other; or
-// if it would cut the mesh in more than a few places and StopIfIntersection is set. Mostly with even triangles all the
-// same.
+// does where a part of a flat face is missing, up to a sharp edge; if these normals contradict each other; or if it
+// would cut the mesh in more than a few places and StopIfIntersection is set. Mostly with even triangles all the same.
 #pragma once
 
 #include <cstdint>

@@ -376,6 +376,7 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     }
     // Mostly it doesn't cut itself, which is soon known. Then only the others are left to be looked at, and most
     // triangles of the patch are far from them. But what is folded flat onto its neighbour cuts nothing, and covers it.
+    // Where the others are few, testing them against the rest is quicker than a look at the whole patch.
     const bool mayHinderItself = others.size() < known.size() ||
                                  (m_Covering == NearTriangles::Covering::Refused && HasSharpFold(patch)) ||
                                  !Data::Surface::Details::IsSurelyClear(patch, nullptr);

@@ -61,7 +61,7 @@ private:
     std::optional<NearTriangles> m_Around;  // the triangles of the mesh in that box
     // Their vertices, by the hashes of their places: to tell what only has a corner in common with them.
     std::unordered_map<std::uint64_t, Data::Primitive::MeshVertex*> m_Corners;
-    std::vector<std::uint64_t> m_Fitting;  // the same of the triangles that fitted, sorted
+    std::vector<std::uint64_t> m_Fitting;  // hashes of the triangles that fitted, sorted
 };
 
 class HolePatch {

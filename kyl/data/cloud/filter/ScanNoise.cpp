@@ -268,7 +268,7 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, c
         ThrowIfStopped(onlyForStop);
         // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
         // leave others out.
-        const auto crowd = std::uint64_t(crowds.At(*it));
+        const auto crowd = std::uint64_t(std::max(1.0, crowds.At(*it)));  // none at invalid points
         const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
         const auto& cursor = it.GetCursor();
         if (i % crowd != kept)
