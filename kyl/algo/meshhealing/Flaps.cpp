@@ -158,6 +158,8 @@ bool IsTwoSided(const Mesh& mesh) {
     EdgeTable(alike).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         std::size_t others = 0;
         for (const EdgeTable::Side& side : sides) others += !isPaired[side.Owner];
+        const bool isRimOfSheet = others == 0 && sides.size() == 2;  // nothing but its two sides meets there
+        if (isRimOfSheet) ++open;
         if (others > 0 && others < sides.size()) ++(others % 2 == 0 ? closed : open);
     });
     return closed <= open;

@@ -366,7 +366,7 @@ std::vector<Corners> Triangulate(const MeshShape& shape, const Face& face, doubl
 Mesh WithUnfoldedFaces(const Mesh& mesh, double tolerance, Folds folds, const Thermometer* onlyForStop) {
     MeshShape shape(mesh.Convert());
     std::vector<Face> faces;
-    constexpr double LeastFolded = 1e-3;  // of the area: less is no way to fill a face, but an accident
+    constexpr double LeastFolded = 1e-2;  // of the area: less is no way to fill a face, but an accident
     constexpr int MostRounds = 4;         // a cut may move a border by the tolerance, onto another one
     for (int round = 0;; ++round) {
         faces = FindFoldedFaces(shape, tolerance, folds, onlyForStop);
