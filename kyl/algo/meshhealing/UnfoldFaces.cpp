@@ -241,21 +241,23 @@ void FindCuts(const Face& face, double tolerance, MeshShape& shape, Cuts& cuts) 
             const RegionSide& other = face.Sides[j];
             const auto& [c, d] = outline.EndsOf(j);
             const int sideOfC = Orient(a, b, c), sideOfD = Orient(a, b, d);
-            if (sideOfC == 0 && sideOfD == 0) {
+            const auto cutInLine = [&] {
                 if (IsBetween(c, a, b)) cut(one, other.Start);
                 if (IsBetween(d, a, b)) cut(one, other.End);
                 if (IsBetween(a, c, d)) cut(other, one.Start);
                 if (IsBetween(b, c, d)) cut(other, one.End);
-                return;
-            }
+            };
+            if (sideOfC == 0 && sideOfD == 0) return cutInLine();
             if (one.Start == other.Start || one.Start == other.End || one.End == other.Start || one.End == other.End)
                 return;
             if (sideOfC * sideOfD > 0 || Orient(c, d, a) * Orient(c, d, b) > 0) return;
             const auto distance = [&](const Point2D& p) {
                 return std::abs((b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x));
             };
+            const double sum = distance(c) + distance(d);
+            if (sum == 0.0) return cutInLine();  // they cross by less than rounding
             const GPointDouble& start = shape.Places[other.Start];
-            const GVector3 way = distance(c) / (distance(c) + distance(d)) * (shape.Places[other.End] - start);
+            const GVector3 way = distance(c) / sum * (shape.Places[other.End] - start);
             const std::uint32_t v = VertexAt(start + way, one, other, tolerance, shape);
             cut(one, v);
             cut(other, v);

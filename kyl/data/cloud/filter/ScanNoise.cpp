@@ -260,19 +260,27 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, c
             if (row && noise.IsAlongBeam) return row->Crowd;
             return row || FindCrowdInRow(tree, place) > 1.0 ? double(noise.CrowdInRow) : 1.0;
         });
+    const CloudRange points(cloud, Component::Coordinate());
+    std::vector<char> isKept(cloud.GetPointCount());
+    Multithread::TBBHelper::ParallelForRange(Multithread::TBBHelper::MakeBlockedRange(points), [&](const auto& chunk) {
+        std::uint64_t i = chunk.begin().GetPointIndex();
+        for (const GPointDouble& point : chunk) {
+            // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
+            // leave others out.
+            const auto crowd = std::uint64_t(std::max(1.0, crowds.At(point)));  // none at invalid points
+            const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
+            isKept[i] = i % crowd == kept;
+            ++i;
+        }
+    });
+
     PointCloud result = cloud.Clone();
     const ScopeOctreeRegen octree(result.Convert());
-    const CloudRange points(cloud, Component::Coordinate());
     std::uint64_t i = 0;
     for (auto it = points.begin(), end = points.end(); it != end; ++it, ++i) {
         ThrowIfStopped(onlyForStop);
-        // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
-        // leave others out.
-        const auto crowd = std::uint64_t(std::max(1.0, crowds.At(*it)));  // none at invalid points
-        const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
         const auto& cursor = it.GetCursor();
-        if (i % crowd != kept)
-            result.Convert().SetBit({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, false);
+        if (!isKept[i]) result.Convert().SetBit({cursor.GetSubsetIndex(), std::uint32_t(cursor.GetPosition())}, false);
     }
     return result;
 }
