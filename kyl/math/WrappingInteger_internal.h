@@ -21,6 +21,15 @@ struct WrappingInteger {
         word[first] = std::uint64_t(value) << bits;
         if (bits > 0 && first + 1 < Words) word[first + 1] = std::uint64_t(value >> (64 - bits));
     }
+    __extension__ explicit WrappingInteger(__int128 value) {
+        for (int i = 0; i < Words; ++i) word[i] = std::uint64_t(i == 0 ? value : i == 1 ? value >> 64 : value >> 127);
+    }
+    template <int Fewer>
+    explicit WrappingInteger(const WrappingInteger<Fewer>& shorter) {
+        static_assert(2 < Fewer && Fewer < Words);
+        const std::uint64_t sign = shorter.word[Fewer - 1] >> 63 ? ~std::uint64_t{0} : 0;
+        for (int i = 0; i < Words; ++i) word[i] = i < Fewer ? shorter.word[i] : sign;
+    }
 
     int Sign() const {
         if (word[Words - 1] >> 63) return -1;

@@ -1,0 +1,78 @@
+// Places where planes meet, and on which side of others they lie, without any rounding.
+//
+// Coordinates are whole numbers, of up to MostBits bits. So is the equation of a plane through three such places, and
+// where three of these planes meet is a fraction of two whole numbers. The size of each number is known beforehand: all
+// fit integers of a fixed length. Most questions are answered by the whole parts of the coordinates alone.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "kyl/math/WrappingInteger_internal.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+constexpr int MostBits = 60;  // of a coordinate, without its sign
+__extension__ using Wide = __int128;
+template <int Words>
+using Number = Math::WrappingInteger<Words>;
+
+struct ExactPlace {
+    struct Fraction {  // Above / Below, from 0 up to, not including, 1
+        std::array<Number<6>, 3> Above;
+        Number<6> Below;
+    };
+    std::array<std::int64_t, 3> Floor{};
+    std::unique_ptr<const Fraction> Rest;             // null if all coordinates are whole
+    mutable std::uint32_t Index = ~std::uint32_t{0};  // for its users
+
+    friend bool operator==(const ExactPlace& a, const ExactPlace& b);
+    struct Hash {
+        std::size_t operator()(const ExactPlace& place) const;
+    };
+};
+
+// -1 if the first place comes before the second one along an axis, 0 if they are level, 1 if it comes after.
+int Compare(const ExactPlace& a, const ExactPlace& b, int axis);
+
+// Two axes, as seen along the third one.
+struct View {
+    int Axis, X = (Axis + 1) % 3, Y = (Axis + 2) % 3;
+
+    bool IsLeft(const ExactPlace& a, const ExactPlace& b) const {  // or below, if neither is left
+        const int order = Compare(a, b, X);
+        return order != 0 ? order < 0 : Compare(a, b, Y) < 0;
+    }
+    // 1 if the way from a through b to c turns left, 0 if it's straight, -1 if it turns right.
+    int FindTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const;
+    // The same by the whole parts alone; Unknown if these are too near to a line.
+    static constexpr int Unknown = 2;
+    int GuessTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const;
+};
+
+struct Plane {
+    std::array<Wide, 3> Normal{};
+    Number<3> Offset{};  // the product of the normal with each place in the plane
+
+    Plane() = default;
+    // Through three whole places: their corners turn anticlockwise, seen from the side to which the normal points.
+    Plane(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c);
+    // Upright in a view, through two whole places. Its normal points to the left of the way from a to b.
+    Plane(const View& view, const ExactPlace& a, const ExactPlace& b);
+
+    int SideOf(const ExactPlace& place) const;  // 1 where the normal points to, 0 in the plane, -1 behind it
+};
+
+// Of three planes that have just one common place, within the bounds of coordinates.
+ExactPlace FindMeeting(const Plane& a, const Plane& b, const Plane& c);
+// Where the line through two whole places meets a plane that it isn't parallel to.
+ExactPlace FindMeeting(const ExactPlace& from, const ExactPlace& to, const Plane& plane);
+
+// The side of the plane through three whole places on which a fourth one lies, as Plane::SideOf tells.
+int FindSide(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c, const ExactPlace& place);
+// The sign of the component along an axis of the cross product of two normals.
+int FindCrossSign(const std::array<Wide, 3>& a, const std::array<Wide, 3>& b, int axis);
+
+}  // namespace kyl::Algo::MeshHealing::Details

@@ -1,0 +1,132 @@
+#include "kyl/algo/meshhealing/OuterSurface_internal.h"
+
+#include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
+#include "kyl/testing/Threads.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using namespace Testing;
+using namespace Testing::Shapes;
+
+namespace {
+
+GPolyhedron Joined(const std::vector<GPolyhedron>& solids) {
+    GPolyhedron all = solids[0];
+    for (std::size_t i = 1; i < solids.size(); ++i) all = Together(all, solids[i]);
+    return all;
+}
+
+GPolyhedron InsideOut(GPolyhedron solid) {
+    solid.Invert(GPolyhedron::InvertTriangleNormals);
+    return solid;
+}
+
+// A strip of width 1 and height 1 along the corners of a way.
+GPolyhedron Strip(const std::vector<GPointDouble>& left, const std::vector<GPointDouble>& right) {
+    std::vector<GPointDouble> points;
+    std::vector<Corners> triangles;
+    const auto quad = [&](unsigned a, unsigned b, unsigned c, unsigned d) {
+        triangles.insert(triangles.end(), {{a, b, c}, {a, c, d}});
+    };
+    for (unsigned i = 0; i < left.size(); ++i) {
+        for (const GPointDouble& p : {left[i], right[i]}) points.insert(points.end(), {p, p + GVector3(0, 0, 1)});
+        if (i == 0) continue;
+        const unsigned before = 4 * i - 4, here = 4 * i;
+        quad(before, here, here + 2, before + 2);
+        quad(before + 1, before + 3, here + 3, here + 1);
+        quad(before, before + 1, here + 1, here);
+        quad(before + 2, here + 2, here + 3, before + 3);
+    }
+    const unsigned last = unsigned(points.size()) - 4;
+    quad(0, 2, 3, 1);
+    quad(last, last + 1, last + 3, last + 2);
+    return FromArrays(points, triangles);
+}
+
+GPolyhedron Cut(const GPolyhedron& solids) {
+    const auto outside = OuterSurfaceOf(solids, 0.0, nullptr);
+    return outside ? *outside : GPolyhedron();
+}
+
+}  // namespace
+
+TEST(OuterSurface, UnitesSolidsHoweverTheyLie) {
+    struct Case {
+        std::string Name;
+        std::vector<GPolyhedron> Solids;
+        double Volume;
+        int EulerNumber;
+    };
+    const auto box = [](double x, double y, double z, const GVector3& size) { return Box(size, 1, {x, y, z}); };
+    const Case cases[] = {
+        {"apart", {Cube(), Cube(1, {3, 0, 0})}, 2, 4},
+        {"crossing", {Cube(), Cube(1, {0.5, 0.25, 0.125})}, 2 - 0.5 * 0.75 * 0.875, 2},
+        {"with common planes", {Cube(), Cube(1, {0.5, 0, 0}), Cube(1, {0.25, 0.5, 0})}, 2, 2},
+        {"side by side", {Cube(), Cube(1, {1, 0, 0}), Cube(1, {0.5, 1, 0}), Cube(1, {0, 0, 1})}, 4, 2},
+        {"the same three times", {Cube(), Cube(), Cube()}, 1, 2},
+        {"one within another", {Cube(3), Cube(1, {1, 1, 1})}, 27, 2},
+        {"a cavity", {Cube(3), InsideOut(Cube(1, {1, 1, 1}))}, 26, 4},
+        {"a cavity that is crossed",
+         {Cube(3), InsideOut(Cube(1, {1, 1, 1})), box(1.25, -1, 1.25, {0.5, 5, 0.5})},
+         26.75,
+         2},
+        {"inside out", {Cube(), InsideOut(Cube(1, {2, 0, 0}))}, 1, 2},
+        {"touching in an edge", {Cube(), Cube(1, {1, 1, 0})}, 2, 4},
+        {"touching in a corner and in a face", {Cube(), Cube(1, {1, 1, 1}), Cube(0.5, {0.25, 0.25, 1})}, 2.125, 4},
+        {"through itself",
+         {Strip({{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {1, 3, 0}, {1, -2, 0}},
+                {{0, -1, 0}, {4, -1, 0}, {4, 4, 0}, {0, 4, 0}, {0, -2, 0}})},
+         4 + 4 + 3 + 5 - 1,
+         0},
+    };
+    const auto turned = [](const GPointDouble& p) {
+        const double x = 0.8 * p.x - 0.6 * p.y, y = 0.6 * p.x + 0.8 * p.y;
+        return GPointDouble(1e-3 * x + 7, 1e-3 * (y * std::cos(1.1) - p.z * std::sin(1.1)),
+                            1e-3 * (y * std::sin(1.1) + p.z * std::cos(1.1)));
+    };
+    for (const auto& [name, solids, volume, eulerNumber] : cases) {
+        SCOPED_TRACE(name);
+        const GPolyhedron outside = Cut(Joined(solids));
+        ExpectSolid(outside, eulerNumber);
+        EXPECT_NEAR(outside.GetVolume(), volume, 1e-12);
+        EXPECT_NEAR(Cut(Mapped(Joined(solids), turned)).GetVolume(), 1e-9 * volume, 1e-18);
+    }
+}
+
+TEST(OuterSurface, LeavesTrianglesThatMeetNothing) {
+    const GPolyhedron balls = Together(Sphere(3), Moved(Sphere(3), {1.5, 0.1, 0.2}));
+    const GPolyhedron outside = Cut(balls);
+    ExpectSolid(outside);
+    std::size_t same = 0;
+    const std::vector<GPointDouble> before = CornersOf(balls), after = CornersOf(outside);
+    for (std::size_t i = 0; i < after.size(); i += 3)
+        for (std::size_t k = 0; k < before.size(); k += 3) same += std::equal(&after[i], &after[i] + 3, &before[k]);
+    EXPECT_GT(same, 1800u);
+    EXPECT_LT(outside.Triangles.size(), same + 800);
+}
+
+TEST(OuterSurface, IsTheSameOnAnyNumberOfThreads) {
+    const GPolyhedron balls = Joined({Sphere(2), Moved(Sphere(2), {0.5, 0.1, 0.2}), Cube(), Cube(1, {-0.5, 0, 0})});
+    const auto [one, eight] = OnOneAndEightThreads([&] { return CornersOf(Cut(balls)); });
+    EXPECT_EQ(one, eight);
+}
+
+TEST(OuterSurface, NeedsAClosedSurfaceAndTime) {
+    EXPECT_FALSE(OuterSurfaceOf(Sheet(2, 2), 0.0, nullptr));
+    EXPECT_FALSE(OuterSurfaceOf(Together(Cube(), Sheet(2, 2)), 0.0, nullptr));
+    StoppingGauge gauge;
+    EXPECT_THROW(OuterSurfaceOf(Cube(), 0.0, &gauge), Exception::E_Escape);
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details
