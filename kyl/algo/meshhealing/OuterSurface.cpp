@@ -24,6 +24,7 @@
 #include "kyl/algo/meshhealing/PlaceTable_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
@@ -39,6 +40,7 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 using Data::Surface::Details::EdgeTable;
+using Data::Surface::Details::LinkedTriangles;
 using Data::Surface::Details::MeshShape;
 using Data::Surface::Details::SliverTree;
 using Multithread::Indices;
@@ -481,29 +483,66 @@ std::optional<int> CountWindings(const Solids& solids, const Facet& facet) {
     return {};
 }
 
+// Cells that are thinner than a tolerance count as what lies around them, if that is all alike.
+void IgnoreThinCells(const std::vector<Facet>& facets, const std::vector<std::uint32_t>& cellOf, double thinnest,
+                     const Solids& solids, std::vector<bool>& isSolid) {
+    struct Cell {
+        std::uint32_t First = None;  // of its sides
+        double Volume = 0.0, Area = 0.0;
+    };
+    std::vector<Cell> cells(cellOf.size());
+    for (std::uint32_t side = 0; side < cellOf.size(); ++side) {
+        Cell& cell = cells[cellOf[side]];
+        if (cell.First == None) cell.First = side;
+        const GPointDouble origin = solids.GetPlace(facets[cell.First / 2].At[0]);
+        const GPointDouble a = solids.GetPlace(facets[side / 2].At[0]);
+        const GVector3 normal =
+            Cross(solids.GetPlace(facets[side / 2].At[1]) - a, solids.GetPlace(facets[side / 2].At[2]) - a);
+        cell.Area += normal.Length() / 2.0;
+        cell.Volume += Dot(a - origin, normal) / (side % 2 == 0 ? -6.0 : 6.0);
+    }
+    for (const bool kind : {true, false}) {
+        std::vector<bool> isThin(cells.size());
+        for (std::uint32_t c = 0; c < cells.size(); ++c)
+            isThin[c] = isSolid[c] == kind && 2.0 * std::abs(cells[c].Volume) < thinnest * cells[c].Area;
+        for (std::uint32_t i = 0; i < facets.size(); ++i) {
+            const std::uint32_t front = cellOf[FrontOf(i)], back = cellOf[BackOf(i)];
+            if (isSolid[front] == isSolid[back]) isThin[front] = isThin[back] = false;
+        }
+        for (std::uint32_t c = 0; c < cells.size(); ++c)
+            if (isThin[c]) isSolid[c] = !kind;
+    }
+}
+
 // The facets between a cell of 0 or less in front and one above 0 behind.
-std::vector<bool> FindOuter(const std::vector<Facet>& facets, const Edges& edges, const Solids& solids) {
-    Cells cells(2 * facets.size());
+std::vector<bool> FindOuter(const std::vector<Facet>& facets, const Edges& edges, const Solids& solids,
+                            double thinnest) {
+    const auto sideCount = std::uint32_t(2 * facets.size());
+    Cells cells(sideCount);
     for (std::size_t e = 0; e < edges.size(); ++e) {
         const std::span<const Wing> wings = edges[e];
         for (std::size_t i = 0; i < wings.size(); ++i)
             cells.Join(wings[i].Next(), wings[(i + 1) % wings.size()].Last(), 0);
     }
+    std::vector<std::uint32_t> cellOf(sideCount);
+    for (std::uint32_t side = 0; side < sideCount; ++side) cellOf[side] = cells.Find(side).first;
     for (std::uint32_t i = 0; i < facets.size(); ++i) cells.Join(FrontOf(i), BackOf(i), facets[i].Count);
 
-    std::vector<std::optional<int>> windings(2 * facets.size());  // of the first cell of all that hangs together
-    std::vector<bool> isOuter(facets.size());
+    std::vector<std::optional<int>> windings(sideCount);  // of the first cell of all that hangs together
     for (std::uint32_t i = 0; i < facets.size(); ++i) {
         const auto [first, steps] = cells.Find(FrontOf(i));
         if (windings[first]) continue;
         if (const std::optional<int> count = CountWindings(solids, facets[i])) windings[first] = *count - steps;
     }
-    for (std::uint32_t i = 0; i < facets.size(); ++i) {
-        const auto [first, steps] = cells.Find(FrontOf(i));
-        if (!windings[first]) continue;
-        const int front = *windings[first] + steps;
-        isOuter[i] = front <= 0 && front + facets[i].Count > 0;
+    std::vector<bool> isSolid(sideCount);  // by cells
+    for (std::uint32_t side = 0; side < sideCount; ++side) {
+        const auto [first, steps] = cells.Find(side);
+        isSolid[cellOf[side]] = windings[first] && *windings[first] + steps > 0;
     }
+    if (thinnest > 0.0) IgnoreThinCells(facets, cellOf, thinnest, solids, isSolid);
+    std::vector<bool> isOuter(facets.size());
+    for (std::uint32_t i = 0; i < facets.size(); ++i)
+        isOuter[i] = !isSolid[cellOf[FrontOf(i)]] && isSolid[cellOf[BackOf(i)]];
     return isOuter;
 }
 
@@ -600,27 +639,30 @@ std::vector<Facet> Merge(const std::vector<Facet>& facets, const Edges& edges, c
 
 // ---- All together
 
-// Closed triangles, whose half-edge k of triangle i has the number 3 i + k.
-struct Surface {
-    MeshShape Shape;
-    std::vector<std::uint32_t> Origins;  // of the triangles
-    std::vector<std::uint32_t> Twins;    // of the half-edges
-};
-
-// Nothing if the surface isn't closed.
-std::optional<Surface> FindOutside(MeshShape shape, const Thermometer* progress) {
-    Solids solids(std::move(shape), progress);
-    std::vector<Facet> facets = CutAll(solids, FindContacts(solids, progress), progress);
+// Nothing if the surface isn't closed. The triangles that weren't cut come first.
+std::optional<LinkedTriangles> FindOutside(Solids& solids, const std::vector<Contact>& contacts,
+                                           const std::vector<const Triangle*>& origins, double thinnest,
+                                           const Thermometer* progress) {
+    std::vector<Facet> facets = CutAll(solids, contacts, progress);
     ThrowIfStopped(progress);
     const Edges edges = FindEdges(facets, solids);
     if (!IsClosed(edges)) return {};
-    facets = Merge(facets, edges, FindOuter(facets, edges, solids), solids);
+    facets = Merge(facets, edges, FindOuter(facets, edges, solids, thinnest), solids);
 
-    Surface outside;
-    for (const Vertex v : solids.Vertices) outside.Shape.Places.push_back(solids.GetPlace(v));
+    LinkedTriangles outside;
+    for (const Vertex v : solids.Vertices) {
+        outside.Places.push_back(solids.GetPlace(v));
+        outside.Ranks.push_back(v->Index < solids.InputAt.size() ? LinkedTriangles::OfA : LinkedTriangles::New);
+    }
     for (const auto& [corners, origin, isPiece, count] : facets) {
-        outside.Shape.Corners.push_back({corners[0]->Index, corners[1]->Index, corners[2]->Index});
-        outside.Origins.push_back(origin);
+        for (const Vertex v : corners) outside.Corners.push_back(v->Index);
+        outside.Origins.push_back(origins[origin]);
+        if (isPiece) {
+            const auto [a, b, c] = solids.CornersOf(origin);
+            outside.Normals.push_back(GVector3(a, b, c, true));
+        } else {
+            ++outside.FirstCut;
+        }
     }
     outside.Twins.resize(3 * facets.size());
     const Edges outer = FindEdges(facets, solids);
@@ -630,38 +672,62 @@ std::optional<Surface> FindOutside(MeshShape shape, const Thermometer* progress)
             outside.Twins[3 * one.Owner + one.Edge] = 3 * next.Owner + next.Edge;
             outside.Twins[3 * next.Owner + next.Edge] = 3 * one.Owner + one.Edge;
         });
+    assert(outside.IsClosed());
     return outside;
 }
 
 // Surfaces that touch in an edge or a vertex get their own ones there.
-std::unique_ptr<GPolyhedron> MakeMesh(const Surface& surface, const GPolyhedron& source) {
-    const std::vector<std::uint32_t>& twins = surface.Twins;
-    const auto next = [](std::uint32_t h) { return h % 3 == 2 ? h - 2 : h + 1; };
+std::unique_ptr<GPolyhedron> MakeMesh(const LinkedTriangles& surface, bool carriesData) {
     auto mesh = std::make_unique<GPolyhedron>();
-    std::vector<MeshVertex*> corners(twins.size());
-    for (std::uint32_t h = 0; h < twins.size(); ++h) {
-        if (corners[h]) continue;
-        auto* const v = new MeshVertex(surface.Shape.Places[surface.Shape.Corners[h / 3][h % 3]]);
-        mesh->Vertices.RecordNewElm(v);
-        for (std::uint32_t each = h; !corners[each]; each = next(twins[each])) corners[each] = v;
-    }
+    std::vector<MeshVertex*> corners(surface.Corners.size());
+    std::vector<Triangle*> triangles(surface.Corners.size() / 3);
     std::vector<const Triangle*> origins;
-    for (std::uint32_t h = 0; h < twins.size(); h += 3) {
-        mesh->InsertInTable(new Triangle(corners[h], corners[h + 1], corners[h + 2]));
-        origins.push_back(source.Triangles[surface.Origins[h / 3]]);
+    for (std::uint32_t h = 0; h < corners.size(); ++h) {
+        if (surface.Corners[h] == LinkedTriangles::Nowhere) continue;
+        if (!corners[h]) {
+            auto* const v = new MeshVertex(surface.Places[surface.Corners[h]]);
+            mesh->Vertices.RecordNewElm(v);
+            for (std::uint32_t e = h; !corners[e]; e = LinkedTriangles::Next(surface.Twins[e])) corners[e] = v;
+        }
+        if (h % 3 != 2) continue;
+        mesh->InsertInTable(triangles[h / 3] = new Triangle(corners[h - 2], corners[h - 1], corners[h]));
+        origins.push_back(surface.Origins[h / 3]);
     }
-    for (std::uint32_t h = 0; h < twins.size(); ++h)
-        mesh->Triangles[h / 3]->Neighbor[h % 3] = mesh->Triangles[twins[h] / 3];
-    if (Data::Surface::HasCarriedData(source)) Data::Surface::CarryOver(origins, *mesh);
+    for (std::uint32_t h = 0; h < corners.size(); ++h)
+        if (triangles[h / 3]) triangles[h / 3]->Neighbor[h % 3] = triangles[surface.Twins[h] / 3];
+    if (carriesData) Data::Surface::CarryOver(origins, *mesh);
     return mesh;
 }
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& solids, double /*thinnest*/, Thermometer* progress) {
+std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermometer* progress) {
+    constexpr int MostPasses = 4;
     ThrowIfStopped(progress);
-    const std::optional<Surface> outside = FindOutside(MeshShape(solids), progress);
-    return outside ? MakeMesh(*outside, solids) : nullptr;
+    MeshShape shape(mesh);
+    std::vector<const Triangle*> origins(mesh.Triangles.begin(), mesh.Triangles.end());
+    std::optional<LinkedTriangles> outside;
+    for (int pass = 1;; ++pass) {
+        Solids solids(std::move(shape), progress);
+        const std::vector<Contact> contacts = FindContacts(solids, progress);
+        if (outside && contacts.empty()) break;
+        outside = FindOutside(solids, contacts, origins, thinnest, progress);
+        if (!outside) return nullptr;
+        if (3 * outside->FirstCut == outside->Corners.size() || pass == MostPasses) break;
+        outside->RemoveTraces(thinnest);
+        outside->PartDoubledEdges();
+        outside->RemoveIdlePoints(0.0, 0.25 * thinnest);
+        shape = {};
+        shape.Places = outside->Places;
+        origins.clear();
+        for (std::size_t t = 0; t < outside->Corners.size() / 3; ++t) {
+            const std::uint32_t* const c = &outside->Corners[3 * t];
+            if (c[0] == LinkedTriangles::Nowhere) continue;
+            shape.Corners.push_back({c[0], c[1], c[2]});
+            origins.push_back(outside->Origins[t]);
+        }
+    }
+    return MakeMesh(*outside, Data::Surface::HasCarriedData(mesh));
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details
