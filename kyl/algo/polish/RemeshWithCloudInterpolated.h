@@ -16,18 +16,9 @@
 // points themselves gets a little smoother, and may end farther from them. Sharp edges that have to change become
 // uneven; take AvoidLateSmoothing for machined parts, which mostly halves that.
 //
-// A part may lie turned, or have bent by more than its walls are thick. Where the points lie around all of a closed
-// mesh, and more than a fifth of them are farther off than the deviation, it is first moved and bent as a whole, with
-// its faces and edges. It is also moved where a scan shows only a part of it, if nearly all points lie within the
-// deviation then and no distance makes the rest stay. Of a thin plate, the side without points follows the scanned one.
-// It isn't bent if less of it would then run through the middle of the points, as around a large dent. None of that is
-// done if some of the mesh is to stay, nor with MaxAngle. It must lie about right to begin with: a part on its wrong
-// side stays so.
-//
-// Open seams, where free edges run back along each other, are no borders: they bend with the mesh, and may be split. A
-// mesh with others is only moved if these may move, and only bent if its holes are no more than a third of its surface:
-// a sheet would slide. So let the borders of an open part move if it may lie turned: else it gets torn between them and
-// the points, and mostly crumples.
+// Only what was scanned moves, so the mesh must lie where its scan is: bring a part there by Registration::BestFit.
+// Where a scan lies farther off than a wall is thick, its points are nearest to the other side, and pull that. Weld
+// open seams first: they are borders, which stay unless these may move.
 //
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.

@@ -4,12 +4,14 @@
 //     const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = 0.5});
 //     if (code == BestFit::ExitCode::Success) scan.Transform(output.Matrices[1]);
 //
-// It refines a rough placement, such as that of MatrixFit::BestFitInertia, and moves nothing itself. From more than
-// some 20 degrees off, or 10 with thin walls, or half the way to the next tooth of a gear, it may end in a wrong place,
-// with Success: it can't tell that from two shapes that differ. The RMS deviation is then well above the noise of the
-// points, unless they lie on one side of a thin wall: they fit either side, if they have no scanning directions.
-// Component 0 keeps its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a
-// polyline, or where the normals differ by more than 45 degrees, nor beyond the border of a cloud.
+// It refines a rough placement, such as that of MatrixFit::BestFitInertia or of picked points, and moves nothing
+// itself. From more than some 20 degrees off, or 3 with flat parts and thin walls, or half the way to the next tooth of
+// a gear, it may end in a wrong place, with Success: it can't tell that from two shapes that differ. The RMS deviation
+// is then mostly well above the noise of the points. But those of one side of a thin wall fit either side, unless they
+// have scanning directions: give the cloud the scanner's place, by GCloud::NewPatch. And a plate fits anywhere in its
+// plane, but for the points of its narrow sides, so it must start nearer to its place than the MaxDistance. Component 0
+// keeps its placement. Points find no partner on the border or a sharp edge of a mesh, at the end of a polyline, or
+// where the normals differ by more than 45 degrees, nor beyond the border of a cloud.
 //
 // MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
@@ -45,10 +47,7 @@ struct BestFit {
 
     struct Input {
         const std::vector<Component>& Components;
-        // Of a pair, beyond the offset. 0: a hundredth of the size of all together. Where that doesn't bring a
-        // component close, EachOnFirst without an Offset also tries 4 and 16 times as much, and keeps the best. These
-        // attempts, and one more within a distance that is given, also go by points beyond the sharp edges of a mesh.
-        double MaxDistance = 0.0;
+        double MaxDistance = 0.0;  // of a pair, beyond the offset; 0: a hundredth of the size of all together
         // Fits onto a surface so far above a mesh, as the centres of a probe's ball lie. Needs a mesh among the first
         // two components, and another mode than AllTogether.
         double Offset = 0.0;

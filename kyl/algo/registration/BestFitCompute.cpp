@@ -3,11 +3,6 @@
 // Of each two components, the one with the better known surface is searched: a mesh before a cloud, a cloud before a
 // polyline, unless its points only run along a curve. The other one gives the samples, whichever of them moves. A cloud
 // that reaches far beyond its mesh is cut down first, or too few of its samples would fall on the mesh.
-//
-// Without a reach to go by, the usual one comes first. It finds its way from places that are a little off. From others
-// it gets stuck, and then the pairs tell: they lie at all distances that the reach allows, and not only at small ones.
-// So a wider reach has to lead the way. On a mesh, points beyond its sharp edges lead, too. They would spoil the end of
-// a fit, but nothing else tells where a plate belongs in its plane.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -141,157 +136,14 @@ ExpectedTimes ExpectTimes(const ComponentTable& components, int mode) {
 }
 
 // Fits one component onto the first, and tells whether there was any pair.
-class FitOnFirst {
-public:
-    FitOnFirst(BestFitContext& context, BestFitComponent& component, bool isReference, Thermometer* progress)
-        : m_Context(context),
-          m_Component(component),
-          m_Moving(isReference ? context.m_Records[0] : component),
-          m_Reference(isReference ? component : context.m_Records[0]),
-          m_pProgress(progress) {}
-
-    bool Run() {
-        const double reach = m_Context.m_MaxDistance;
-        const Matrix3x4 start = m_Component.Placement();
-        const std::vector<Lead> leads = FurtherLeads();
-        const bool mayRetry = !leads.empty();
-        ProgressStages progress(m_pProgress, {mayRetry ? 2.0 : 1.0, mayRetry ? 1.0 : 0.0});
-        std::vector<Attempt> attempts{Try(reach, progress.Next())};
-        if (!mayRetry || IsInPlace(reach, leads.back().ReachFactor * reach)) return attempts[0].IsPaired;
-
-        // Few samples tell the best way along surfaces. Towards partners, they would only creep.
-        const bool isRough = m_Context.MaySlide();
-        ProgressStages others(progress.Next(), {double(leads.size()), isRough ? 1.0 : 0.0});
-        Thermometer* const tries = others.Next();
-        for (std::size_t i = 0; i < leads.size(); ++i) {
-            Thermometer part(1.0 / double(leads.size() - i), ThermoShare::OfRest, tries);
-            ProgressStages steps(&part, {1.0, isRough ? 0.0 : 1.0});
-            m_Component.Place(start);
-            m_Context.m_IsRough = isRough;
-            m_Context.m_SeeksEdges = leads[i].HasEdges;
-            attempts.push_back(Try(leads[i].ReachFactor * reach, steps.Next()));
-            m_Context.m_IsRough = m_Context.m_SeeksEdges = false;
-            if (attempts.back().IsPaired && !isRough) attempts.back() = GoOn(start, reach, steps.Next());
-        }
-        const Attempt first = attempts[0];
-        std::erase_if(attempts, [](const Attempt& attempt) { return !attempt.IsPaired; });
-        bool isPaired = !attempts.empty();
-        if (isPaired) {
-            const Attempt& best = BestOf(attempts, reach);
-            Keep(best);
-            const bool isComplete = !isRough || (first.IsPaired && &best == &attempts[0]);
-            isPaired = isComplete || GoOn(start, reach, others.Next()).IsPaired;
-        }
-        if (!isPaired) Keep(first);
-        m_Context.m_MaxDistance = reach;
-        return isPaired || first.IsPaired;
-    }
-
-private:
-    struct Attempt {
-        bool IsPaired;
-        Matrix3x4 Placement;
-        BestFitStatistics Statistics;
-    };
-
-    // What leads the way in an attempt after the first.
-    struct Lead {
-        double ReachFactor;  // times the reach of the first
-        bool HasEdges;
-    };
-
-    // Edges bring a plate into its place, but also draw what stands beside a part, such as its holder. So each wider
-    // reach is tried without them, too.
-    std::vector<Lead> FurtherLeads() const {
-        const bool isOnMesh = m_Reference.m_Members.front()->m_Type == ComponentKind::Mesh && m_Context.MaySlide();
-        std::vector<Lead> leads;
-        if (m_Context.m_Tries == Tries::AnyReach)
-            leads = {{4.0, false}, {4.0, true}, {WidestFactor, false}, {WidestFactor, true}};
-        if (m_Context.m_Tries == Tries::WithinReach) leads = {{1.0, true}};
-        if (!isOnMesh) std::erase_if(leads, &Lead::HasEdges);
-        return leads;
-    }
-
-    Attempt Try(double reach, Thermometer* progress) {
-        m_Context.m_MaxDistance = reach;
-        m_Moving.m_Members.front()->m_Statistics = {};
-        const bool isPaired = IterateGroupOnGroup(m_Context, m_Moving, m_Reference, progress);
-        m_Component.m_Statistics = m_Moving.m_Members.front()->m_Statistics;
-        return {isPaired, m_Component.Placement(), m_Component.m_Statistics};
-    }
-
-    // From where an attempt has left the component. The centre that is held, if any, has moved along.
-    Attempt GoOn(const Matrix3x4& start, double reach, Thermometer* progress) {
-        const GPointDouble* const centre = m_Context.m_pCenter;
-        const GPointDouble moved = centre ? m_Component.Placement() * start.Inverse() * *centre : GPointDouble();
-        if (centre) m_Context.m_pCenter = &moved;
-        const Attempt attempt = Try(reach, progress);
-        m_Context.m_pCenter = centre;
-        return attempt;
-    }
-
-    void Keep(const Attempt& attempt) {
-        m_Component.Place(attempt.Placement);
-        m_Component.m_Statistics = attempt.Statistics;
-    }
-
-    BestFitPairs PairsWithin(double reach) {
-        m_Context.m_MaxDistance = reach;
-        m_Context.m_SeeksEdges = m_Context.MaySlide();
-        BestFitPairs pairs = FormSomePairs(m_Context, m_Moving, m_Reference);
-        m_Context.m_SeeksEdges = false;
-        return pairs;
-    }
-
-    // Nearly all pairs lie within the noise, also those that are too far apart for the usual reach. On a thin wall that
-    // has found its other side, half the points are; on a plate that only lies askew in its plane, those of its sides.
-    bool IsInPlace(double reach, double widestReach) {
-        constexpr double CloseShare = 0.2;  // distances that only the reach limits have 0.58 of it
-        constexpr double LeastShare = 0.995;
-        const BestFitPairs pairs = PairsWithin(widestReach);
-        m_Context.m_MaxDistance = reach;
-        const double noise = pairs.Within(reach).Rms;
-        if (!(noise <= CloseShare * reach)) return false;
-        const double close = std::max(ReachInDeviations * noise, LeastJudged * reach);
-        return pairs.Within(close).Count >= LeastShare * double(pairs.Count());
-    }
-
-    // The one with the most pairs, of which close ones count most, and those beyond the noise nothing. Wrong places may
-    // overlap more. Later attempts go farther, and must be clearly better: a scan of a part of a plate, and of what
-    // stands beside it, fits nearly as well anywhere on the plate.
-    const Attempt& BestOf(const std::vector<Attempt>& attempts, double reach) {
-        assert(std::ranges::all_of(attempts, &Attempt::IsPaired));
-        std::vector<BestFitPairs> pairs;
-        double noise = std::numeric_limits<double>::infinity(), all = 0.0;
-        for (const Attempt& attempt : attempts) {
-            Keep(attempt);
-            pairs.push_back(PairsWithin(WidestFactor * reach));
-            all = std::max(all, double(pairs.back().Count()));
-            // A reach of the caller's may take in much that isn't noise.
-            const bool isGuessed = m_Context.m_Tries == Tries::AnyReach;
-            noise = std::min(noise, isGuessed ? pairs.back().Within(4.0 * reach).Rms : pairs.back().CertainDeviation());
-        }
-        const double judged = std::clamp(ReachInDeviations * noise, LeastJudged * reach, 4.0 * reach);
-        std::size_t best = 0;
-        double bestWeight = 0.0;
-        for (std::size_t i = 0; i < attempts.size(); ++i) {
-            const auto [count, deviation] = pairs[i].Within(judged);
-            const double share = deviation / judged, weight = count > 0.0 ? count * (1.0 - share * share) : 0.0;
-            if (i == 0 || weight - bestWeight > LeastGain * (all - bestWeight)) best = i, bestWeight = weight;
-        }
-        return attempts[best];
-    }
-
-    static constexpr double ReachInDeviations = 3.0;  // of noise: nearly all that belongs together
-    static constexpr double LeastJudged = 0.1;        // of the usual reach
-    static constexpr double LeastGain = 0.1;          // of the points that the best attempt has left without a partner
-    static constexpr double WidestFactor = 16.0;      // of the usual reach
-
-    BestFitContext& m_Context;
-    BestFitComponent& m_Component;
-    const BestFitGroup m_Moving, m_Reference;
-    Thermometer* m_pProgress;
-};
+bool FitOnFirst(BestFitContext& context, BestFitComponent& component, bool isReference, Thermometer* progress) {
+    BestFitComponent& first = context.m_Records[0];
+    BestFitComponent &moving = isReference ? first : component, &reference = isReference ? component : first;
+    moving.m_Statistics = {};
+    const bool isPaired = IterateGroupOnGroup(context, BestFitGroup(moving), BestFitGroup(reference), progress);
+    component.m_Statistics = moving.m_Statistics;
+    return isPaired;
+}
 
 bool IterateEachOnFirst(BestFitContext& context, const std::vector<bool>& isBetterReference) {
     std::vector<BestFitComponent>& records = context.m_Records;
@@ -303,7 +155,7 @@ bool IterateEachOnFirst(BestFitContext& context, const std::vector<bool>& isBett
         const double own = k == 1 ? 1.0 + patches : 1.0;
         Thermometer share(own / left, ThermoShare::OfRest, context.m_pThermometer);
         left -= own;
-        isPaired &= FitOnFirst(context, records[k], isBetterReference[k], &share).Run();
+        isPaired &= FitOnFirst(context, records[k], isBetterReference[k], &share);
     }
     records[0].m_Statistics = {};
     return isPaired;
@@ -338,7 +190,6 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
         if (settings.m_MaxDistance == 0.0) settings.m_MaxDistance = scale;
         settings.m_MaxDistance += std::abs(settings.m_Offset);
     }
-    if (settings.m_MaxDistance == 0.0) settings.m_Tries = Tries::One;  // components without extent have no reach
     const bool isFirstOnlySearched = !areTogether && std::ranges::count(isBetterReference, true) == 0;
     ComponentTable sampled = components;
     if (isFirstOnlySearched && KindOf(components[0]) == ComponentKind::Cloud) sampled[0] = nullptr;  // needs no octree
@@ -386,12 +237,7 @@ int MatrixFit::BestFitCompute(const ComponentTable& iComponents, MatrixTable& io
     const bool isModeOfItsOwn =
         iMode == BestFitMode::EachOnFirstWithScale || (iMode == BestFitMode::AllTogether && n != 2);
     const int mode = isModeOfItsOwn ? iMode : BestFitMode::EachOnFirst;
-    // A reach smaller than the offset finds no pairs, and so can't judge a placement.
-    const bool mayRetry = mode == BestFitMode::EachOnFirst && iOffset == 0.0;
     const BestFitSettings settings{.m_MaxDistance = std::abs(iMaxDistance),
-                                   .m_Tries = !mayRetry             ? Tries::One
-                                              : iMaxDistance == 0.0 ? Tries::AnyReach
-                                                                    : Tries::WithinReach,
                                    .m_Offset = iOffset,
                                    .m_Mode = mode,
                                    .m_Precision = iPrecision,

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <utility>
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
@@ -61,53 +60,49 @@ SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& compo
     return sample;
 }
 
-double CompleteCountOf(const BestFitComponent& component, bool wantsMany) {
-    const double all = double(component.m_PointCount);
-    return component.m_pOctree ? std::min((wantsMany ? 4.0 : 1.0) * double(component.m_pOctree->leafCount), all) : all;
+constexpr std::size_t EnoughSamples = 20'000;  // no reason known
+
+std::size_t CompleteCountOf(const BestFitComponent& component, bool wantsMany) {
+    const std::size_t all = component.m_PointCount;
+    if (!component.m_pOctree) return all;
+    const std::size_t leaves = component.m_pOctree->leafCount;
+    return std::min(wantsMany ? std::max(EnoughSamples, 4 * leaves) : leaves, all);
 }
 
-// The same number from each leaf, as far as it has them: in the end some four, or more where leaves are few and
-// crowded.
-OwnSamples SamplesOfLeaves(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
-    constexpr std::size_t EnoughSamples = 20'000;  // no reason known
-    const bool isLast = divisor >= EnoughSamples / 2;
+// Evenly from all points, in the order of the leaves. As many from each leaf would lift the component: where the wall
+// of a cell runs through the noise, the few points beyond it would count as much as the many before it.
+OwnSamples SamplesOfPoints(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
     struct Source {
         const VoxOctree3D* Leaf;
-        std::uint32_t Count;
-        std::size_t First;  // of its samples
+        std::size_t First;  // of its points
     };
     std::vector<Source> leaves;
     leaves.reserve(component.m_pOctree->leafCount);
     std::size_t all = 0;
     component.m_pOctree->GetRoot()->ForEachLeaf([&](const VoxOctree3D& leaf) {
-        leaves.push_back({&leaf, leaf.GetPointCount(), 0});
-        all += leaves.back().Count;
+        leaves.push_back({&leaf, all});
+        all += leaf.GetPointCount();
     });
-    const auto placeSamples = [&](std::uint32_t most) {
-        std::size_t count = 0;
-        for (Source& leaf : leaves) leaf.First = std::exchange(count, count + std::min(leaf.Count, most));
-        return count;
-    };
-    const std::size_t wanted = std::min(isLast ? EnoughSamples : divisor, all);
-    std::uint32_t most = isLast ? 4 : 1;
-    std::size_t count = placeSamples(most);
-    while (count < wanted) count = placeSamples(most *= 2);
 
     OwnSamples samples;
-    samples.IsComplete = isLast;
-    samples.CompleteCount = CompleteCountOf(component, true);
+    samples.IsComplete = divisor >= EnoughSamples / 2;
+    const std::size_t completeCount = CompleteCountOf(component, true);
+    samples.CompleteCount = double(completeCount);
+    const std::size_t count = std::min(samples.IsComplete ? completeCount : divisor, all);
+    if (count == 0) return samples;
     ReserveLarge(samples.Points, count);
     samples.Points.resize(count);
+    const auto firstSampleFrom = [&](std::size_t point) { return (point * count + all - 1) / all; };
     ForEachSample(leaves.size(), [&](std::size_t k) {
-        const auto [leaf, own, first] = leaves[k];
+        const auto [leaf, first] = leaves[k];
+        const std::size_t end = firstSampleFrom(first + leaf->GetPointCount());
         GVector3 normal;
         component.m_pOctree->GetRepresentativPoint(leaf, &normal, nullptr);
-        const std::uint32_t taken = std::min(own, most);
-        for (std::uint32_t i = 0; i < taken; ++i) {
-            const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(std::uint64_t(i) * own / taken));
+        for (std::size_t i = firstSampleFrom(first); i < end; ++i) {
+            const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(i * all / count - first));
             const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
-                                     normal.IsValid() ? Normal(normal) : Normal(), first + i};
-            samples.Points[first + i] = WithTriangleNormal(sample, component, context.m_MaxDistance);
+                                     normal.IsValid() ? Normal(normal) : Normal(), i};
+            samples.Points[i] = WithTriangleNormal(sample, component, context.m_MaxDistance);
         }
     });
     return samples;
@@ -204,26 +199,14 @@ std::optional<Foot> FootOnPatches(const Contact& contact, const GPointDouble& q)
     return {};
 }
 
-// A point beyond a sharp edge tells that the components lie askew, as far as it is from the edge. One beyond a border
-// tells nothing: it may belong to a part that the mesh doesn't have.
-std::optional<Partner> PartnerOnSharpEdge(const Triangle& t, int where, const Query& q) {
-    const bool isOnEdge = where < Triangle::Location::FirstCorner;
-    if (isOnEdge ? !t.Neighbor[where] : !HasBothNeighbors(t, where - Triangle::Location::FirstCorner)) return {};
-    GPointDouble foot;
-    t.ProjPtTri(q.Point, nullptr, foot, nullptr);
-    const GVector3 away = q.Point - foot;
-    return away.IsValid() ? std::optional(Partner{foot, away.Normalized()}) : std::nullopt;
-}
-
-std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q,
-                                     const BestFitContext& context) {
+std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, const Query& q, double offset) {
     int where = Triangle::Location::Nowhere;
     double square = 0.0;
     const Triangle* const t = search.GetTriangle(q.Point, 0.0, where, square, q.Reach,
                                                  q.IsSigned && q.Direction ? &*q.Direction : nullptr, 0.0);
     if (!t || where == Triangle::Location::Nowhere || square > q.Reach * q.Reach) return {};
     const std::optional<Contact> contact = ContactAt(*t, where, q.Point);
-    if (!contact) return context.m_SeeksEdges ? PartnerOnSharpEdge(*t, where, q) : std::nullopt;
+    if (!contact) return {};
     if (q.Direction) {
         const double cosine = Dot(*q.Direction, contact->Normal);
         if ((q.IsSigned ? cosine : std::abs(cosine)) < LeastPairCosine) return {};
@@ -231,11 +214,11 @@ std::optional<Partner> PartnerOnMesh(Data::Primitive::TriangleSearch& search, co
 
     if (const std::optional<Foot> foot = FootOnPatches(*contact, q.Point)) {
         if (!q.Reaches(foot->Point)) return {};
-        return Partner{foot->Point + context.m_Offset * foot->Normal, foot->Normal};
+        return Partner{foot->Point + offset * foot->Normal, foot->Normal};
     }
     GPointDouble foot;
     contact->Closest->ProjPtTri(q.Point, nullptr, foot, nullptr);
-    return Partner{foot + context.m_Offset * contact->Normal, contact->Normal};
+    return Partner{foot + offset * contact->Normal, contact->Normal};
 }
 
 std::optional<Partner> PartnerOnCloud(const CloudSurface& surface, const Query& q) {
@@ -269,7 +252,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
     OwnSamples samples;
     const std::size_t step = SamplingStep(component, divisor);
     samples.Points.reserve(component.m_PointCount / step + 1);
-    samples.CompleteCount = CompleteCountOf(component, wantsMany);
+    samples.CompleteCount = double(CompleteCountOf(component, wantsMany));
     if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
         for (std::size_t i = 0; i < component.m_PointCount; i += step) {
             const SamplePoint sample = PointAt(component, i);
@@ -282,7 +265,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
 
     const std::size_t mostLeaves = (component.m_PointCount + step - 1) / step;
     if (wantsMany && (step == 1 || component.m_pOctree->leafCount <= mostLeaves))
-        return SamplesOfLeaves(component, context, divisor);
+        return SamplesOfPoints(component, context, divisor);
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
     GVector3 normal;
@@ -294,7 +277,7 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
         samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
     }
     samples.IsComplete = cursor.IsAtEnd() || step == 1;
-    if (samples.IsComplete && wantsMany) return SamplesOfLeaves(component, context, divisor);
+    if (samples.IsComplete && wantsMany) return SamplesOfPoints(component, context, divisor);
     return samples;
 }
 
@@ -328,7 +311,7 @@ std::optional<Partner> FindPartner(const BestFitComponent& iTarget, const BestFi
     if (iTarget.m_Type == ComponentKind::Cloud)
         partner = PartnerOnCloud(*iTarget.m_pSurface, query);
     else if (iTarget.m_Type == ComponentKind::Mesh)
-        partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext);
+        partner = PartnerOnMesh(*iTarget.m_pTriangleSearch, query, iContext.m_Offset);
     else
         partner = PartnerOnPolyline(*iTarget.m_Polyline, query);
     if (!partner || !partner->Point.IsValid()) return {};

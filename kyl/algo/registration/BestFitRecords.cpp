@@ -155,21 +155,6 @@ void BestFitPairs::Measure(double squareLength, std::size_t index) {
     if (squareLength > m_LargestSquare) m_LargestSquare = squareLength, m_LargestIndex = index;
 }
 
-BestFitPairs::Close BestFitPairs::Within(double distance) const {
-    double count = 0.0, sum = 0.0;
-    for (std::size_t i = 0; i < Count(); ++i) {
-        const double square = (m_Targets[i] - m_Sources[i]).SquareLength();
-        if (square <= distance * distance) sum += square, ++count;
-    }
-    return count > 0.0 ? Close{count, std::sqrt(sum / count)} : Close();
-}
-
-double BestFitPairs::CertainDeviation() const {
-    std::vector<double> distances(Count());
-    for (std::size_t i = 0; i < Count(); ++i) distances[i] = (m_Targets[i] - m_Sources[i]).Length();
-    return distances.empty() ? std::numeric_limits<double>::infinity() : Registration::CertainDeviation(distances);
-}
-
 BestFitStatistics BestFitPairs::Statistics() const {
     assert(Count() > 0);
     const double n = double(Count());

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <functional>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -84,19 +83,9 @@ struct BestFitGroup {
     std::ptrdiff_t m_SampleCount = 0;      // those without one too
 };
 
-// What to do when a component doesn't get into place.
-enum class Tries {
-    One,
-    WithinReach,  // the greatest distance is the caller's
-    AnyReach,     // it is only a guess
-};
-
 // The arguments of MatrixFit::BestFitCompute.
 struct BestFitSettings {
     double m_MaxDistance = 0.0;
-    Tries m_Tries = Tries::One;
-    bool m_IsRough = false;     // a fit along surfaces only seeks the place, and ends with the samples of its beginning
-    bool m_SeeksEdges = false;  // points that lie beyond a sharp edge of a mesh are drawn to it
     double m_Offset = 0.0;
     int m_Mode = 0;
     int m_Precision = 0;
@@ -156,11 +145,6 @@ public:
              const GVector3& normal = {});
     std::size_t Count() const { return m_Sources.size(); }
     BestFitStatistics Statistics() const;
-    struct Close {
-        double Count = 0.0, Rms = std::numeric_limits<double>::infinity();
-    };
-    double CertainDeviation() const;                            // of those that belong together
-    Close Within(double distance) const;                        // those pairs that lie no farther apart
     Matrix3x4 BestMotion(const BestFitContext& context) const;  // of the points towards their partners
     // The same, but the points may slide along the surfaces that all partners must lie on; see MotionsOntoPlanes, also
     // for what it does with the motion since the start.
@@ -191,7 +175,7 @@ struct OwnSamples {  // in the coordinates of their component
     double CompleteCount = 0.0;  // about as many there will be then
 };
 // About as many points as the divisor says, spread over the component. A large cloud gives one of each leaf of its
-// octree at the most; whoever wants many gets several of each instead, once the divisor asks for all.
+// octree at the most; whoever wants many gets them evenly from all points instead, once the divisor asks for all.
 OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                        bool wantsMany = false);
 // Of the work that is left, for the progress: most fits need few passes once their samples are complete.
@@ -220,8 +204,6 @@ constexpr int PassLimit = 800;                                        // ends fi
 bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMoving, const BestFitGroup& iReference,
                          Thermometer* iThermometer);
 bool IterateAllComponents(BestFitContext& ioContext);
-// As they are now: enough to judge the placements.
-BestFitPairs FormSomePairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference);
 
 // ---- The whole, on input that is checked (BestFitCompute.cpp)
 struct BestFitOutcome {

@@ -149,43 +149,55 @@ TEST(BestFit, SamplesAMeshThatMovesAtTheAutomaticScale) {
     EXPECT_LT(Miss(output.Matrices[1] * off), 0.02);
 }
 
-TEST(BestFit, FindsItsWayFromAfarWithoutAReach) {
+TEST(BestFit, FindsItsWayFromAfarWithinAWideReach) {
     const Matrix3x4 off = Nudge(20.0, {0.4, -0.5, 0.5});
     for (const BestFit::Component& reference : Components{HillsCloud(12'000, 1), HillsMesh()}) {
         const Components components{reference, Moved(HillsCloud(12'000, 2), off)};
-        const auto [output, code] = BestFit::Compute({.Components = components});
+        const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = 2.0});
         ASSERT_EQ(code, Code::Success);
         EXPECT_LT(Miss(output.Matrices[1] * off), 0.01);
     }
 }
 
-// Its points lie nearer to the other side than to their own, and mostly outside the flat box of the mesh. Only those
-// beyond its edges tell where it belongs in its plane.
-TEST(BestFit, BringsBothSidesOfAThinPlateBack) {
+// Its points lie nearer to the other side than to their own.
+TEST(BestFit, BringsAThinPlateBackFromTheStartThatItsAxesGive) {
     const GVector3 size(200, 120, 3);
+    const Matrix3x4 off = Nudge(10.0, {6, -5, 6.2}, {100, 60, 1.5});
     const Mesh plate = Shapes::Box(size);
     Random random(3);
-    std::vector<GPointDouble> scan;
-    for (int i = 0; i < 20'000; ++i) {
+    PointCloud scan;
+    for (int i = 0; i < 60'000; ++i) {
         const double shares[] = {size.x * size.y, size.x * size.z, size.y * size.z};
         const double pick = random.Number(0.0, shares[0] + shares[1] + shares[2]);
         const unsigned across = pick < shares[0] ? 2 : pick < shares[0] + shares[1] ? 1 : 0;
         GPointDouble p = random.Point({}, GPointDouble() + size);
         p[across] = random.Number() < 0.5 ? 0.0 : size[across];
-        scan.push_back(p);
+        scan.AddPoint(off * p);
     }
-    const struct {
-        double degrees, away, reach;
-    } cases[] = {{2, 2, 0}, {2, 6, 0}, {5, 2, 0}, {10, 10, 0}, {10, 10, 20}};
-    for (const auto& [degrees, away, reach] : cases) {
-        SCOPED_TRACE(testing::Message() << degrees << " degrees, " << away << " away, within " << reach);
-        const Matrix3x4 off = Nudge(degrees, GVector3(0.6, -0.5, 0.62) * away, {100, 60, 1.5});
-        PointCloud cloud;
-        for (const GPointDouble& p : scan) cloud.AddPoint(off * p);
-        const Components components{plate, cloud};
-        const auto [output, code] = BestFit::Compute({.Components = components, .MaxDistance = reach});
+    Matrix3x4 start;
+    ASSERT_EQ(MatrixFit::BestFitInertia(start, plate.Convert(), scan.Convert(), nullptr), 0);
+    const auto [output, code] =
+        BestFit::Compute({.Components = Components{plate, scan}, .MaxDistance = 10, .Matrices = {{}, start}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.1);
+}
+
+// The points of the table would find partners, too, if the plate slid aside.
+TEST(BestFit, LeavesAPlateInItsPlaceOnItsTable) {
+    const GVector3 size(100, 60, 5);
+    Random random(1);
+    PointCloud scan;
+    for (int i = 0; i < 60'000; ++i) {
+        const GPointDouble p = random.Point({-20, -20, 0}, {120, 80, 0});
+        const bool isOnPlate = p.x > 0 && p.x < size.x && p.y > 0 && p.y < size.y;
+        scan.AddPoint({p.x, p.y, (isOnPlate ? size.z : 0.0) + random.Gaussian(0.02)});
+    }
+    for (const double reach : {0.0, 8.0}) {
+        SCOPED_TRACE(reach);
+        const auto [output, code] =
+            BestFit::Compute({.Components = Components{Mesh(Shapes::Box(size)), scan}, .MaxDistance = reach});
         ASSERT_EQ(code, Code::Success);
-        EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.1);
+        EXPECT_LT(LargestMove(output.Matrices[1], {}, GPointDouble() + size), 0.1);
     }
 }
 
@@ -422,14 +434,15 @@ TEST(BestFit, HoldsACentreWhereverTheComponentIsStored) {
     EXPECT_LT(Miss(BestFit::Compute(input).Output.Matrices.at(1) * stored.Inverse()), 0.01);
 }
 
-TEST(BestFit, ACentreStaysOnItsAxisWhileAReachIsSought) {
+TEST(BestFit, ACentreStaysOnItsAxis) {
     const GPointDouble centre(5, 5, 0);
-    const Matrix3x4 off = Nudge(25.0, {0, 0, 1.0}, centre);  // so far that it looks with wide reaches, too
-    const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), off)};
-    const auto [output, code] = BestFit::Compute({.Components = components, .Centre = centre, .Axis = GVector3::ZDir});
+    const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), Nudge(5.0, {0, 0, 0.3}, centre))};
+    const auto [output, code] =
+        BestFit::Compute({.Components = components, .MaxDistance = 1.0, .Centre = centre, .Axis = GVector3::ZDir});
     ASSERT_EQ(code, Code::Success);
     const GPointDouble held = output.Matrices.at(1) * centre;
     ExpectNear(GVector3(held.x, held.y, 0.0), {5, 5, 0}, 1e-6);
+    EXPECT_LT(held.z, -0.2);
 }
 
 TEST(BestFit, AnAxisMeansNothingWithoutACentre) {

@@ -166,10 +166,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
     // The motion of the moving group, as if the reference had never moved.
     const BestFitComponent &moving = *iMoving.m_Members.front(), &reference = *iReference.m_Members.front();
     const Matrix3x4 start = reference.InversePlacement() * moving.Placement();
-    // What only noise holds stays there, unless that isn't its place.
-    const auto sinceStart = [&] {
-        return iContext.m_IsRough ? Matrix3x4() : moving.Placement() * (reference.Placement() * start).Inverse();
-    };
+    const auto sinceStart = [&] { return moving.Placement() * (reference.Placement() * start).Inverse(); };
     const BestFitGroup& side = MovingSide(iMoving, iReference);
     const Matrix3x4 startOfSide = side.m_Members.front()->Placement();
     Reach reach;
@@ -216,20 +213,13 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
             slides ? settling.IsSettled(reach) : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
         const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
         if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;
-        if (isComplete || (slides && iContext.m_IsRough)) break;
+        if (isComplete) break;
         divisor *= slides ? SlidingGrowth : 2;
         counts.Restart();
         accelerator.Restart();
         settling.Restart();
     }
     return true;
-}
-
-BestFitPairs FormSomePairs(const BestFitContext& context, const BestFitGroup& moving, const BestFitGroup& reference) {
-    GroupSamples samples(context.MaySlide());
-    BestFitPairs pairs;
-    FormPairs(context, moving, reference, samples.Get(context, moving, FirstSlidingDivisor), pairs);
-    return pairs;
 }
 
 }  // namespace kyl::Algo::Registration

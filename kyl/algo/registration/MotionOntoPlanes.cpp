@@ -142,8 +142,10 @@ double RootMeanSquareWithin(std::span<const double> distances, double reach) {
 double NextReach(const Reach& reach, std::vector<double>& distances) {
     if (std::isinf(reach.LeastNext)) return 3.0 * *std::ranges::max_element(distances);  // nearly all the same
     const double typical = RootMeanSquareWithin(distances, reach.Now);
+    const auto certain = distances.begin() + std::ptrdiff_t(CertainShare * double(distances.size()));
+    std::ranges::nth_element(distances, certain);
     return std::max(
-        {ReachInDeviations * CertainDeviation(distances), ReachInRootMeanSquares * typical, reach.LeastNext});
+        {ReachInDeviations / CertainDeviations * *certain, ReachInRootMeanSquares * typical, reach.LeastNext});
 }
 
 Eigen::Index PlaceOf(std::size_t body) { return Eigen::Index(6 * (body - 1)); }
@@ -394,13 +396,6 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
     reach.LastMove = std::sqrt(moved.Mean);
     reach.LeastNext = std::min(LargestShrinkage * reach.Now, ReachInMotions * std::sqrt(moved.Largest));
     return motions;
-}
-
-double CertainDeviation(std::span<double> distances) {
-    assert(!distances.empty());
-    const auto certain = distances.begin() + std::ptrdiff_t(CertainShare * double(distances.size()));
-    std::ranges::nth_element(distances, certain);
-    return *certain / CertainDeviations;
 }
 
 bool Settling::IsSettled(const Reach& reach) {

@@ -34,9 +34,6 @@ struct PointsOnPlanes {
 std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contacts,
                                          std::span<const Matrix3x4> sinceStart, Reach& reach);
 
-// The standard deviation of those distances that are only noise, though these be no more than a third. Reorders them.
-double CertainDeviation(std::span<double> distances);
-
 // Tells when the steps no longer matter. They shrink evenly, so two of them foretell the next.
 class Settling {
 public:

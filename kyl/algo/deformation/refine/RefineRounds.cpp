@@ -45,7 +45,7 @@
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/DisjointSets.h"
+#include "kyl/platform/ScatterBits_internal.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 namespace {
@@ -53,6 +53,20 @@ namespace {
 constexpr int EnoughForNoise = 100;  // points
 constexpr int LastPulls = 2;         // more bring little
 constexpr double LastPullShare = 0.05;
+
+// At most a few thousand that stand for the whole cloud; the same ones each time. One out of each stretch of it, at any
+// place in that: scanners measure row by row, and equal steps would meet a single line across the rows.
+std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
+    constexpr std::size_t Enough = 2000;
+    std::vector<GPointDouble> points;
+    const std::size_t total = cloud.GetNumber(), count = std::min(total, Enough);
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
+        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
+        if (p.IsValid()) points.push_back(p);
+    }
+    return points;
+}
 
 struct Shares {  // of the progress
     double Smoothing, Projection, LateSmoothing;
@@ -109,44 +123,6 @@ bool HasOnlySeams(const Mesh& mesh, const Thermometer* onlyForStop) {
         if (!tree.MeetsAny(around, runsBack)) border += (edge.End - edge.Start).Length();
     }
     return border <= HardlyAny * size;
-}
-
-// So the points hold it from all sides.
-bool HasOnlySmallHoles(const Mesh& mesh) {
-    constexpr double Most = 0.35;  // of the surface, so that a box may lack its bottom
-    Collection::DisjointSets rings(mesh.GetVertexCount());
-    const auto forEachFreeEdge = [&](const auto& visit) {
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (int k = 0; k < 3; ++k)
-                if (!t->Neighbor[k]) visit(*t->Vertex[k], *t->Vertex[Data::Primitive::NextCorner(k)]);
-    };
-    forEachFreeEdge(
-        [&](const MeshVertex& a, const MeshVertex& b) { rings.unite_lock_free(a.TableIndex, b.TableIndex); });
-    std::vector<GVector3> areas(mesh.GetVertexCount());
-    forEachFreeEdge([&](const MeshVertex& a, const MeshVertex& b) {
-        const std::uint32_t ring = std::uint32_t(rings.find(a.TableIndex));
-        const GPointDouble& centre = mesh.GetVertex(ring).Position;
-        areas[ring] += 0.5 * Cross(a.Position - centre, b.Position - centre);
-    });
-    double open = 0.0;
-    for (const GVector3& area : areas) open += area.Length();
-    return open <= Most * mesh.ComputeSurface();
-}
-
-Openings FindOpenings(const Mesh& mesh, const Thermometer* onlyForStop) {
-    return HasOnlySeams(mesh, onlyForStop) ? Openings::None
-           : HasOnlySmallHoles(mesh)       ? Openings::SmallHoles
-                                           : Openings::Sheet;
-}
-
-// Nothing where the mesh may not move as a whole.
-std::optional<Openings> FindOpeningsOfMovable(const Mesh& mesh, const Settings& settings) {
-    if (settings.WorkOnSelection || !AreAllSelected(mesh) || !(settings.CosAngleMax <= -1.0) ||
-        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
-        return {};
-    const Openings openings = FindOpenings(mesh, settings.ProgressBar);
-    if (settings.Borders == KylRefine::FixedBorders && openings != Openings::None) return {};
-    return openings;
 }
 
 std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
@@ -543,19 +519,47 @@ private:
     double m_AverageEdge = 0.0, m_Distance = 0.0;
 };
 
-using Refine = std::function<void(const PointCloud& cloud, const Settings& settings, const std::vector<bool>& stays)>;
+// Pulling and smoothing these could only round off the sharp edges of a model that lies on the cloud already.
+std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
+                                      Thermometer* progress) {
+    mesh.SetAttribFreeEdge();
+    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    constexpr double LargestGap = 0.25;
+    const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
+                                                            : ScanRules{settings.JudgingReach, LargestGap};
+    return FindFitting({.Cloud = &cloud,
+                        .Poly = &mesh,
+                        .Search = &octree,
+                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
+                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
+                        .CosAngleMax = settings.CosAngleMax,
+                        .Progress = progress},
+                       settings.DeviationError, rules);
+}
 
-// After the mesh has been moved as a whole, if it may be. The cloud has an octree.
-bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& settings, const WholeFit* fit,
-                   const Refine& refine) {
+}  // namespace
+
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps) {
+    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
+}
+
+bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                       const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                const std::vector<bool>& stays)>& refine) {
+    constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
     const StepsInMemory inMemory;
-    const double reach = settings.JudgingReach;
+    const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
+    const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
+    points.Convert().GetOctree(/*create=*/true);
+    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
+    Settings own = settings;
+    own.JudgingReach = reach;
+    if (own.DistanceWrongPoint)  // edges get shorter
+        own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
     Mesh former = mesh.Clone();
     // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
-    const auto keepCarriedData = [&] {
-        return Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    };
-    ScopeBase carried = keepCarriedData();
+    ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     ThrowIfStopped(settings.ProgressBar);
     // In a gap of the cloud the surface may go with what lies around, but not away from the points.
     const auto isTowardsCloud = [&](const Triangle& t) {
@@ -576,7 +580,6 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
     int tries = 0;
     bool isGivenUp = false;  // with all vertices staying, and no border that may grow
-    Settings own = settings;
     std::vector<bool> fitting;
     const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
         own.ProgressBar = progress;
@@ -600,28 +603,20 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
     try {
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
         ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
-        fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, stages.Next());
+        fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
         Thermometer onlyForStop(0.0, refining);
         if (std::ranges::find(fitting, false) != fitting.end()) {
             isAsItCame = false;  // also after a failure amid it
-            const bool isSplit = SplitAtRimOfScan(mesh, points.Convert(), settings);
+            const bool isSplit = SplitAtRimOfScan(mesh, points.Convert(), own);
             isAsItCame = !isSplit;
-            if (isSplit) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
+            if (isSplit) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
-        if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), settings, fitting)) {
+        if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), own, fitting)) {
             isAsItCame = false;
             Thermometer evening(0.2, ThermoShare::OfRest, refining);
             EvenOut(*slivers, mesh, &evening);
-            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
-        }
-        if (fit) {
-            const bool wasAsItCame = std::exchange(isAsItCame, false);  // also after a stop amid it
-            carried = ScopeBase();  // it goes along, past the place where the other side was
-            const bool isBent = fit->Bend(mesh.Convert(), /*splitsEdges=*/true, &onlyForStop);
-            carried = keepCarriedData();
-            isAsItCame = wasAsItCame && !isBent;
-            if (isBent) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), settings, &onlyForStop);
+            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
         isRefined = MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
     } catch (...) {
@@ -634,75 +629,6 @@ bool RefineInPlace(Mesh& mesh, const PointCloud& points, const Settings& setting
     }
     mesh.UpdateNormals();  // the last pulls have only moved vertices
     return true;
-}
-
-std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
-    std::vector<GPointDouble> places;
-    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
-    return places;
-}
-
-}  // namespace
-
-std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
-                                      Thermometer* progress) {
-    mesh.SetAttribFreeEdge();
-    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
-    constexpr double LargestGap = 0.25;
-    const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
-                                                            : ScanRules{settings.JudgingReach, LargestGap};
-    return FindFitting({.Cloud = &cloud,
-                        .Poly = &mesh,
-                        .Search = &octree,
-                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
-                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
-                        .CosAngleMax = settings.CosAngleMax,
-                        .Progress = progress},
-                       settings.DeviationError, rules);
-}
-
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
-               const std::vector<bool>& stays, Steps& steps) {
-    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
-}
-
-bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const PointCloud& cloud, const Settings& settings,
-                                                const std::vector<bool>& stays)>& refine) {
-    constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
-    const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
-    const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
-    points.Convert().GetOctree(/*create=*/true);
-    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
-    ThrowIfStopped(settings.ProgressBar);
-    const double distance = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
-    Settings own = settings;
-    own.JudgingReach = reach;
-    if (own.DistanceWrongPoint) own.DistanceWrongPoint = distance;  // edges get shorter
-    const std::optional<Openings> openings = FindOpeningsOfMovable(mesh, settings);
-    if (!openings) return RefineInPlace(mesh, points, own, nullptr, refine);
-
-    // What the mesh carries goes with it as long as no triangle changes.
-    constexpr double RefiningTime = 8.0;  // over that of a bend
-    ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
-    const std::vector<GPointDouble> former = PlacesOf(mesh);
-    const auto putBack = [&] {
-        if (PlacesOf(mesh) == former) return;
-        const Data::Surface::MeshEdit edit(mesh.Convert());
-        for (MeshVertex* const v : mesh.GetVertices()) v->Position = former[v->TableIndex];
-    };
-    try {
-        const WholeFit fit(mesh.Convert(), points.Convert(), own, distance, reach, *openings);
-        fit.Place(mesh.Convert());
-        fit.Bend(mesh.Convert(), /*splitsEdges=*/false, stages.Next());
-        own.ProgressBar = stages.Next();
-        if (RefineInPlace(mesh, points, own, *openings == Openings::Sheet ? nullptr : &fit, refine)) return true;
-    } catch (...) {
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext(putBack);
-        throw;
-    }
-    putBack();
-    return false;
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -84,60 +84,10 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
-// See FindFitting. Pulling and smoothing these vertices could only round off the sharp edges of a model that lies on
-// the cloud already.
-std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
-                                      Thermometer* progress);
-
-// At most a few thousand points that stand for the whole cloud; the same ones each time.
-std::vector<GPointDouble> SomePointsOf(const GCloud& cloud);
-
-struct PointFoot {  // of a point, on its nearest triangle
-    GPointDouble Place;
-    GVector3 Normal;
-    GVector3 Way;  // to the point
-};
-
-// What the free edges of a mesh are: none or seams only, borders of small holes, or that of a sheet.
-enum class Openings { None, SmallHoles, Sheet };
-
-// Brings a mesh onto a cloud with an octree, with its faces and edges. Either step leaves it as it is, and gives false,
-// where it would hardly help.
-class WholeFit {
-public:
-    // Points farther from the mesh than the distance don't count. The spacing is that of the points, generously.
-    WholeFit(const GPolyhedron& mesh, const GCloud& cloud, const Settings& settings, double distance, double spacing,
-             Openings openings);
-
-    bool Place(GPolyhedron& mesh) const;  // by a rigid motion
-    // No sheet, which would slide sidewards, and not if the cloud shows only a part of the mesh. Large flat faces have
-    // vertices at their rims only, and can't bend: with splits they get some more.
-    bool Bend(GPolyhedron& mesh, bool splitsEdges, Thermometer* progress) const;
-
-private:
-    using Feet = std::vector<PointFoot>;
-    using Side = std::optional<GVector3>;
-    // First the mesh keeps its shape as far as it can. Once it lies near the right points, they may stretch it.
-    enum class Stage { Firm, Loose };
-    bool HasMost(const Feet& feet) const;
-    double ShareThatFits(GPolyhedron& mesh) const;  // of the surface
-    Feet BendStepByStep(GPolyhedron& mesh, const Side& side, Stage stage, Thermometer* progress) const;
-
-    const Settings& m_In;
-    const GCloud& m_Cloud;
-    double m_Distance;
-    Openings m_Openings;
-    std::vector<GPointDouble> m_Points;
-    Feet m_Feet;
-    std::vector<Side> m_Sides{Side()};  // whose triangles may be the scanned ones: all, and of a plate one
-    bool m_IsCovered = false;
-};
-
 // Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
 // mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
-// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, the mesh is bent towards
-// the cloud, and slivers that don't fit are evened out, unless some vertices are to stay. False if nothing helped: then
-// the mesh is as it came.
+// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, slivers that don't fit are
+// evened out, unless some vertices are to stay. False if nothing helped: then the mesh is as it came.
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine);

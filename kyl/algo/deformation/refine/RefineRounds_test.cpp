@@ -226,48 +226,6 @@ TYPED_TEST(RefineRounds, APlateBulgesBesideAHole) {
     EXPECT_LT(FarthestFrom(mesh, points), 0.7);
 }
 
-// Most of it is soon in place. What isn't yet must not pass for strays.
-TYPED_TEST(RefineRounds, APlateWithHolesFollowsTheScanOfItBent) {
-    const GVector3 size{100, 40, 6};
-    const GPointDouble corner{-50, -20, 0};
-    constexpr double Radius = 8.0;
-    Mesh plate(Shapes::Box(size, 1, corner));
-    for (const double x : {-30.0, 30.0}) {
-        const Mesh drill(Shapes::Moved(Shapes::Cylinder(Radius, 10.0, 48, 1), {x, 0, -2}));
-        plate = Boolean::MeshSubtract::Compute({plate, drill}).Output.Meshes[0];
-    }
-    Clouds::Points points;
-    for (GPointDouble p : VerticesOf(Shapes::Box(size, 60, corner)))
-        if (std::hypot(std::abs(p.x) - 30.0, p.y) > Radius) {
-            p.y += 4.0 * (p.x / 50) * (p.x / 50);
-            points.push_back(p);
-        }
-    const Mesh mesh = this->Refined(plate, {.Cloud = Clouds::From(points), .DeviationError = 0.2});
-    ExpectSolid(mesh, -2);
-    EXPECT_LT(FarthestFrom(mesh, points), 0.7);
-}
-
-// The points of one side are nearer to the other one. The plate has no vertices amid its faces.
-TYPED_TEST(RefineRounds, ThinPartsBendFartherThanTheyAreThick) {
-    const auto lens = [](int level) {
-        return Shapes::Mapped(Shapes::Sphere(level),
-                              [](const GPointDouble& p) { return GPointDouble(20 * p.x, 20 * p.y, 0.8 * p.z); });
-    };
-    const GVector3 size(40, 40, 1);
-    Clouds::Points onPlate = VerticesOf(Shapes::Box(size, 40));
-    std::erase_if(onPlate, [](const GPointDouble& p) { return std::abs(p.z - 0.5) < 0.4; });  // too many at its rim
-    const std::pair<GPolyhedron, Clouds::Points> parts[] = {{lens(3), VerticesOf(lens(4))},
-                                                            {Shapes::Box(size), onPlate}};
-    for (auto [part, points] : parts) {
-        SCOPED_TRACE(part.Triangles.size());
-        for (GPointDouble& p : points) p.z += 3.0 * std::sin(p.x / 9 + p.y / 14);
-        const Mesh mesh = this->Refined(GPolyhedron(part), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
-        ExpectSolid(mesh);
-        EXPECT_NEAR(mesh.ComputeVolume(), part.GetVolume(), 0.03 * part.GetVolume());
-        EXPECT_LT(FarthestFrom(mesh, points), 0.7);
-    }
-}
-
 TYPED_TEST(RefineRounds, ATextureStaysOnItsSideOfAPlateThatBends) {
     constexpr double Below = 100.0;
     const GVector3 size(40, 40, 1);
@@ -278,7 +236,7 @@ TYPED_TEST(RefineRounds, ATextureStaysOnItsSideOfAPlateThatBends) {
             if (t->GetNormal(1).z < 0.0) Data::Surface::TextureCoordinatesOf(*t)->SetCoords(k, {Below, t->Corner(k).y});
     Clouds::Points points = VerticesOf(Shapes::Box(size, 40));
     std::erase_if(points, [](const GPointDouble& p) { return std::abs(p.z - 0.5) < 0.4; });
-    for (GPointDouble& p : points) p.z += 3.0 * std::sin(p.x / 9 + p.y / 14);
+    for (GPointDouble& p : points) p.z += 0.4 * std::sin(p.x / 9 + p.y / 14);
     ASSERT_EQ(this->Run(plate, {.Cloud = Clouds::From(points), .DeviationError = 0.1}), TestFixture::Code::Success);
     double wrong = 0.0;  // at the rim, triangles may lie on its texture
     for (Triangle* const t : plate.GetTriangles()) {
@@ -289,7 +247,7 @@ TYPED_TEST(RefineRounds, ATextureStaysOnItsSideOfAPlateThatBends) {
 }
 
 // Every twentieth point lies on the same line.
-TYPED_TEST(RefineRounds, AScanOfManyShortRowsBendsTheWholeRing) {
+TYPED_TEST(RefineRounds, AScanOfManyShortRowsPullsTheWholeRing) {
     constexpr int Rows = 2000, PointsOfRow = 20;
     const auto bent = [](const GPointDouble& p) { return p + GVector3(0, 0, 1.5 * std::sin(p.x / 5 + p.y / 9)); };
     Clouds::Points points;
@@ -302,10 +260,9 @@ TYPED_TEST(RefineRounds, AScanOfManyShortRowsBendsTheWholeRing) {
     const Mesh mesh =
         this->Refined(Shapes::Torus(10, 2, 80, 20), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
     ExpectSolid(mesh, 0);
-    EXPECT_LT(FarthestFrom(mesh, points), 0.1);
+    EXPECT_LT(FarthestFrom(mesh, points), 0.2);
 }
 
-// A sheet isn't bent: it would slide.
 TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
     const auto height = [](double x, double y) { return 0.6 * std::sin(x / 6) * std::cos(y / 5); };
     const Mesh mesh = this->Refined(Shapes::Sheet(20, 20),
@@ -315,100 +272,24 @@ TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
     EXPECT_LT(std::hypot(lower.x, lower.y) + std::hypot(upper.x - 20, upper.y - 20), 0.1);
 }
 
-TYPED_TEST(RefineRounds, TheOtherSideOfAPlateFollowsTheScannedOne) {
-    const GVector3 size(20, 20, 0.5);
-    Clouds::Points scanned, hidden;
-    for (GPointDouble p : VerticesOf(Shapes::Box(size, 20))) {
-        const double height = p.z;
-        const bool isAmid = std::max(std::abs(p.x - 10), std::abs(p.y - 10)) < 9;
-        p.z += std::sin(p.x / 5 + p.y / 7);
-        if (height > 0.49) scanned.push_back(p);
-        if (height < 0.01 && isAmid) hidden.push_back(p);
-    }
-    const Mesh mesh =
-        this->Refined(Mesh(Shapes::Box(size, 8)), {.Cloud = Clouds::From(scanned), .DeviationError = 0.05});
-    ExpectSolid(mesh);
-    EXPECT_NEAR(mesh.ComputeVolume(), size.x * size.y * size.z, 0.05 * size.x * size.y * size.z);
-    EXPECT_LT(FarthestFrom(mesh, hidden), 0.3);
-}
-
-// Half a tooth off, the gear is pulled either way alike.
-TYPED_TEST(RefineRounds, PartsThatLieTurnedMoveAsTheyAre) {
-    constexpr int Teeth = 12;
-    const auto gear = [](int along) {
-        return Shapes::Mapped(Shapes::Cylinder(1.0, 6.0, 20 * Teeth, along), [](const GPointDouble& p) {
-            const double wave = std::sin(Teeth * std::atan2(p.y, p.x));
-            const double radius = 10.0 + std::clamp(3.0 * wave, -1.0, 1.0);
-            return GPointDouble(radius * p.x, radius * p.y, p.z);
-        });
-    };
-    Clouds::Points onGear = VerticesOf(gear(20));
-    for (const GPointDouble& p : VerticesOf(gear(1)))
-        for (const double share : {0.2, 0.4, 0.6, 0.8}) onGear.push_back({share * p.x, share * p.y, p.z});
-    const GVector3 size(20, 10, 5);
-    const std::pair<GPolyhedron, Clouds::Points> parts[] = {{gear(3), onGear},
-                                                            {Shapes::Box(size, 4), VerticesOf(Shapes::Box(size, 20))}};
-    for (auto [part, points] : parts) {
-        SCOPED_TRACE(part.Triangles.size());
-        Matrix3x4 turn;
-        turn.InitRotZ({}, std::numbers::pi / Teeth);
-        for (GPointDouble& p : points) p = turn * p;
-        const Mesh mesh = this->Refined(GPolyhedron(part), {.Cloud = Clouds::From(points), .DeviationError = 0.1});
-        ExpectSolid(mesh);
-        EXPECT_EQ(mesh.GetVertexCount(), part.Vertices.size());
-        EXPECT_LT(FarthestFrom(mesh, points), 0.05);
-    }
-}
-
-TYPED_TEST(RefineRounds, OpenPartsThatLieTurnedMoveAsTheyAreWhereBordersMay) {
-    const GVector3 size(20, 12, 8);
-    const auto isBottom = [](const GPointDouble& p) { return p.z < 1e-6; };
-    const auto openBox = [&](int cells) { return Shapes::Without(Shapes::Box(size, cells), isBottom); };
-    const GPolyhedron bottom = Shapes::Without(Shapes::Box(size, 3), std::not_fn(isBottom));
-    const auto bentSheet = [](int cells) {
-        return Shapes::Patch(2 * cells, cells, [](double u, double v) {
-            return u < 0.5 ? GPointDouble(20 * (1 - 2 * u), 12 * v, 0) : GPointDouble(0, 12 * v, 8 * (2 * u - 1));
-        });
-    };
-    struct Case {
-        GPolyhedron Part, Scanned;
-        bool MovesBorders;
-    };
-    const Case cases[] = {{openBox(4), openBox(40), true},
-                          {Shapes::Together(openBox(4), bottom), Shapes::Box(size, 40), false},  // a seam is no border
-                          {bentSheet(4), bentSheet(40), true}};
-    Matrix3x4 turn;
-    turn.InitRotZ({10, 6, 4}, std::numbers::pi / 12);
-    for (const auto& [part, scanned, movesBorders] : cases) {
-        SCOPED_TRACE(part.Triangles.size());
-        const Clouds::Points points = VerticesOf(Shapes::Mapped(scanned, [&](const auto& p) { return turn * p; }));
+TYPED_TEST(RefineRounds, AWornTopLeavesTheRestOfABlockInPlace) {
+    for (const double scale : {1.0, 0.001}) {
+        SCOPED_TRACE(scale);
+        const GVector3 size = GVector3(100, 100, 20) * scale;
+        Clouds::Points top;
+        for (GPointDouble p : VerticesOf(Shapes::Box(size, 100))) {
+            const bool isOnTop = p.z == size.z;
+            p.z -= 0.01 * p.x;
+            if (isOnTop) top.push_back(p);
+        }
         const Mesh mesh =
-            this->Refined(GPolyhedron(part),
-                          {.Cloud = Clouds::From(points), .DeviationError = 0.05, .MoveFreeBorders = movesBorders});
-        EXPECT_EQ(mesh.GetTriangleCount(), part.Triangles.size());
-        EXPECT_LT(FarthestFrom(mesh, points), 0.05);
+            this->Refined(Mesh(Shapes::Box(size, 20)), {.Cloud = Clouds::From(top), .DeviationError = 0.05 * scale});
+        ExpectSolid(mesh);
+        EXPECT_NEAR(mesh.ComputeVolume() / std::pow(scale, 3), 195'000, 500);
+        Clouds::Points underside = VerticesOf(Shapes::Box(size, 10));
+        std::erase_if(underside, [](const GPointDouble& p) { return p.z > 0.0; });
+        EXPECT_LT(FarthestFrom(mesh, underside), 1e-6 * scale);
     }
-}
-
-TYPED_TEST(RefineRounds, PartsWithOpenSeamsBendAlongThem) {
-    const GVector3 size(20, 12, 8);
-    const auto isBottom = [](const GPointDouble& p) { return p.z < 1e-6; };
-    const Mesh part(Shapes::Together(Shapes::Without(Shapes::Box(size, 1), isBottom),
-                                     Shapes::Without(Shapes::Box(size, 3), std::not_fn(isBottom))));
-    Clouds::Points points = VerticesOf(Shapes::Box(size, 40));
-    for (GPointDouble& p : points) p.z += 0.0015 * p.x * p.x;
-    EXPECT_LT(
-        FarthestFrom(this->Refined(part.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.05}), points),
-        0.4);
-}
-
-TYPED_TEST(RefineRounds, AStretchedPartKeepsItsTriangles) {
-    const auto tall = [](const GPointDouble& p) { return GPointDouble(1.1 * p.x, p.y / 1.05, p.z); };
-    const Clouds::Points points = VerticesOf(Shapes::Mapped(Shapes::Cylinder(5, 20, 32, 60), tall));
-    const GPolyhedron cylinder = Shapes::Cylinder(5, 20, 32, 4);
-    const Mesh mesh = this->Refined(GPolyhedron(cylinder), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
-    EXPECT_EQ(mesh.GetTriangleCount(), cylinder.Triangles.size());
-    EXPECT_LT(FarthestFrom(mesh, points), 0.01);
 }
 
 TYPED_TEST(RefineRounds, ALargeDentLeavesTheOtherSideInPlace) {
