@@ -29,6 +29,8 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Angles.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 
@@ -263,24 +265,28 @@ void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* only
     }
 }
 
-// The tension tells how far the slopes at the border go from those of the level patch to those of the normals there.
-// More than 1 goes farther, but only till the patch stands nearly upright: it would turn inside out. As it bulges, it
-// gets more triangles. False if that leads nowhere.
-bool Curve(GPolyhedron& mesh, std::vector<GVector3> normals, double tension, double edge, General::ThermProgress& steps,
-           Thermometer* onlyForStop) {
+// The tension tells how far the slopes at the border turn from those of the level patch to those of the normals there.
+// More than 1 goes farther, till the patch stands nearly upright. It turns step by step: at once, it would come out
+// inside out where more than half of a ball is missing. As it bulges, it gets more triangles. False if that leads
+// nowhere.
+bool Curve(GPolyhedron& mesh, const std::vector<GVector3>& normals, double tension, double edge,
+           General::ThermProgress& steps, Thermometer* onlyForStop) {
+    constexpr double Upright = 84.0 * Degree;
+    constexpr int Turns = 3;
     const std::vector<GVector3> level = Details::NormalsByArea(mesh);
-    for (std::size_t i = 0; i < normals.size(); ++i) {
-        const double upright = 0.9 / std::max(1.0 - Dot(normals[i], level[i]), 1e-9);  // leaves a cosine of 0.1
-        const double share = std::min(tension, std::max(1.0, upright));
-        normals[i] = normals[i].IsValid() ? (level[i] + (normals[i] - level[i]) * share).Normalized() : level[i];
-    }
-    for (int round = 0; round < 2; ++round) {
-        if (!Details::FairPatch(mesh, normals, onlyForStop)) return false;
+    std::vector<GVector3> slopes = level;
+    for (int turn = 1; turn <= Turns; ++turn) {
+        for (std::size_t i = 0; i < normals.size(); ++i) {
+            if (!normals[i].IsValid()) continue;
+            const double whole = Math::Trigo::Angle(level[i], normals[i]);
+            const double angle = whole * std::min(tension, std::max(1.0, Upright / whole)) * turn / Turns;
+            const GVector3 across = (normals[i] - Dot(normals[i], level[i]) * level[i]).Normalized();
+            slopes[i] = std::cos(angle) * level[i] + std::sin(angle) * across;
+        }
+        if (!Details::FairPatch(mesh, slopes, onlyForStop)) return false;
         steps.Progress(2, ProgressMode::Increment);
-        Subdivide(mesh, edge, onlyForStop);
+        if (turn < Turns) Subdivide(mesh, edge, onlyForStop);
     }
-    if (!Details::FairPatch(mesh, normals, onlyForStop)) return false;
-    steps.Progress(3, ProgressMode::Increment);
     return true;
 }
 
