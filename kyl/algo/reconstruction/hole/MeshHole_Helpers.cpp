@@ -42,8 +42,13 @@ void SortBySize(std::vector<MeshHole>& holes) {
     SortDescending(holes, [](const MeshHole& hole) { return hole.Size(); });
 }
 
-std::vector<MeshHole> HolesOf(const MeshCore& mesh, Thermometer* progress) {
-    const auto& triangles = mesh.Triangles;
+}  // namespace
+
+std::vector<MeshHole> MeshHole_Helpers::ExtractAllHoles(Mesh& mesh, Thermometer* progress) {
+    DebugTool::Dump().Mesh("MeshHole_Helpers_ExtractAllHolesMesh", mesh);
+    // Files may have triangles turned over, and no walk along a border gets past them.
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
+    const auto& triangles = mesh.Convert().Triangles;
     General::ThermProgress steps(progress, double(triangles.size()));
     std::vector<Details::FreeEdge> edges;
     for (Triangle* const t : triangles) {
@@ -69,26 +74,19 @@ std::vector<MeshHole> HolesOf(const MeshCore& mesh, Thermometer* progress) {
     return holes;
 }
 
-}  // namespace
-
-std::vector<MeshHole> MeshHole_Helpers::ExtractAllHoles(Mesh& mesh, Thermometer* progress) {
-    DebugTool::Dump().Mesh("MeshHole_Helpers_ExtractAllHolesMesh", mesh);
-    // Files may have triangles turned over, and no walk along a border gets past them.
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());
-    return HolesOf(mesh.Convert(), progress);
-}
-
 std::vector<MeshHole> MeshHole_Helpers::ExtractAllHolesFromSeeds(const std::vector<MeshVertex*>& seeds,
                                                                  Thermometer* progress) {
-    const auto used = std::ranges::find_if(seeds, [](const MeshVertex* v) { return v->TriUsing; });
-    if (used == seeds.end()) return {};
-    std::vector<MeshHole> holes = HolesOf(*(*used)->TriUsing->Owner, progress);
-    const std::unordered_set<const MeshVertex*> isSeed(seeds.begin(), seeds.end());
-    std::erase_if(holes, [&](const MeshHole& hole) {
-        bool hasSeed = false;
-        hole.ForEachCell([&](const KylContTriExtCell& cell) { hasSeed |= isSeed.contains(cell.BorderVertex); });
-        return !hasSeed;
-    });
+    General::ThermProgress steps(progress, double(seeds.size()));
+    std::unordered_set<const MeshVertex*> met;
+    std::vector<MeshHole> holes;
+    for (const MeshVertex* const seed : seeds) {
+        steps.Progress(1.0, ProgressMode::Increment);
+        if (met.contains(seed)) continue;
+        MeshHole hole(*seed);
+        hole.ForEachCell([&](const KylContTriExtCell& cell) { met.insert(cell.BorderVertex); });
+        Append(std::move(hole), holes);
+    }
+    SortBySize(holes);
     return holes;
 }
 
