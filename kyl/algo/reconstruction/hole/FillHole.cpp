@@ -9,6 +9,7 @@
 
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
+#include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/TwinVertices_internal.h"
@@ -61,8 +62,24 @@ private:
     std::vector<std::pair<KylContTriExtCell, Triangle*>> m_Cells;  // with the TriUsing of their vertices
 };
 
+// Whether the mesh beside a roughly level border faces away from what would close it, as a patch would be the back of a
+// sheet. What is left of a solid stands more steeply there.
+bool IsOutlineOfSheet(const MeshHole& hole) {
+    constexpr double Steepest = 0.9;  // the cosine of 26 degrees, on average
+    const std::optional<GVector3> front = Details::FindFrontOfHole(*hole.GetContour());
+    if (!front) return false;
+    double length = 0.0, away = 0.0;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const double side = (cell.Next->BorderVertex->Position - cell.BorderVertex->Position).Length();
+        length += side;
+        if (cell.BorderTriangle) away -= side * Dot(cell.BorderTriangle->GetNormal(1), *front);
+    });
+    return away > Steepest * length;
+}
+
 ExitCode FillOne(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     MeshHole& hole = *ioParam.Hole;
+    if (iParam.StopIfIntersection && !iParam.MayFold && IsOutlineOfSheet(hole)) return ExitCode::IntersectionDetected;
     auto& log = DebugTool::DebugToolsManager::GetInstance().Log();
     log.LogFormatted(Log::Verbosity::Progress, "Try to fill hole on vertex {}",
                      hole.GetContour()->First->BorderVertex->TableIndex);

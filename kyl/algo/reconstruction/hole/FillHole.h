@@ -16,8 +16,9 @@
 // each other in several points, the holes lie between them, and neither can be closed alone: merge their vertices
 // first, by MergeDoubleVertices.
 //
-// With StopIfIntersection the outline of a flat sheet stays open: a patch would lie on the sheet. On other surfaces it
-// may lie, so that parts that touch get a patch each where both have a hole; ComputeMeshDefects finds such pairs.
+// With StopIfIntersection the outline of a sheet stays open, if that is flat or nearly so: a patch would be its back.
+// On other surfaces a patch may lie, so that parts that touch get one each where both have a hole; ComputeMeshDefects
+// finds such pairs.
 //
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
 // does where a part of a flat face is missing, up to a sharp edge; if these normals contradict each other; or if it
@@ -45,7 +46,7 @@ public:
         // vertices. The mesh may get a search octree.
         bool StopIfIntersection = false;
         // Other than 0: the patch becomes a smooth surface, as tight as that. At 1 it goes on where the mesh around it
-        // ends, so the missing lid of a pipe becomes a dome.
+        // ends, so the missing lid of a pipe becomes a dome. More bulges farther, till the patch stands upright.
         double Tension = 0.0;
         General::Thermometer* ProgressBar = nullptr;
         // For callers that check the patch: admits triangles that fold back, and takes back none after a failure. Holes
@@ -60,7 +61,7 @@ public:
         Success = 0,
         InvalidMaxTriLength = 1,   // 0 or less
         InvalidHole = 2,           // of less than two edges, or of two that don't lie together
-        IntersectionDetected = 3,  // what is left could only be closed by triangles that cut the mesh or fold
+        IntersectionDetected = 3,  // what is left could only be closed by triangles that cut the mesh or fold back
         FillingFailed = 4,
         UnexpectedError = 5,
     };

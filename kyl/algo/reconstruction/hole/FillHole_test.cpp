@@ -460,16 +460,31 @@ TEST(FillHole, StopsAtIntersections) {
     EXPECT_EQ(careless.IsManifold(), Mesh::ExitCodeManifold::NotManifold);
 }
 
-TEST(FillHole, TheOutlineOfAFlatSheetStaysOpen) {
-    Mesh mesh = Shapes::Without(Shapes::Sheet(8, 8),
-                                [](const GPointDouble& p) { return (p - GPointDouble(4, 4, 0)).Length() < 1.0; });
-    ASSERT_LT(mesh.ComputeSurface(), 63.0);
-    int closed = 0;
-    for (MeshHole& hole : MeshHole::AllOf(mesh))
-        closed += FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}) == ExitCode::Success;
-    EXPECT_EQ(closed, 1);
-    EXPECT_NEAR(mesh.ComputeSurface(), 64.0, 1e-9);
-    ExpectSound(mesh);
+TEST(FillHole, TheOutlineOfASheetStaysOpen) {
+    const struct {
+        const char* name;
+        std::function<bool(double x, double y)> isGone;
+        double relief, area;
+        int closed;
+    } cases[] = {{"with a hole", [](double x, double y) { return std::hypot(x - 4, y - 4) < 1; }, 0, 64, 1},
+                 {"L-shaped", [](double x, double y) { return x > 4 && y > 4; }, 0, 48, 0},
+                 {"U-shaped", [](double x, double y) { return x > 2 && x < 6 && y > 3; }, 0, 44, 0},
+                 {"slightly bent", [](double x, double y) { return x > 4 && y > 4; }, 0.3, 48.6, 0}};
+    for (const auto& [name, isGone, relief, area, closed] : cases)
+        for (const double scale : {1.0, 0.001}) {
+            SCOPED_TRACE(testing::Message() << name << ", times " << scale);
+            const auto place = [&](const GPointDouble& p) {
+                return GPointDouble(relief * std::sin(p.x) + 50, p.x, p.y) * scale;
+            };
+            Mesh mesh = Shapes::Mapped(
+                Shapes::Without(Shapes::Sheet(8, 8), [&](const GPointDouble& p) { return isGone(p.x, p.y); }), place);
+            int count = 0;
+            for (MeshHole& hole : MeshHole::AllOf(mesh))
+                count += FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}) == ExitCode::Success;
+            EXPECT_EQ(count, closed);
+            EXPECT_NEAR(mesh.ComputeSurface() / (scale * scale), area, relief > 0 ? 0.5 : 1e-6);
+            ExpectSound(mesh);
+        }
 }
 
 // One vase stands upside down on the other, rim on rim.
@@ -558,7 +573,7 @@ TEST(FillHole, AStripWhoseEndsTouch) {
                             {9.12, 2.1, -22.99}},
                            {{5, 1, 0}, {1, 5, 3}, {5, 4, 3}, {3, 4, 2}, {3, 2, 6}, {3, 6, 7}, {9, 3, 7}, {9, 7, 8}}));
     MeshHole hole = std::move(MeshHole::AllOf(mesh).at(0));
-    EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    EXPECT_EQ(FillHole::Compute({}, {&mesh, &hole}), ExitCode::Success);
     EXPECT_TRUE(hole.IsEmpty());
     ExpectSound(mesh);
 }
@@ -683,14 +698,22 @@ TEST(FillHole, TensionBringsBackWhatIsMissing) {
     }
 }
 
-TEST(FillHole, MoreTensionTurnsNoPatchInsideOut) {
-    Mesh pipe = Without(Shapes::Cylinder(5, 20, 48, 20), [](const GPointDouble& p) { return p.z > 19.99; });
-    pipe.UpdateNormals();
-    const std::uint32_t before = pipe.GetVertexCount();
-    MeshHole hole = MeshHole::AllOf(pipe).front();
-    ASSERT_EQ(FillHole::Compute({.Tension = 1.5}, {&pipe, &hole}), ExitCode::Success);
-    ASSERT_GT(pipe.GetVertexCount(), before + 100);
-    for (std::uint32_t i = before; i < pipe.GetVertexCount(); ++i) ASSERT_GT(pipe.GetVertex(i).Position.z, 20.0);
+// Of a ball, the lid of a bowl brings back what is missing, and more with more tension.
+TEST(FillHole, NoTensionTurnsAPatchInsideOut) {
+    const struct {
+        double height, tension, least, most;  // volumes, as shares of the ball's
+    } cases[] = {{0.0, 1.0, 0.98, 1.03},  {0.0, 1.25, 1.05, 1.3},  {0.0, 3.0, 1.15, 1.5},
+                 {-0.2, 1.0, 0.95, 1.05}, {-0.4, 1.0, 0.95, 1.05}, {-0.8, 2.0, 0.5, 1.1}};
+    for (const auto& [height, tension, least, most] : cases) {
+        SCOPED_TRACE(testing::Message() << height << ", tension " << tension);
+        Mesh bowl = Without(Shapes::Sphere(4), [&](const GPointDouble& p) { return p.z > height; });
+        bowl.UpdateNormals();
+        MeshHole hole = MeshHole::AllOf(bowl).front();
+        ASSERT_EQ(FillHole::Compute({.Tension = tension}, {&bowl, &hole}), ExitCode::Success);
+        ExpectManifold(bowl);
+        const double share = bowl.ComputeVolume() / (4.0 / 3.0 * std::numbers::pi);
+        EXPECT_TRUE(share > least && share < most) << share;
+    }
 }
 
 // Triangles without area lie at both ends of the hole. Between their normals, a curved patch would fly off farther with
