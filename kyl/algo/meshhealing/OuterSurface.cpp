@@ -82,6 +82,7 @@ struct Face {
 // The input on the grid of exact places.
 struct Solids {
     MeshShape Shape;
+    std::vector<GPointDouble> Final;  // where the vertices of the input are in the result
     PlaceTable Places;
     double Scale = 1.0;                  // from coordinates to whole numbers
     std::vector<Vertex> Vertices;        // by their indices, once they have one: those of the input first
@@ -89,7 +90,9 @@ struct Solids {
     std::vector<Face> Faces;
     SliverTree Tree{{}, {}, 0.0};
 
-    Solids(MeshShape shape, const Thermometer* progress) : Shape(std::move(shape)) {
+    // The tree also finds what is nearer than the reach.
+    Solids(MeshShape shape, std::vector<GPointDouble> final, double reach, const Thermometer* progress)
+        : Shape(std::move(shape)), Final(std::move(final)) {
         double largest = 0.0;
         for (const GPointDouble& p : Shape.Places)
             largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
@@ -117,7 +120,7 @@ struct Solids {
         for (std::uint32_t t = 0; t < Faces.size(); ++t)
             if (Faces[t].Turn != 0) broad.push_back(t);
         Tree = SliverTree(
-            broad, [&](std::uint32_t t) { return CornersOf(t); }, 0x1p-50 * largest, progress);
+            broad, [&](std::uint32_t t) { return CornersOf(t); }, reach + 0x1p-50 * largest, progress);
     }
     void GiveIndex(Vertex v) {
         if (v->Index != None) return;
@@ -125,7 +128,7 @@ struct Solids {
         Vertices.push_back(v);
     }
     GPointDouble GetPlace(Vertex v) const {
-        if (v->Index < InputAt.size()) return Shape.Places[InputAt[v->Index]];
+        if (v->Index < InputAt.size()) return Final[InputAt[v->Index]];
         const auto at = [&](int k) { return double(v->Floor[k]) / Scale; };
         return {at(0), at(1), at(2)};
     }
@@ -134,6 +137,83 @@ struct Solids {
         return {Shape.Places[a], Shape.Places[b], Shape.Places[c]};
     }
 };
+
+// ---- Thin gaps
+
+// Where faces were modelled on each other, files round them apart by a trace. What lies on another face within the
+// tolerance is pressed into it by more than that. Gives the vertices their new places, or nothing if none moves.
+std::optional<std::vector<GPointDouble>> PressTogether(const Solids& solids, double tolerance,
+                                                       const Thermometer* progress) {
+    constexpr double LeastOpposed = 0.999;  // the cosine of 2.5 degrees, and more where triangles are large
+    constexpr double LeastWidth = 3.0;      // in tolerances: the normals of slivers are noise
+    struct Press {
+        std::uint32_t Triangle, Onto;
+        GVector3 Way;
+        double Distance;
+    };
+    const auto normalOf = [](const SliverTree::Corners& t) { return Cross(t[1] - t[0], t[2] - t[0]); };
+    const auto widthOf = [&](const SliverTree::Corners& t) {
+        const double longest = std::max({(t[1] - t[0]).Length(), (t[2] - t[1]).Length(), (t[0] - t[2]).Length()});
+        return normalOf(t).Length() / longest;
+    };
+    // Of the corners of one triangle over the plane of the other.
+    const auto greatestHeight = [&](const SliverTree::Corners& of, const SliverTree::Corners& over) {
+        const GVector3 normal = normalOf(over).Normalized();
+        double most = 0.0;
+        for (const GPointDouble& p : of) most = std::max(most, std::abs(Dot(p - over[0], normal)));
+        return most;
+    };
+    const auto isBeside = [&](const SliverTree::Corners& one, const SliverTree::Corners& other) {
+        const GVector3 normal = normalOf(one);
+        for (int k = 0; k < 3; ++k) {
+            const GVector3 outwards = Cross(one[(k + 1) % 3] - one[k], normal).Normalized();
+            if (std::ranges::all_of(other, [&](const auto& p) { return Dot(p - one[k], outwards) > -tolerance; }))
+                return true;
+        }
+        return false;
+    };
+    std::vector<std::vector<Press>> found(solids.Tree.CountTriangles());
+    ParallelForEach(Indices<std::uint32_t>(0, std::uint32_t(found.size()), 64), [&](std::uint32_t i) {
+        if (i % 64 == 0) ThrowIfStopped(progress);
+        const std::uint32_t first = solids.Tree.TriangleAt(i);
+        const SliverTree::Corners x = solids.CornersOf(first);
+        const GVector3 normal = normalOf(x).Normalized();
+        solids.Tree.ForEach(
+            SliverTree::Wanted::Near, x,
+            [&](std::uint32_t second) {
+                const SliverTree::Corners y = solids.CornersOf(second);
+                const GVector3 other = normalOf(y);
+                if (Dot(normal, other) > -LeastOpposed * other.Length()) return;
+                const double heightX = greatestHeight(x, y), heightY = greatestHeight(y, x);
+                const double height = std::min(heightX, heightY);
+                if (height == 0.0 || height > tolerance || isBeside(x, y) || isBeside(y, x)) return;
+                if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) return;
+                if (heightX <= heightY)
+                    found[i].push_back({first, second, -1.0 * other.Normalized(), 2.0 * height});
+                else
+                    found[i].push_back({second, first, -1.0 * normal, 2.0 * height});
+            },
+            i + 1);
+    });
+    std::vector<GVector3> moves(solids.InputAt.size());
+    bool hasMoved = false;
+    for (const std::vector<Press>& some : found)
+        for (const auto& [triangle, onto, way, distance] : some)
+            for (const Vertex v : solids.Faces[triangle].At) {
+                if (solids.Faces[onto].HasCorner(v)) continue;
+                GVector3& move = moves[v->Index];
+                move += std::max(0.0, distance - Dot(move, way)) * way;
+                hasMoved = true;
+            }
+    if (!hasMoved) return {};
+    std::vector<GPointDouble> places = solids.Shape.Places;
+    for (std::uint32_t t = 0; t < solids.Faces.size(); ++t)
+        for (int k = 0; k < 3; ++k) {
+            const std::uint32_t v = solids.Shape.Corners[t][k];
+            places[v] = solids.Shape.Places[v] + moves[solids.Faces[t].At[k]->Index];
+        }
+    return places;
+}
 
 // ---- 1. Touch
 
@@ -708,10 +788,15 @@ std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thin
     std::vector<const Triangle*> origins(mesh.Triangles.begin(), mesh.Triangles.end());
     std::optional<LinkedTriangles> outside;
     for (int pass = 1;; ++pass) {
-        Solids solids(std::move(shape), progress);
-        const std::vector<Contact> contacts = FindContacts(solids, progress);
+        auto solids = std::make_unique<Solids>(shape, shape.Places, thinnest, progress);
+        if (!outside && thinnest > 0.0)
+            if (auto pressed = PressTogether(*solids, thinnest, progress)) {
+                std::swap(shape.Places, *pressed);
+                solids = std::make_unique<Solids>(std::move(shape), std::move(*pressed), 0.0, progress);
+            }
+        const std::vector<Contact> contacts = FindContacts(*solids, progress);
         if (outside && contacts.empty()) break;
-        outside = FindOutside(solids, contacts, origins, thinnest, progress);
+        outside = FindOutside(*solids, contacts, origins, thinnest, progress);
         if (!outside) return nullptr;
         if (3 * outside->FirstCut == outside->Corners.size() || pass == MostPasses) break;
         outside->RemoveTraces(thinnest);
