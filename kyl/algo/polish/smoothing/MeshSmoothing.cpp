@@ -123,7 +123,6 @@ private:
             m_Edit.emplace(m_Mesh, working);
         ThrowIfStopped(m_In.Thermo);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
-        m_SharpEdges.emplace(m_Mesh, m_In.RefineSharpEdgeAngle);
         DetectEdges();
         const bool onlyMoves = !m_In.NeighborLevel && !IsRefining(m_In);
         if (onlyMoves && m_In.Intensity >= WorthLists) m_Around = {m_Mesh.Triangles, m_Mesh.Vertices};
@@ -131,7 +130,7 @@ private:
     }
 
     void DetectEdges() {
-        iS3_SmoothInfoVrtx::DetectFreeAndSharpEdge(m_Mesh, *m_SharpEdges, m_In.SmoothFreeBorders, IsRefining(m_In));
+        iS3_SmoothInfoVrtx::DetectFreeAndSharpEdge(m_Mesh, m_SharpCosine, m_In.SmoothFreeBorders, IsRefining(m_In));
     }
 
     bool Iterate(General::ThermProgress& steps) {
@@ -192,7 +191,7 @@ private:
         EdgeMarks kept(m_Mesh);
         // What the vertices leave of the way.
         const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
-        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, mostHeight);
+        MarkKeptEdges(kept, m_SharpCosine, mostHeight);
         Thermometer onlyForStop(0.0, m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
@@ -231,7 +230,7 @@ private:
     iS3_ReorgInfoTri::Table m_TriangleRecords;
     const std::uint32_t m_FormerCount = m_Mesh.Vertices.size();
     bool m_IsNearlyAll = false;
-    std::optional<SharpEdges> m_SharpEdges;
+    const double m_SharpCosine = SharpCosineOf(m_In.RefineSharpEdgeAngle.value_or(Unit::Radian()));
     Data::Surface::TrianglesOfVertices m_Around;  // empty where triangles change, and for few iterations
     std::optional<MeshEdit> m_Edit;
 };

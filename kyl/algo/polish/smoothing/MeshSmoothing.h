@@ -53,10 +53,8 @@ public:
         double RefineDeviation = -1.0;  // of that surface from an edge; negative for none
         std::optional<Unit::Radian> RefineMaxAngle =
             {};  // between neighbours' normals; sharp edges and slivers may stay above
-        // Between normals, above which an edge is sharp, also without refinement; 0: none is. Folds beyond 154 degrees
-        // always are. Without a value, edges are sharp that stand out of the mesh: they bend by more than 30 degrees
-        // and six times the usual angle, go on at both ends, and have a flatter surface on both sides; so are those
-        // that bend as much and close a short gap between these.
+        // Between normals, above which an edge is sharp and stays, also without refinement. Without a value, or with 0,
+        // only folds beyond 154 degrees are.
         std::optional<Unit::Radian> RefineSharpEdgeAngle = {};
         // The refinement stops beyond it, and the mesh is decimated to half as many vertices, as far as MeshQuickReduce
         // can: one with borders may stay above.

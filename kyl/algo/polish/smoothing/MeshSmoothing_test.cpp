@@ -209,26 +209,11 @@ TEST(MeshSmoothing, KeepsACubeWithSharpEdges) {
     input.NeighborLevel = 3;
     input.RefineDeviation = 0.002;
     EXPECT_LT(DistanceBetween(Smoothed(cube, input), cube), 1e-9);
-    EXPECT_LT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 1e-9);
-    EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10, .RefineSharpEdgeAngle = Degrees(0)}), cube), 0.1);
-}
-
-TEST(MeshSmoothing, ARimStaysWhereTheWallBelowIsRough) {
-    const Mesh jar = Shapes::Mapped(Shapes::Cylinder(5.0, 10.0, 32, 10), [](const GPointDouble& p) {
-        const double angle = std::atan2(p.y, p.x);
-        const bool isOdd = std::lround(angle * 16 / std::numbers::pi) % 2;
-        const double factor = std::abs(p.z - 9) < 0.1 && std::abs(angle) < 0.8 ? (isOdd ? 1.1 : 0.9) : 1.0;
-        return GPointDouble(factor * p.x, factor * p.y, p.z);
-    });
-    const Mesh smoothed = Smoothed(jar, {.Intensity = 10});
-    for (const MeshVertex* const v : jar.GetVertices()) {
-        const bool isOnRim = v->Position.z > 9.9 && std::hypot(v->Position.x, v->Position.y) > 4.9;
-        EXPECT_TRUE(!isOnRim || v->Position == smoothed.GetVertex(v->TableIndex).Position);
-    }
+    EXPECT_GT(DistanceBetween(Smoothed(cube, {.Intensity = 10}), cube), 0.1);
 }
 
 TEST(MeshSmoothing, CutsNoCornerOffBetweenItsVertices) {
-    const Input input{.Intensity = 10, .MaxDistance = 0.01, .RefineSharpEdgeAngle = Degrees(0)};
+    const Input input{.Intensity = 10, .MaxDistance = 0.01};
     for (const Mesh& part : {Mesh(Shapes::Cube()), Mesh(Shapes::Cylinder(1.0, 5.0, 12, 1)), Mesh(Shapes::Sphere(0)),
                              Mesh(Shapes::GriddedCube(6))})
         EXPECT_LT(DistanceBetween(Smoothed(part, input), part), 0.0151) << part.GetTriangleCount();

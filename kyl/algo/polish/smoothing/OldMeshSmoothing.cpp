@@ -141,9 +141,8 @@ public:
             m_Working = WorkingTriangles();
             m_Seed = iS3_ReorgInfoTri::FindFarthestTriangle(m_Mesh, m_Working);
         }
-        if (!m_SharpEdges) m_SharpEdges.emplace(m_Mesh, std::nullopt);
         EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, m_Mesh, *m_SharpEdges, mostMoved);
+        MarkKeptEdges(kept, FoldCosine, mostMoved);
         return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress);
     }
 
@@ -199,7 +198,6 @@ private:
     std::optional<MeshEdit> m_Edit;
     std::vector<Triangle*> m_Working;  // for the flips, as the seed of their patches
     Triangle* m_Seed = nullptr;
-    std::optional<SharpEdges> m_SharpEdges;
 };
 
 struct Settings {

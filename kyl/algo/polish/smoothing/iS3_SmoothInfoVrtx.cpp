@@ -36,37 +36,9 @@ constexpr double PatchCosine = 0.5;  // a vertex normal that is 60 degrees off a
 
 // ---- Edges
 
-// Between the normals of the triangles at an edge. The second one may lack a record.
+// Between the normals of the triangles at an edge, which both have records.
 double CosineAt(const Triangle& t, int edge) {
-    const auto normalOf = [](const Triangle& each) {
-        const auto* const record = iS3_ReorgInfoTri::Of(&each);
-        return record ? record->Normal : each.GetNormal(1);
-    };
-    return Dot(normalOf(t), normalOf(*t.Neighbor[edge]));
-}
-
-// Beyond it, an edge can't be noise. That shows in the angles between neighbours' normals: in most meshes six times the
-// median is far from any noise. But most edges of a block may be its sharp ones; then the flattest fifth tells, and
-// only what bends like a corner counts, for a coarse ball has flat edges, too.
-double BendOfNoise(const GPolyhedron& mesh) {
-    constexpr double MostNoise = 6.0;        // medians: four standard deviations
-    constexpr double MostOfFlattest = 20.0;  // of the fifth's: five
-    constexpr double CornerAngle = 0.87;     // 50 degrees
-    constexpr std::size_t Enough = 5000;     // triangles, for a median
-    const std::size_t step = mesh.Triangles.size() / Enough + 1;
-    std::vector<double> angles;
-    for (std::size_t i = 0; i < mesh.Triangles.size(); i += step) {
-        const Triangle& t = *mesh.Triangles[i];
-        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(&t); ++k)
-            if (t.Neighbor[k]) angles.push_back(std::acos(std::clamp(CosineAt(t, k), -1.0, 1.0)));
-    }
-    if (angles.empty()) return 0.0;
-    const auto quantile = [&angles](double share) {
-        const auto at = angles.begin() + std::ptrdiff_t(share * double(angles.size()));
-        std::ranges::nth_element(angles, at);
-        return *at;
-    };
-    return std::min(MostNoise * quantile(0.5), std::max(CornerAngle, MostOfFlattest * quantile(0.2)));
+    return Dot(iS3_ReorgInfoTri::Of(&t)->Normal, iS3_ReorgInfoTri::Of(t.Neighbor[edge])->Normal);
 }
 
 void LockEdge(const Triangle& t, int edge, bool isSharp) {
@@ -80,7 +52,7 @@ void LockEdge(const Triangle& t, int edge, bool isSharp) {
 }
 
 // Both triangles of an edge come to the same verdict.
-void ClassifyEdge(const Triangle& t, int edge, const SharpEdges& sharpEdges, bool smoothFreeBorders) {
+void ClassifyEdge(const Triangle& t, int edge, double sharpCosine, bool smoothFreeBorders) {
     iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
     if (record.GetEdgeState(edge) != State::LeftWhole) record.SetEdgeState(edge, State::MaySplit);
     if (!t.Neighbor[edge]) {
@@ -89,7 +61,7 @@ void ClassifyEdge(const Triangle& t, int edge, const SharpEdges& sharpEdges, boo
             if (Record* const end = Record::Of(t.Vertex[corner])) end->IsOnFreeBorder = true;
     } else if (!iS3_ReorgInfoTri::Of(t.Neighbor[edge])) {
         record.SetEdgeState(edge, State::Locked);
-    } else if (sharpEdges.Includes(t, edge)) {
+    } else if (CosineAt(t, edge) < sharpCosine) {
         LockEdge(t, edge, true);
     }
 }
@@ -189,97 +161,17 @@ double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back
 
 }  // namespace
 
-SharpEdges::SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle) : m_MustStandOut(!angle) {
-    constexpr double LeastAngle = 0.52;  // 30 degrees
-    const double limit = angle ? angle->Value : std::max(LeastAngle, BendOfNoise(mesh));
-    if (limit > 0.0 && limit < std::numbers::pi) m_Cosine = std::max(FoldCosine, std::cos(limit));
+double SharpCosineOf(Unit::Radian angle) {
+    return angle.Value > 0.0 && angle.Value < std::numbers::pi ? std::max(FoldCosine, std::cos(angle.Value))
+                                                               : FoldCosine;
 }
 
-void SharpEdges::Update(const GPolyhedron& mesh) {
-    if (!m_MustStandOut) return;
-    m_Ends.assign(mesh.Vertices.size(), 0);
-    std::vector<std::pair<const Triangle*, int>> bent;
-    for (const Triangle* const t : mesh.Triangles) {
-        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
-            if (t->Neighbor[k] && (t->Neighbor[k]->TableIndex < t->TableIndex || !(CosineAt(*t, k) < m_Cosine)))
-                continue;
-            if (iS3_ReorgInfoTri::Of(t->Neighbor[k])) bent.emplace_back(t, k);
-            for (const int corner : {k, NextCorner(k)}) {
-                std::uint8_t& ends = m_Ends[t->Vertex[corner]->TableIndex];
-                ends = std::uint8_t(std::min(ends + 1, 2));
-            }
-        }
-    }
-    CloseGaps(mesh, bent);
-}
-
-// A dent at the rim of a bottle hides a few of its edges. If only these were smoothed, the rim would fray. So from each
-// end of a row the edges are followed that bend enough and lead straightest on, to the end of another.
-void SharpEdges::CloseGaps(const GPolyhedron& mesh, std::span<const std::pair<const Triangle*, int>> bent) {
-    constexpr int MostSteps = 16;
-    constexpr double LeastCosine = 0.5;  // of the angle to the way from the start, and between two edges
-    m_InGaps.clear();
-    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> edges;
-    for (const auto& [t, k] : bent)
-        if (!(CosineAt(*t, k) < FoldCosine) && StandsOut(*t, k))
-            edges.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
-    if (edges.empty()) return;
-    std::vector<std::uint32_t> rows(mesh.Vertices.size());  // of sharp edges, at each vertex
-    for (const auto& [a, b] : edges) ++rows[a->TableIndex], ++rows[b->TableIndex];
-    const auto follow = [&](const MeshVertex* from, const MeshVertex* end) {
-        std::vector<Ends> path;
-        for (int step = 0; step < MostSteps; ++step) {
-            const GVector3 way = (end->Position - from->Position).Normalized();
-            const MeshVertex* next = nullptr;
-            double best = LeastCosine;
-            WalkFan(end->TriUsing, end, [&](const Triangle& t, int k) {
-                if (k < 0 || !t.Neighbor[k] || !iS3_ReorgInfoTri::Of(&t)) return;
-                const MeshVertex* const tip = t.Vertex[NextCorner(k)];
-                const double straightness = Dot((tip->Position - end->Position).Normalized(), way);
-                if (straightness > best && CosineAt(t, k) < m_Cosine) best = straightness, next = tip;
-            });
-            if (!next) return;
-            path.push_back(std::minmax(end->TableIndex, next->TableIndex));
-            if (rows[next->TableIndex] > 0) return m_InGaps.insert(path.begin(), path.end());
-            from = std::exchange(end, next);
-        }
-    };
-    for (const auto& [a, b] : edges) {
-        if (rows[a->TableIndex] == 1) follow(b, a);
-        if (rows[b->TableIndex] == 1) follow(a, b);
-    }
-}
-
-bool SharpEdges::Includes(const Triangle& t, int edge) const {
-    assert(t.Neighbor[edge]);
-    const double cosine = CosineAt(t, edge);
-    if (!(cosine < m_Cosine) || !m_MustStandOut || cosine < FoldCosine) return cosine < m_Cosine;
-    return StandsOut(t, edge) ||
-           m_InGaps.contains(std::minmax(t.Vertex[edge]->TableIndex, t.Vertex[NextCorner(edge)]->TableIndex));
-}
-
-bool SharpEdges::StandsOut(const Triangle& t, int edge) const {
-    const double cosine = CosineAt(t, edge);
-    for (const int corner : {edge, NextCorner(edge)})
-        // Beyond a vertex that takes no part, edges aren't counted: there it may go on.
-        if (Record::Of(t.Vertex[corner]) && m_Ends[t.Vertex[corner]->TableIndex] < 2) return false;
-
-    constexpr double FlatShare = 0.25;  // of the edge's angle
-    const double flat = std::cos(FlatShare * std::acos(cosine));
-    const auto isFlatterBeside = [flat](const Triangle& side, const Triangle& across) {
-        for (int k = 0; k < 3; ++k)
-            if (side.Neighbor[k] != &across && (!side.Neighbor[k] || CosineAt(side, k) > flat)) return true;
-        return false;
-    };
-    return isFlatterBeside(t, *t.Neighbor[edge]) && isFlatterBeside(*t.Neighbor[edge], t);
-}
-
-void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance) {
-    sharpEdges.Update(mesh);
+void MarkKeptEdges(EdgeMarks& marks, double sharpCosine, double distance) {
     marks.MarkWhere([&](const Triangle& t, int edge, int back) {
-        const auto *const record = iS3_ReorgInfoTri::Of(&t), *const other = iS3_ReorgInfoTri::Of(t.Neighbor[edge]);
-        return record && other && !(Dot(record->Normal, other->Normal) < SharpEdges::FoldCosine) &&
-               (sharpEdges.Includes(t, edge) || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
+        if (!iS3_ReorgInfoTri::Of(&t) || !iS3_ReorgInfoTri::Of(t.Neighbor[edge])) return false;
+        const double cosine = CosineAt(t, edge);
+        return !(cosine < FoldCosine) &&
+               (cosine < sharpCosine || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
     });
 }
 
@@ -327,10 +219,9 @@ void Record::RemoveVrtxData(GPolyhedron& mesh) {
     });
 }
 
-void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, bool smoothFreeBorders, bool refine) {
-    sharpEdges.Update(mesh);
+void Record::DetectFreeAndSharpEdge(GPolyhedron& mesh, double sharpCosine, bool smoothFreeBorders, bool refine) {
     for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) ClassifyEdge(*t, k, sharpEdges, smoothFreeBorders);
+        for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) ClassifyEdge(*t, k, sharpCosine, smoothFreeBorders);
     if (smoothFreeBorders || !refine) return;
 
     const Data::Surface::TrianglesAtBorders atBorders(mesh);

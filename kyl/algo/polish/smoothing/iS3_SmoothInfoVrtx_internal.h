@@ -6,10 +6,6 @@
 
 #include <cstdint>
 #include <deque>
-#include <optional>
-#include <set>
-#include <span>
-#include <utility>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -24,34 +20,14 @@ class EdgeMarks;
 
 constexpr double SliverHeight = 0.2;  // of the edge below it: a lower triangle is too thin to be refined
 
-// Which edges are sharp. Asks the triangles' records, whose normals must be current.
-class SharpEdges {
-public:
-    static constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
+constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, any edge is sharp
 
-    // Above an angle between the normals; 0 leaves only folds. Without one, an edge is sharp that bends by far more
-    // than most do, goes on at both ends, and has a flatter surface on both sides: noise hardly ever makes such. Where
-    // a row of these has a short gap, what bends as much closes it.
-    SharpEdges(const GPolyhedron& mesh, std::optional<Unit::Radian> angle);
-
-    void Update(const GPolyhedron& mesh);              // after vertices have moved or triangles have changed
-    bool Includes(const Triangle& t, int edge) const;  // both triangles of the edge have records
-
-private:
-    using Ends = std::pair<std::uint32_t, std::uint32_t>;  // the lower index first
-    bool StandsOut(const Triangle& t, int edge) const;
-    // Among these edges: a triangle with its edge, which bend enough.
-    void CloseGaps(const GPolyhedron& mesh, std::span<const std::pair<const Triangle*, int>> bent);
-
-    double m_Cosine = FoldCosine;
-    bool m_MustStandOut = false;
-    std::vector<std::uint8_t> m_Ends;  // of free edges and of those that bend enough, at each vertex: up to 2
-    std::set<Ends> m_InGaps;
-};
+// The cosine between normals below which an edge is sharp. The angle 0 leaves only folds.
+double SharpCosineOf(Unit::Radian angle);
 
 // Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
 // distance. Folds aren't marked, since flips may mend them.
-void MarkKeptEdges(EdgeMarks& marks, MeshCore& mesh, SharpEdges& sharpEdges, double distance);
+void MarkKeptEdges(EdgeMarks& marks, double sharpCosine, double distance);
 
 struct iS3_SmoothInfoVrtx {
     using TrianglesOfVertices = Data::Surface::TrianglesOfVertices;
@@ -81,7 +57,7 @@ struct iS3_SmoothInfoVrtx {
 
     // Sets the flags above, and the RefinementState of the edges, from the normals in the triangles' records. For a
     // refinement with fixed borders, slivers at what is locked are locked too.
-    static void DetectFreeAndSharpEdge(GPolyhedron& mesh, SharpEdges& sharpEdges, bool smoothFreeBorders, bool refine);
+    static void DetectFreeAndSharpEdge(GPolyhedron& mesh, double sharpCosine, bool smoothFreeBorders, bool refine);
 
     // ---- An iteration, in its order
     // Loop's share of the way to the mean of the neighbours. For the triangles around, see ForEachCorner.
