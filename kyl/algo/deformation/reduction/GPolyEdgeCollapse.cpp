@@ -297,7 +297,6 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
 
     b->Position = iFinalPosition;
     ReduceVertexED* const ofB = isFromReduce ? ReduceDataOf(b) : nullptr;
-    if (ofB && moves) ofB->Shown = b->Colour;  // a mix has less grain
     for (Triangle* const t : around) {
         const int corner = t->FindVertexIndex(a);
         if (corner < 0) continue;

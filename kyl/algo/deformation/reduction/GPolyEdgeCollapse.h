@@ -26,10 +26,6 @@
 #include "kyl/platform/table/BandedPriorityQueue.h"
 #include "kyl/platform/table/TableCluster.h"
 
-namespace kyl::Data::Surface {
-class VertexColors;
-}
-
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using TriangleList = std::vector<Triangle*>;
@@ -94,14 +90,8 @@ GPointDouble EdgeCollapseNewPosition(const GPointDouble& a, const GPointDouble& 
 // The triangles that stay, with a vertex in the place of a and b.
 SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVertex* b, const TriangleList& around,
                                               const MeshVertex* newVertex, std::pmr::memory_resource* memory);
-// Whether a point is within a limit of the surface, and looks there about as it did; without colours, only the former.
-// It then joins the AssignedPoints of the nearest triangle's source.
-bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
-                                         const Data::Surface::VertexColors* colors = nullptr);
-
-// Whether two colours or values, with this VertexColors::SquareDifference, differ by no more than one sees from farther
-// off, where they scatter.
-bool IsAlike(float squareDifference, float scatter);
+// Whether a point is within a limit of the surface. It then joins the AssignedPoints of the nearest triangle's source.
+bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const GPointDouble& p, double squareLimit);
 
 // ---- Criteria (GPolyEdgeCollapseCriteria.cpp). True accepts the collapse. They change nothing but records.
 

@@ -6,7 +6,6 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
-#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
@@ -17,7 +16,6 @@ namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Surface::VertexColors;
 using Math::Distance::SquareDistPtLine3D;
 using Math::Utility::s_AbsoluteAccuracySquare;
 
@@ -56,16 +54,6 @@ double VolumeTo(const GPointDouble& position, const TriangleList& triangles, con
 // edges.
 double VolumeTo(const GPointDouble& position, const MeshVertex& centre, const ReduceVertexED& data) {
     return Dot(data.NormalSum, centre.Position - position) / 6.0;
-}
-
-// Whether a triangle shows at a point about what was there at first. Mostly, all its corners do.
-bool LooksAlike(const SimulatedTriangle& t, const SamplePoint& p, const VertexColors& colors) {
-    const auto isAlike = [&](Data::Primitive::ColorValue color) {
-        return color == p.Shown || IsAlike(colors.SquareDifference(color, p.Shown), p.Scatter);
-    };
-    if (std::ranges::all_of(t.Vertex, [&](const MeshVertex* v) { return isAlike(v->Colour); })) return true;
-    const auto weights = Data::Surface::WeightsAt({t.Corner(0), t.Corner(1), t.Corner(2)}, p);
-    return isAlike(Data::Surface::MixedColor(colors.GetType(), t.Vertex, weights));
 }
 
 GPointDouble InPlane(const GPointDouble& p, const Matrix3x3& frame) {
@@ -163,16 +151,9 @@ SimulatedSurface SimulateSurfaceAfterCollapse(const MeshVertex* a, const MeshVer
     return surface;
 }
 
-bool IsAlike(float squareDifference, float scatter) {
-    constexpr float LeastSeen = 0.1f, SurelySeen = 0.5f;  // of black to white, from farther off
-    const float most = std::min(LeastSeen + scatter, SurelySeen);
-    return squareDifference <= most * most * VertexColors::SquareOfWhite;
-}
-
-bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const SamplePoint& p, double squareLimit,
-                                         const VertexColors* colors) {
+bool FindAndCheckMinimalDeviationOfPoint(const SimulatedSurface& surface, const GPointDouble& p, double squareLimit) {
     const SimulatedTriangle* const nearest = surface.FindNearest(p, squareLimit);
-    if (!nearest || (colors && !LooksAlike(*nearest, p, *colors))) return false;
+    if (!nearest) return false;
     if (nearest->SourceData) nearest->SourceData->AssignedPoints.push_back(p);
     return true;
 }

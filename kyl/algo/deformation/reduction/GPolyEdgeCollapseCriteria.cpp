@@ -10,7 +10,6 @@
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
-#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Distance.h"
@@ -38,12 +37,6 @@ std::size_t RoundedUp(std::size_t count) {
 const ScanningScoreVertexExtraData* ScoresOf(const MeshVertex* v) {
     return static_cast<const ScanningScoreVertexExtraData*>(
         v->ExtraData.GetExtraData(General::GetFactoryTypeId<ScanningScoreVertexExtraData>()));
-}
-
-SamplePoint SampleAt(const MeshVertex& v) {
-    const ReduceVertexED* const data = ReduceDataOf(&v);
-    if (!data || data->Scatter == 0.0f) return {v.Position, v.Colour};
-    return {v.Position, data->Shown, data->Scatter};
 }
 
 // The corner of a or b in a triangle that has just one of them; else -1.
@@ -174,19 +167,14 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
         data->AssignedPoints.reserve(RoundedUp(data->Points.size() + 2));
     }
 
-    MeshVertex moved(iFinalVertexPosition);
-    const Data::Surface::VertexColors colors(CoreOf(*iTriangleToSuppress.Owner));
-    if (!colors.IsEmpty()) {
-        const double share = Data::Surface::ShareAt(a->Position, b->Position, iFinalVertexPosition);
-        moved.Colour = Data::Surface::MixedColor(colors.GetType(), {a, b, b}, {1.0 - share, share, 0.0});
-    }
+    const MeshVertex moved(iFinalVertexPosition);
     std::byte room[UsualMostTriangles * sizeof(SimulatedTriangle)];  // the allocator is slow at blocks of this size
     std::pmr::monotonic_buffer_resource memory(room, sizeof room);
     const SimulatedSurface surface = SimulateSurfaceAfterCollapse(a, b, around, &moved, &memory);
-    const auto isNear = [&](const SamplePoint& p) {
-        return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax, colors.IfAny());
+    const auto isNear = [&](const GPointDouble& p) {
+        return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax);
     };
-    if (!isNear(SampleAt(*a)) || (moved.Position != b->Position && !isNear(SampleAt(*b)))) return false;
+    if (!isNear(a->Position) || (moved.Position != b->Position && !isNear(b->Position))) return false;
     if (a->GetAttribFreeEdge() && !CheckDeviationOnFreeEdgeCriterion(a, b, moved.Position, around, iTriangleToSuppress,
                                                                      iSquaredDistMaxOnFreeEdges))
         return false;

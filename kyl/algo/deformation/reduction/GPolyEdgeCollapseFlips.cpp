@@ -5,7 +5,6 @@
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/primitive/JoinedVertices_internal.h"
-#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -104,10 +103,9 @@ bool FlipDeviationCriterion(Triangle& t1, Triangle& t2, const SimulatedSurface& 
     ReduceTriangleED* const both[] = {ReduceDataOf(&t1), ReduceDataOf(&t2)};
     if (!both[0] || !both[1]) return false;
     for (ReduceTriangleED* const data : both) data->AssignedPoints.clear();
-    const Data::Surface::VertexColors colors(CoreOf(*t1.Owner));
     for (const ReduceTriangleED* const data : both)
-        for (const SamplePoint& p : data->Points)
-            if (!FindAndCheckMinimalDeviationOfPoint(flipped, p, squareLimit, colors.IfAny())) return false;
+        for (const GPointDouble& p : data->Points)
+            if (!FindAndCheckMinimalDeviationOfPoint(flipped, p, squareLimit)) return false;
 
     for (const SimulatedTriangle& t : flipped.Triangles) {
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;

@@ -31,7 +31,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         ofFirst = Run(iParam, first);
         return ofFirst.ExitCode == ExitCode::Success;
     };
-    // Colours and textures hold vertices, and may differ between the copies.
+    // Textures hold vertices, and colours may differ between the copies.
     if (!iParam.UseSelection && !Data::Surface::HasCarriedData(mesh.Convert()) &&
         MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst))
         return ofFirst;
@@ -48,7 +48,6 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         reduction.Setup();
         reduction.Reduce();
         reduction.ReMeshLocally();
-        reduction.SpreadColors();
         reduction.ComputeStats();
         reduction.Clear();
         CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);

@@ -8,11 +8,7 @@
 // may close, and a triangle that hangs by a corner may go. Vertices that no triangle uses are deleted. Afterwards the
 // selected vertices are those that were free to go. Textures follow, and where one is cut or ends, that line stays
 // within the deviation, too. Elsewhere a texture shifts by some three deviations at most, unless vertices may move.
-// Vertices also stay where the colours or values there would else change by more than a tenth of their range. So a mesh
-// with fine patterns keeps more of them: without a need for these, call SetType(NoValue) first. Colours and values that
-// scatter from vertex to vertex, as those of grass or of a laser, hold hardly any where edges are shorter than a
-// 400th of the mesh's size: nobody sees such grain from two steps away. Up to a 200th they hold some. A vertex that
-// stands for many others then gets the mean of their colours, but keeps its own value.
+// Colours and values hold no vertices: those that stay keep theirs, and patterns blur where triangles grow.
 //
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they lie
 // farther, or triangles come to cross each other, as in thin walls, the work is done again with less freedom there, up

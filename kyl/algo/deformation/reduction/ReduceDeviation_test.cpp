@@ -431,67 +431,18 @@ TEST(ReduceDeviation, FlipsNoEdgeWhereATextureBends) {
     EXPECT_EQ(Testing::CornersOf(mesh), before);
 }
 
-TEST(ReduceDeviation, KeepsTheColorsOfAFlatWall) {
-    for (const auto type : {GPolyhedron::RgbColor, GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
-        for (const bool moves : {false, true}) {
-            Mesh mesh = Shapes::Sheet(40, 40);
-            Testing::PaintRing(mesh, type, {{20, 20, 0}, 12, 4});
-            const Mesh before = mesh.Clone();
-            ReduceDeviation::InOut inOut{mesh};
-            EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1, .RemeshLocally = true, .MoveVertices = moves}, inOut)
-                          .ExitCode,
-                      ExitCode::Success);
-            EXPECT_LT(mesh.GetTriangleCount(), before.GetTriangleCount() / 2);
-            EXPECT_LT(std::ranges::max(Testing::ChangesOfPaint(before, mesh)), 50.0);  // 255 / 10, as pure red
-        }
-    }
-}
-
-TEST(ReduceDeviation, GrainHoldsNoVerticesButBordersDo) {
-    for (const auto type : {GPolyhedron::RgbColor, GPolyhedron::FloatValue, GPolyhedron::CompressedValue}) {
-        const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
-        Mesh mesh = Shapes::Together(Shapes::Sheet(50, 50), landmark);
-        Testing::PaintRing(mesh, type, {{25, 25, 0}, 15, 5});
-        const Mesh before = mesh.Clone();
-        Testing::AddGrain(mesh, 25.0);
-        ReduceDeviation::InOut inOut{mesh};
-        ReduceDeviation::Compute({.Deviation = 0.1,
-                                  .RemeshLocally = true,
-                                  .MoveVertices = type == GPolyhedron::FloatValue,
-                                  .ReduceOnFreeEdges = true},
-                                 inOut);
-        EXPECT_LT(mesh.GetTriangleCount(), before.GetTriangleCount() / 10) << type;
-        const std::vector<double> changes = Testing::ChangesOfPaint(before, mesh);
-        const auto lost = std::ranges::count_if(changes, [](double change) { return change > 100.0; });
-        EXPECT_LT(double(lost), 0.01 * double(changes.size())) << type;
-
-        if (type != GPolyhedron::RgbColor) continue;
-        double scatter = 0.0, count = 0.0;
-        for (const MeshVertex* const v : mesh.GetVertices()) {
-            const double level = Testing::LevelOfPaint(mesh, *v);
-            if (level < 100.0) continue;
-            scatter += std::abs(level - 200.0);
-            ++count;
-        }
-        EXPECT_LT(scatter / count, 12.0);
-    }
-}
-
-TEST(ReduceDeviation, GrainInOneColorLeavesTheOthersAsTheyAre) {
-    const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
-    Mesh mesh = Shapes::Together(Shapes::Sheet(30, 30), landmark);
-    Testing::PaintRing(mesh, GPolyhedron::RgbColor, {{0, 0, 0}, 0, 1000});
-    Testing::AddGrain(mesh, 25.0);
-    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Testing::LevelOfPaint(mesh, *v)), 201, 255);
-    ReduceDeviation::InOut inOut{mesh};
-    ReduceDeviation::Compute({.Deviation = 0.1, .ReduceOnFreeEdges = true}, inOut);
-    EXPECT_LT(mesh.GetTriangleCount(), 180u);
-    for (const MeshVertex* const v : mesh.GetVertices()) {
-        std::uint8_t r = 0, g = 0, b = 0;
-        v->Colour.GetRGB(r, g, b);
-        EXPECT_EQ(g, 201);
-        EXPECT_EQ(b, 255);
-    }
+TEST(ReduceDeviation, ColorsHoldNoVerticesAndStayInTheirPlaces) {
+    const auto reduced = [](bool isPainted) {
+        Mesh ball = Shapes::Sphere(4);
+        if (isPainted) Testing::PaintRing(ball, GPolyhedron::RgbColor, {{0, 0, 1}, 0.8, 0.2});
+        const Mesh before = ball.Clone();
+        ReduceDeviation::InOut inOut{ball};
+        EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.02}, inOut).ExitCode, ExitCode::Success);
+        for (const MeshVertex* const v : ball.GetVertices())
+            EXPECT_EQ(v->Colour, before.Convert().GetVertexNear(1e-9, v->Position)->Colour);
+        return Testing::CornersOf(ball);
+    };
+    EXPECT_EQ(reduced(true), reduced(false));
 }
 
 // Like a window in a painted wall, whose corners lie in a plane with it.

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
-#include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
@@ -125,6 +124,14 @@ std::vector<Triangle*> TrianglesLeft(const MeshCore& mesh, const std::vector<std
     });
 }
 
+// Whether two colours, with this VertexColors::SquareDifference, differ by no more than one sees from farther off,
+// where they scatter.
+bool IsAlike(float squareDifference, float scatter) {
+    constexpr float LeastSeen = 0.1f, SurelySeen = 0.5f;  // of black to white, from farther off
+    const float most = std::min(LeastSeen + scatter, SurelySeen);
+    return squareDifference <= most * most * VertexColors::SquareOfWhite;
+}
+
 // Single specks would now fill large triangles, and make blotches. So where colours scatter, a vertex gets the mean of
 // those that it stands for and that are like what lies under it. Values are measures, and stay.
 void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmColors& calm,
@@ -138,8 +145,7 @@ void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmCo
     for (std::size_t i = 0; i < vertexMap.size(); ++i) {
         auto& [sum, count] = sums[vertexMap[i]];
         const VertexColors::Parts below = colors.Of(light.Vertices[vertexMap[i]]->Colour);
-        if (calm.Scatter[i] == 0.0f ||
-            !GPolyEdgeCollapse::IsAlike(VertexColors::SquareDifference(below, calm.Colors[i]), calm.Scatter[i]))
+        if (calm.Scatter[i] == 0.0f || !IsAlike(VertexColors::SquareDifference(below, calm.Colors[i]), calm.Scatter[i]))
             continue;
         const VertexColors::Parts own = colors.Of(mesh.Vertices[i]->Colour);
         for (std::size_t k = 0; k < own.size(); ++k) sum[k] += own[k];
@@ -388,7 +394,13 @@ Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
 
-    return Reduction(iParam).Run();
+    const Result<Mesh, ExitCode> reduced = Reduction(iParam).Run();
+    const std::optional<std::uint64_t>&triangles = iParam.TargetTriangleCount, &vertices = iParam.TargetVertexCount;
+    const bool isMet = (triangles && *triangles >= iParam.Mesh.GetTriangleCount()) ||
+                       (vertices && *vertices >= iParam.Mesh.GetVertexCount()) || !(triangles || vertices);
+    // A simple body, of which no edge may go, is as coarse as it gets.
+    if (reduced.ExitCode == ExitCode::NothingToReduce && !isMet) return {iParam.Mesh.Clone(), ExitCode::Success};
+    return reduced;
 }
 
 }  // namespace kyl::Algo::Deformation

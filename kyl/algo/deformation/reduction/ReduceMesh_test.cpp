@@ -58,8 +58,8 @@ TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
             const double top = std::ranges::max(VerticesOf(box), {}, &GPointDouble::z).z;
             const auto isLid = [top](const GPointDouble& centre) { return centre.z > 0.99 * top; };
             for (const Mesh& block : {Mesh(GPolyhedron(box)), Mesh(Shapes::Without(box, isLid))})
-                EXPECT_EQ(ReduceMesh::Compute({.Mesh = block, .TargetTriangleCount = 4}).ExitCode,
-                          ExitCode::NothingToReduce);
+                EXPECT_EQ(CornersOf(ReduceMesh::Compute({.Mesh = block, .TargetTriangleCount = 4}).Output),
+                          CornersOf(block));
             const Mesh fine(Shapes::Box(sides * size, 8));
             const Mesh reduced = ReduceMesh::Compute({.Mesh = fine, .TargetTriangleCount = 4}).Output;
             EXPECT_LT(reduced.GetTriangleCount(), 20u);

@@ -18,7 +18,6 @@
 #include <span>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -35,9 +34,7 @@ using namespace GPolyEdgeCollapse;
 using Data::ExtraData::MeshExtraDataBase;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Data::Surface::CalmColors;
 using Data::Surface::EdgeBack;
-using Data::Surface::VertexColors;
 using Log::Verbosity;
 
 namespace {
@@ -229,50 +226,20 @@ void Reduce_Internal::DropSpaceTreeIfMuchChanges() {
     Logger().Log(Verbosity::Detail, "Delete the octree");
 }
 
-namespace {
-
-SamplePoint SampleAtCenter(const Triangle& t, const MeshCore& mesh, const VertexColors& colors,
-                           const CalmColors& calm) {
-    const GPointDouble center = (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3.0);
-    if (colors.IsEmpty()) return center;
-    const auto hasGrain = [&](const MeshVertex* v) {
-        return mesh.Vertices.IsPresent(v) && calm.Scatter[v->TableIndex] > 0.0f;
-    };
-    if (!std::ranges::all_of(t.Vertex, hasGrain)) {
-        const auto corners = std::to_array<const MeshVertex*>({t.Vertex[0], t.Vertex[1], t.Vertex[2]});
-        return {center, Data::Surface::MixedColor(colors.GetType(), corners, Data::Surface::WeightsAt(t, center))};
-    }
-    VertexColors::Parts mean = {};
-    float scatter = 0.0f;
-    for (const MeshVertex* const v : t.Vertex) {
-        for (std::size_t k = 0; k < mean.size(); ++k) mean[k] += calm.Colors[v->TableIndex][k] / 3.0f;
-        scatter += calm.Scatter[v->TableIndex] / 3.0f;
-    }
-    return {center, colors.From(mean), scatter};
-}
-
-}  // namespace
-
 void InitExtraDataTriangleAndVertices(Mesh& mesh, Reduce_Internal::Mode mode) {
     constexpr std::size_t UsualValence = 8;  // room for nearly all fans
     const bool isDeviation = mode == Reduce_Internal::Mode::Deviation;
-    const MeshCore& core = CoreOf(mesh);
-    const VertexColors colors(core);
-    const CalmColors calm = isDeviation && !colors.IsEmpty() ? WithoutGrain(core, colors) : CalmColors();
     for (Triangle* const t : mesh.GetTriangles()) {
         if (!t->IsSelected()) continue;
         ReduceTriangleED& data = *ReduceDataOf(t);
         data.InitialNormal = data.Normal = t->GetNormal(0);
-        if (isDeviation) data.Points.push_back(SampleAtCenter(*t, core, colors, calm));
+        if (isDeviation) data.Points.push_back((t->Corner(0) + t->Corner(1) + t->Corner(2)) * (1.0 / 3.0));
         for (const MeshVertex* const v : t->Vertex) {
             if (!v->GetAttribSelect()) continue;
             ReduceVertexED& ofVertex = *ReduceDataOf(v);
             ofVertex.Triangles.reserve(UsualValence);
             ofVertex.Triangles.push_back(t);
             ofVertex.NormalSum += data.Normal;
-            if (calm.Scatter.empty() || calm.Scatter[v->TableIndex] == 0.0f) continue;
-            ofVertex.Scatter = calm.Scatter[v->TableIndex];
-            ofVertex.Shown = colors.From(calm.Colors[v->TableIndex]);
         }
     }
 }
@@ -462,41 +429,6 @@ void Reduce_Internal::ReMeshLocally() {
         if (m_Input.SharpEdgeDeviation && std::ranges::any_of(t->Vertex, isProtected)) continue;
         for (Triangle* const neighbor : t->Neighbor)
             if (neighbor && EdgeCollapseFlipEdgeForReduce(*t, *neighbor, true, nullptr, criterion, limit)) break;
-    }
-}
-
-// A speck that nobody saw would now fill large triangles. So its vertex gets the mean of what was alike around it,
-// where the samples there are twice as many as at first. Values are measures, and stay.
-void Reduce_Internal::SpreadColors() {
-    const VertexColors colors(CoreOf(*this));
-    if (colors.IsEmpty() || colors.GetType() == GPolyhedron::FloatValue) return;
-    constexpr float FewSamples = 4.0f;  // six triangles share theirs with other corners
-    struct Sum {
-        VertexColors::Parts Colors = {};
-        float Weight = 0.0f;
-    };
-    std::vector<Sum> sums(GetVertexCount());
-    for (const Triangle* const t : GetTriangles()) {
-        const ReduceTriangleED* const data = ReduceDataOf(t);
-        for (std::size_t k = 0; data && k < 3; ++k) {
-            const ReduceVertexED* const corner = ReduceDataOf(t->Vertex[k]);
-            if (!corner || corner->Scatter == 0.0f) continue;
-            const VertexColors::Parts own = colors.Of(corner->Shown);
-            Sum& sum = sums[t->Vertex[k]->TableIndex];
-            for (const SamplePoint& p : data->Points) {
-                const VertexColors::Parts shown = colors.Of(p.Shown);
-                if (!IsAlike(VertexColors::SquareDifference(own, shown), p.Scatter)) continue;
-                const float weight = float(std::max(Data::Surface::WeightsAt(*t, p)[k], 0.0));
-                for (std::size_t i = 0; i < shown.size(); ++i) sum.Colors[i] += weight * shown[i];
-                sum.Weight += weight;
-            }
-        }
-    }
-    for (MeshVertex* const v : GetVertices()) {
-        auto& [mean, weight] = sums[v->TableIndex];
-        if (!(weight > FewSamples)) continue;
-        for (float& part : mean) part /= weight;
-        v->Colour.SetRGB(colors.From(mean).GetColorRef());
     }
 }
 

@@ -31,7 +31,6 @@ public:
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
     void ReMeshLocally();  // flips edges, if the input asks for it
-    void SpreadColors();   // to vertices that stand for many others whose colours scattered
     void ComputeStats();   // if the input asks for it
     void Clear();          // takes the records away from the mesh
 

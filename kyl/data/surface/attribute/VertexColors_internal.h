@@ -17,7 +17,6 @@ public:
     explicit VertexColors(const MeshCore& mesh);
 
     bool IsEmpty() const { return m_Type == MeshCore::NoValue; }
-    const VertexColors* IfAny() const { return IsEmpty() ? nullptr : this; }
     int GetType() const { return m_Type; }  // of the mesh
     Parts Of(Primitive::ColorValue color) const {
         std::uint8_t r = 0, g = 0, b = 0;
@@ -32,15 +31,6 @@ public:
         float square = 0.0f;
         for (std::size_t i = 0; i < a.size(); ++i) square += (a[i] - b[i]) * (a[i] - b[i]);
         return square;
-    }
-    float SquareDifference(Primitive::ColorValue a, Primitive::ColorValue b) const {
-        if (m_Type != MeshCore::RgbColor || !a.IsColour() || !b.IsColour()) return SquareDifference(Of(a), Of(b));
-        const auto squareAt = [a, b](int bit) {
-            const int difference = int(a.Word >> bit & 255u) - int(b.Word >> bit & 255u);
-            return difference * difference;
-        };
-        constexpr float Unit = 1.0f / 255.0f;
-        return Unit * Unit * float(squareAt(8) + squareAt(16) + squareAt(24));
     }
 
 private:
