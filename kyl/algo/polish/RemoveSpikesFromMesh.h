@@ -7,11 +7,9 @@
 // First the fans go that touch the surface in one vertex only, see GPolyhedron::RemoveNonManifoldFans, and the vertices
 // that no triangle uses; neither are counted. Where that would tear the surface, fans get vertices of their own
 // instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
-// neighbours are turned over. Spikes are told by angles: a vertex is none where sharp edges meet that run on beyond its
-// neighbours, as in a corner of a machined part, nor on a crease that runs through it, as at the bottom of a groove,
-// nor where the surface would bend nearly as much without it. The tip of a thin wedge may count as one, unless its rim
-// runs on. None goes where the surface would come to cross itself behind it. A pass may miss one vertex for each that
-// it removes.
+// neighbours are turned over. Spikes are told by angles, and stand out of the ground alone or up to six together: where
+// more do, as along the edges of a machined part, they stay. So a detail of so few vertices goes, too. None goes where
+// the surface would come to cross itself behind it. A pass may miss one vertex for each that it removes.
 #pragma once
 
 #include <cstdint>

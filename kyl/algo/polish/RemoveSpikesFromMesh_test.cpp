@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
+#include <utility>
 
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
@@ -80,14 +82,27 @@ TEST(RemoveSpikesFromMesh, SparesTheTipOfAThinEar) {
     EXPECT_EQ(Clean(ear, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes, 0u);
 }
 
-// Like a mouth: deep in the middle, and closed at both corners.
-TEST(RemoveSpikesFromMesh, SparesTheBottomOfANarrowGroove) {
-    Mesh groove(Shapes::Patch(6, 6, [](double u, double v) {
-        const double i = std::round(6 * u), j = std::round(6 * v);
-        const double x = i == 2 ? 2.9 : i == 4 ? 3.1 : i;
-        return GPointDouble(x, j, i == 3 && j == 3 ? -3.0 : i == 3 && (j == 2 || j == 4) ? -0.9 : 0.0);
-    }));
-    EXPECT_EQ(Clean(groove, {.NumberOfIterations = 3, .Type = Type::LowSuppression}).Output.NumberOfRemovedSpikes, 0u);
+TEST(RemoveSpikesFromMesh, OutliersGoAloneAndTogetherButNotPegs) {
+    using Places = std::set<std::pair<int, int>>;
+    const Places pair{{0, 0}, {1, 0}}, corner{{0, 0}, {1, 0}, {0, 1}}, square{{0, 0}, {1, 0}, {0, 1}, {1, 1}};
+    const struct {
+        Places together;
+        Type type;
+    } cases[] = {{pair, Type::LowSuppression}, {corner, Type::LowSuppression}, {square, Type::HighSuppression}};
+    for (const double height : {5.0, -5.0}) {
+        for (const auto& [together, type] : cases) {
+            Mesh sheet(Shapes::Sheet(32, 32, [&](double x, double y) {
+                const bool isOut = together.contains({int(x) % 8 - 4, int(y) % 8 - 4});
+                return 0.03 * std::sin(12.9 * x + 78.2 * y) + (isOut ? height : 0.0);
+            }));
+            Clean(sheet, {.NumberOfIterations = 3, .Type = type});
+            ExpectSound(sheet);
+            for (const GPointDouble& p : VerticesOf(sheet)) EXPECT_LT(std::abs(p.z), 0.1) << together.size();
+        }
+    }
+    Mesh pegs(Shapes::Sheet(
+        40, 40, [](double x, double y) { return std::max(std::abs(x - 10), std::abs(y - 10)) < 2.5 ? 4.0 : 0.0; }));
+    EXPECT_EQ(Clean(pegs, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes, 0u);
 }
 
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {

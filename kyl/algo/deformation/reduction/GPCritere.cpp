@@ -19,6 +19,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Angles.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/MeanPlane.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/platform/Progress.h"
@@ -179,33 +180,22 @@ bool HasFlat(const std::vector<Triangle*>& triangles) {
     return std::ranges::any_of(triangles, [](const Triangle* t) { return Details::IsFlat(*t, FlatHeight); });
 }
 
-// Whether each of the new triangles faces about the way of one that it replaces.
-bool FaceAlike(const std::vector<Triangle*>& patch, const std::vector<Triangle*>& fan, double leastCosine) {
-    return std::ranges::all_of(patch, [&](const Triangle* t) {
-        const GVector3 normal = t->GetNormal(1);
-        return std::ranges::any_of(
-            fan, [&](const Triangle* former) { return Dot(normal, former->GetNormal(1)) >= leastCosine; });
-    });
+double DistanceTo(const std::vector<Triangle*>& triangles, const GPointDouble& p) {
+    double square = NoLimit;
+    signed char where = 0;
+    GVector3 normal;
+    for (const Triangle* const t : triangles) square = std::min(square, t->SquareDistPtTri(p, where, normal, square));
+    return std::sqrt(square);
 }
 
-bool IsNear(const GPointDouble& p, const std::vector<Triangle*>& triangles, double distance) {
-    return std::ranges::any_of(triangles, [&](const Triangle* t) {
-        signed char where = 0;
-        GVector3 normal;
-        return t->SquareDistPtTri(p, where, normal, distance * distance) <= distance * distance;
-    });
-}
-
-// Whether neither surface departs from the other by more than a distance. A vertex alone doesn't tell: a triangle over
-// half a bore has all its corners on it.
-bool IsClose(const MeshVertex& v, const std::vector<Triangle*>& fan, const std::vector<Triangle*>& patch,
-             double distance) {
-    if (!std::isfinite(distance)) return true;
-    return IsNear(v.Position, patch, distance) && std::ranges::all_of(patch, [&](const Triangle* t) {
-               const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
-               return std::ranges::all_of(std::array{(a + b) * 0.5, (b + c) * 0.5, (c + a) * 0.5},
-                                          [&](const GPointDouble& p) { return IsNear(p, fan, distance); });
-           });
+// How far either surface departs from the other. A vertex alone doesn't tell: a triangle over half a bore has all its
+// corners on it.
+double DistanceBetween(const MeshVertex& v, const std::vector<Triangle*>& fan, const std::vector<Triangle*>& patch) {
+    double farthest = DistanceTo(patch, v.Position);
+    for (const Triangle* const t : patch)
+        for (int k = 0; k < 3; ++k)
+            farthest = std::max(farthest, DistanceTo(fan, (t->Corner(k) + t->Corner(NextCorner(k))) * 0.5));
+    return farthest;
 }
 
 bool HasFold(const std::vector<Triangle*>& triangles) {
@@ -409,43 +399,30 @@ void GPCritere::CalculCriterePoint(MeshVertex& v) {
     RecordOf(v)->MeasuredFan = RecordOf(v)->Fan.size();
 }
 
-double GPCritere::SumBends(const std::vector<Triangle*>& triangles) {
-    double sum = 0.0;
-    for (const Triangle* const t : triangles)
-        for (int k = 0; k < 3; ++k) {
-            const Triangle* const n = t->Neighbor[k];
-            if (!n || t->GetNormal(0).SquareLength() == 0.0 || n->GetNormal(0).SquareLength() == 0.0) continue;
-            const double share = std::ranges::find(triangles, n) == triangles.end() ? 1.0 : 0.5;  // else it comes twice
-            sum += share * (t->Corner(NextCorner(k)) - t->Corner(k)).Length() *
-                   Math::Trigo::Angle(t->GetNormal(0), n->GetNormal(0));
-        }
-    return sum;
-}
-
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
-                                const Limits& limits) {
+                                bool mayStayCrossed, double* mostMoved) {
     const std::vector<Triangle*>& fan = RecordOf(*v)->Fan;
     neighbours = RecordOf(*v)->Neighbours;
     if (IsFixed(v) || fan.size() > LargestFan || std::ranges::any_of(neighbours, IsFixed)) return 0;
     Triangle* const seed = FindSeed(*v, fan);
     if (!seed) return 0;
 
-    const bool wasFolded = HasFold(fan), isBoundToFlatten = std::isfinite(limits.MostBendsLeft);
-    const double mostBends = isBoundToFlatten ? limits.MostBendsLeft * SumBends(fan) : 0.0;
+    const bool wasFolded = HasFold(fan);
     LiftedFan lifted(mesh, *v, fan);
     if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
-    if ((HasFlat(patch) && !HasFlat(fan)) || (HasFold(patch) && !wasFolded) ||
-        !FaceAlike(patch, fan, limits.LeastCosine) || !IsClose(*v, fan, patch, limits.MostHeight) ||
-        (isBoundToFlatten && SumBends(patch) > mostBends))
-        return 0;
+    if ((HasFlat(patch) && !HasFlat(fan)) || (HasFold(patch) && !wasFolded)) return 0;
+    if (mostMoved) {
+        const double moved = DistanceBetween(*v, fan, patch);
+        if (moved > std::exchange(*mostMoved, std::max(moved, *mostMoved))) return 0;
+    }
     OutOfSearch gone(search, fan);
     const auto cross = [search](const std::vector<Triangle*>& triangles) {
         return search && search->DoesAnyCross(triangles);
     };
     // A spike that is tangled already needs the removal most.
-    if (cross(patch) && !(limits.MayStayCrossed && cross(fan))) return 0;
+    if (cross(patch) && !(mayStayCrossed && cross(fan))) return 0;
 
     removed.push_back(v);
     gone.Commit();

@@ -2,9 +2,8 @@
 // decimation, and its neighbours, which were measured anew, may be judged at once. One that can't go may be moved to
 // the mean plane of its neighbours. The thresholds are from experience; angles are in radians.
 //
-// By its own angles, a corner of a machined part is as pointed as a spike. But the edges that meet in a corner run on
-// beyond its neighbours, and those of a spike end there, on the ground around it. So the surface bends far less once a
-// spike is gone, while a corner that is cut off leaves new edges: what doesn't flatten the surface is undone.
+// By its own angles, a corner of a machined part is as pointed as a spike. But the edges that meet in a corner run on,
+// and outliers stand by themselves or a few together, with the ground all around them.
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -30,11 +29,11 @@ using Type = GPCritere::SpikeType;
 
 namespace {
 
-constexpr double SharpAngle = 1.4;      // between normals: such an edge is flipped
-constexpr double RoughRatio = 0.15;     // see GPCritereData::DihedralRatio
-constexpr int FlipDepth = 4;            // vertices at which flips follow from one another
-constexpr std::size_t SmallestFan = 3;  // which no flip can make smaller
-constexpr double MostBendsLeft = 0.75;  // behind a spike. Without the corner of a cube, 0.86 are
+constexpr double SharpAngle = 1.4;       // between normals: such an edge is flipped
+constexpr double RoughRatio = 0.15;      // see GPCritereData::DihedralRatio
+constexpr int FlipDepth = 4;             // vertices at which flips follow from one another
+constexpr std::size_t SmallestFan = 3;   // which no flip can make smaller
+constexpr std::size_t MostTogether = 6;  // outliers; more are the edge of a part
 
 GPCritereData& Record(const MeshVertex& v) { return *GPCritere::RecordOf(v); }
 
@@ -92,75 +91,49 @@ bool IsBluntSpike(const GPCritereData& r, const SpikeLimits& limits) {
     return (limits.StandsOut(r) && (limits.IsCreased(r) || limits.IsNarrow(r))) || limits.IsPointed(r);
 }
 
-// The angle between the normals at the edge of the triangle that begins at the vertex: above 0 if it sticks out.
-double BendAt(const MeshVertex& v, const Triangle& t) {
-    const int edge = t.FindVertexIndex(&v);
-    const int back = edge < 0 ? -1 : EdgeBack(t, edge);
-    if (back < 0) return 0.0;
-    const Triangle& n = *t.Neighbor[edge];
-    const double angle = Math::Trigo::Angle(t.GetNormal(0), n.GetNormal(0));
-    return Dot(n.Corner(PreviousCorner(back)) - v.Position, t.GetNormal(0)) < 0.0 ? angle : -angle;
+// How far a vertex stands out of its neighbours: below 0 if it lies behind them.
+double HeightOf(const MeshVertex& v) {
+    GVector3 normal, way;
+    for (const Triangle* const t : Record(v).Fan) normal += t->GetNormal(0);
+    for (const MeshVertex* const w : Record(v).Neighbours) way += v.Position - w->Position;
+    return Dot(normal.Normalized(), way) / double(Record(v).Neighbours.size());
 }
 
-// Whether the edge from v to w belongs to the rim of a thin ear: as sharp, it goes on beyond w in about the same
-// direction.
-bool IsOnRim(const MeshVertex& v, const MeshVertex& w) {
-    constexpr double LeastBend = 2.0, LeastCosine = 0.7;  // in tangled scans, folds turn back at once
-    const GVector3 direction = (w.Position - v.Position).Normalized();
-    return std::ranges::any_of(Record(w).Fan, [&](const Triangle* t) {
-        const GVector3 next = t->Vertex[NextCorner(t->FindVertexIndex(&w))]->Position - w.Position;
-        return BendAt(w, *t) > LeastBend && Dot(next, direction) > LeastCosine * next.Length();
-    });
+std::ptrdiff_t CountSharpEdges(const MeshVertex& v) {
+    constexpr double LeastShare = 0.1;  // of the sharpest: others lie in a face
+    std::vector<double> bends;
+    for (const Triangle* const t : Record(v).Fan)
+        if (const Triangle* const n = t->Neighbor[t->FindVertexIndex(&v)])
+            bends.push_back(Math::Trigo::Angle(t->GetNormal(0), n->GetNormal(0)));
+    const double least = bends.empty() ? 0.0 : LeastShare * std::ranges::max(bends);
+    return std::ranges::count_if(bends, [least](double bend) { return bend > least; });
 }
 
-// Whether two opposite edges have most of the bends: a crease runs through it, as along a fin or the bottom of a
-// groove. All edges of a spike lead down from it.
-bool IsOnCrease(const MeshVertex& v) {
-    constexpr double LeastShare = 0.65, LeastCosine = 0.4;
-    struct Edge {
-        GVector3 Direction;
-        double Bend;
-    };
-    std::vector<Edge> edges;
-    double sum = 0.0;
-    for (const Triangle* const t : Record(v).Fan) {
-        const GPointDouble& end = t->Corner(NextCorner(t->FindVertexIndex(&v)));
-        edges.push_back({(end - v.Position).Normalized(), BendAt(v, *t)});
-        sum += std::abs(edges.back().Bend);
+// Whether the vertex stands out of the ground alone or with a few others, and isn't the corner of a part. Along the
+// edges of a part, more and more vertices stand out; or there are so few that it has no ground. Three faces meet in
+// each corner of a boss, while outliers have edges all around.
+bool IsOutlier(const MeshVertex& v) {
+    constexpr double LeastShare = 0.1;  // of its height. The neighbours of a single spike lie behind theirs
+    const double height = HeightOf(v);
+    std::vector<const MeshVertex*> together{&v}, ground;
+    for (std::size_t i = 0; i < together.size(); ++i) {
+        for (const MeshVertex* const w : Record(*together[i]).Neighbours) {
+            if (std::ranges::find(together, w) != together.end() || std::ranges::find(ground, w) != ground.end())
+                continue;
+            (HeightOf(*w) / height > LeastShare ? together : ground).push_back(w);
+        }
+        if (together.size() > MostTogether) return false;
     }
-    std::ranges::sort(edges, std::greater(), [](const Edge& edge) { return std::abs(edge.Bend); });
-    if (edges.size() < 2) return false;
-    const Edge &a = edges[0], &b = edges[1];
-    return std::abs(a.Bend + b.Bend) > LeastShare * sum && Dot(a.Direction, b.Direction) < -LeastCosine;
+    constexpr std::ptrdiff_t EdgesOfCorner = 3;
+    const auto isNoCorner = [](const MeshVertex* w) { return CountSharpEdges(*w) > EdgesOfCorner; };
+    return ground.size() > together.size() && (together.size() == 1 || std::ranges::any_of(together, isNoCorner));
 }
 
-// Whether its triangles cross others, as where a noisy scan is folded over.
+// Whether its triangles cross others, as where a noisy scan is folded over. No part does.
 bool IsTangled(const MeshVertex& v, CrossingSearch* search) {
     const std::vector<Triangle*>& fan = Record(v).Fan;
     const OutOfSearch out(search, fan);
     return search && search->DoesAnyCross(fan);
-}
-
-// Whether most of the bends at its edges go on beyond its neighbours.
-bool IsOnSharpEdges(const MeshVertex& v) {
-    constexpr double LeastBend = 0.5;    // less is roughness
-    constexpr double MostBend = 2.5;     // more is a fold, as where a noisy scan is tangled: its neighbours bend too
-    constexpr double NeedleAngle = 1.0;  // of the whole fan: no part has such a corner, however rough the ground is
-    if (Record(v).TotalAngle < NeedleAngle) return false;
-    double bends = 0.0, goingOn = 0.0;
-    for (const Triangle* const t : Record(v).Fan) {
-        const double bend = BendAt(v, *t);
-        if (bend == 0.0) continue;
-        const MeshVertex& w = *t->Vertex[NextCorner(t->FindVertexIndex(&v))];
-        if (bend < -MostBend || (bend > MostBend && !IsOnRim(v, w))) return false;
-        double beyond = 0.0;
-        for (const Triangle* const u : Record(w).Fan)
-            if (u != t->Neighbor[t->FindVertexIndex(&v)])  // which has the edge back to the spike
-                beyond = std::max(beyond, std::copysign(1.0, bend) * BendAt(w, *u));
-        bends += std::abs(bend);
-        if (beyond > LeastBend) goingOn += std::min(std::abs(bend), beyond);
-    }
-    return goingOn > 0.5 * bends;
 }
 
 bool IsSpike(const GPCritereData& r, int type) {
@@ -227,7 +200,7 @@ GPCritere::Action GPCritere::ClassifyPoint(const MeshVertex& v, const SpikeOptio
     const GPCritereData& r = Record(v);
     if (r.State == GPCritereData::Fixed) return Action::Keep;
     if (options.Flip && WantsFlips(r)) return Action::Flip;
-    if (options.Type == Type::All || (IsSpike(r, options.Type) && !IsOnSharpEdges(v))) return Action::RemoveAndSpread;
+    if (options.Type == Type::All || IsSpike(r, options.Type)) return Action::RemoveAndSpread;
     const double limit = options.PlaneThreshold;
     const bool isBeyondLimit = limit > 0.0 ? r.PlaneDistance > limit : r.PlaneDistance < -limit;
     return IsFlat(r, options.Type) || isBeyondLimit ? Action::Remove : Action::Keep;
@@ -255,13 +228,7 @@ bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, Crossin
     }
 
     const OutOfSearch out(search, record.Fan);
-    const double bends = GPCritere::SumBends(record.Fan);
-    const GPointDouble former = v.Position;
     v.Position += travel * plane.Normal;
-    if (maximum <= 0.0 && GPCritere::SumBends(record.Fan) > MostBendsLeft * bends) {
-        v.Position = former;
-        return false;
-    }
     Remeasure(&v);
     std::ranges::for_each(record.Neighbours, Remeasure);
     return true;
@@ -284,12 +251,10 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, CrossingSearch*
         if (action == Action::Flip) FlipAroundPoint(*v, SharpAngle, FlipDepth, search);
         if (action == Action::Flip || action == Action::Keep) continue;
 
+        if (action == Action::RemoveAndSpread && options.Type != Type::All && !IsOutlier(*v) && !IsTangled(*v, search))
+            continue;
         std::vector<MeshVertex*> neighbours;
-        const bool isSpike = action == Action::RemoveAndSpread && options.Type != Type::All;
-        if (isSpike && IsOnCrease(*v) && !IsTangled(*v, search)) continue;
-        const Limits limits{.MayStayCrossed = true,
-                            .MostBendsLeft = isSpike ? MostBendsLeft : std::numeric_limits<double>::infinity()};
-        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search, limits) == 1;
+        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search) == 1;
         counts.Removed += isGone;
         if (action != Action::RemoveAndSpread) continue;
         if (!isGone && options.Relax) counts.Moved += RelaxPoint(*v, options.MaximumDisplacement, 0.0, search);

@@ -7,7 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <vector>
 
 #include "kyl/data/primitive/MeshVertex.h"
@@ -86,24 +85,11 @@ public:
     //
     // 0, and the surface is as it was: the vertex or a neighbour is fixed, all triangles around the fan touch fixed
     // vertices, it has more than 42 triangles, or the hole can't be closed with triangles that have an area. Nor may
-    // these lie on their neighbours, turn from all triangles of the fan by more than an angle with the given cosine,
-    // or, with a search, cross others.
-    struct Limits {
-        double LeastCosine = -1.0;  // between the normal of a new triangle and that of one in the fan
-        double MostHeight = std::numeric_limits<double>::infinity();  // of the vertex over the new triangles
-        bool MayStayCrossed = false;  // the new triangles may cross others if those of the fan did
-        // Of the fan's bends: the angles between normals at its edges, each times the edge's length.
-        double MostBendsLeft = std::numeric_limits<double>::infinity();
-    };
+    // these lie on their neighbours or, with a search, cross others; but they may where those of the fan did. Given how
+    // far the surface may move, it is also 0 when that would go farther, and tells how far.
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
-                                const Limits& limits);
-    static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
-                                std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search) {
-        return SuppressionPoint(v, removed, type, neighbours, mesh, search, {.MayStayCrossed = true});
-    }
-    // How much a surface bends there: the angles between normals at the triangles' edges, each times its length.
-    static double SumBends(const std::vector<Triangle*>& triangles);
+                                bool mayStayCrossed = true, double* mostMoved = nullptr);
 
     // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.
     struct SpikeType {  // which vertices go

@@ -1,7 +1,9 @@
 // Decimation by vertex removal, after Schroeder, Zarge and Lorensen: the flattest vertex goes, its hole is filled, and
 // its neighbours move to their new places in the queue. No vertex that stays is moved.
+//
+// How flat a vertex is, is only estimated before its turn. One whose removal would move the surface far more gets the
+// true cost, and waits again: so corners and sharp edges go last.
 #include <cmath>
-#include <limits>
 #include <optional>
 #include <vector>
 
@@ -11,6 +13,9 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
+#include "kyl/math/geometry/Distance.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/KylPriorityQueue.h"
@@ -25,23 +30,28 @@ struct Candidate {
     MeshVertex* Vertex = nullptr;
 };
 
-// With this factor, the bend of the edges at a vertex of a ball counts as much as its angle deficit.
-constexpr double WeightOfBend = 150.0;
-
-// What goes beyond would cut a corner or a right edge off, or a limb.
-constexpr double LeastCosine = 0.77;  // 40 degrees
-constexpr double MostHeight = 0.01;   // of the mesh's size
-
-// About the squared distance between the surfaces with and without the vertex, summed over its fan. Angle deficits
-// alone would give straight creases and cylinders away for nothing, since these can be unrolled; and without the area,
-// a large fan would go as easily as a small one of the same shape.
-double CostOf(const MeshVertex& v) {
-    const GPCritereData& record = *GPCritere::RecordOf(v);
+double AreaAround(const MeshVertex& v) {
     double twiceArea = 0.0;
-    for (const Triangle* const t : record.Fan) twiceArea += t->GetNormal(0).Length();
-    const double curvature = std::abs(record.Criterion) + WeightOfBend * record.DihedralRatio * record.DihedralRatio;
-    const double cost = curvature * twiceArea * twiceArea;
-    return std::isnan(cost) ? std::numeric_limits<double>::infinity() : cost;
+    for (const Triangle* const t : GPCritere::RecordOf(v)->Fan) twiceArea += t->GetNormal(0).Length();
+    return 0.5 * twiceArea;
+}
+
+// How far the surface moves without the vertex, if the best edge takes its place: one along a straight crease, say.
+double EstimateHeight(const MeshVertex& v) {
+    constexpr std::size_t Enough = 42;  // a vertex with more neighbours can't go
+    const std::vector<MeshVertex*>& around = GPCritere::RecordOf(v)->Neighbours;
+    double square = NoLimit;
+    for (std::size_t i = 1; i < around.size() && around.size() <= Enough; ++i)
+        for (std::size_t k = 0; k < i; ++k)
+            square = std::min(square,
+                              Math::Distance::SquareDistPtLine3D(v.Position, around[i]->Position, around[k]->Position));
+    return std::sqrt(square);
+}
+
+// Without the area, a large fan would go as easily as a small one.
+double CostOf(const MeshVertex& v, double height) {
+    const double cost = height * height * AreaAround(v);
+    return std::isnan(cost) ? NoLimit : cost;
 }
 
 void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& search, General::ThermProgress* progress) {
@@ -55,23 +65,30 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& searc
         for (const std::uint32_t end : ends) isOnSeam[end] = true;
     for (MeshVertex* const v : mesh.Vertices) {
         Candidate& candidate = candidates[v->TableIndex];
-        candidate = {.Cost = CostOf(*v), .TieBreak = double(v->TableIndex), .Vertex = v};
+        candidate = {.Cost = CostOf(*v, EstimateHeight(*v)), .TieBreak = double(v->TableIndex), .Vertex = v};
         byIndex.push_back(&candidate);
         if (GPCritere::RecordOf(*v)->State == GPCritereData::Candidate && !isOnSeam[v->TableIndex])
             queue.Insert(&candidate);
     }
 
-    GPointDouble low, high;
-    mesh.GetBoundingBox(low, high);
-    const GPCritere::Limits limits{LeastCosine, MostHeight * (high - low).MaxAbs()};
+    constexpr double FarMore = 2.0;  // than estimated
+    const double accuracy = Details::AccuracyWithin(mesh);
     std::vector<MeshVertex*> removed, neighbours;
     while (count > 0 && !queue.empty()) {
-        MeshVertex* const v = queue.Pop()->Vertex;
+        Candidate& cheapest = *queue.Pop();
+        MeshVertex* const v = cheapest.Vertex;
         const std::uint32_t index = v->TableIndex;
         removed.clear();
         neighbours.clear();
-        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, &search, limits)) {
-            GPCritere::RecordOf(*v)->State = GPCritereData::Rejected;
+        const double allowed = accuracy + FarMore * std::sqrt(cheapest.Cost / AreaAround(*v));
+        double moved = allowed;
+        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, &search, /*mayStayCrossed=*/false, &moved)) {
+            if (moved > allowed) {
+                cheapest.Cost = CostOf(*v, moved);
+                queue.Insert(&cheapest);
+            } else {
+                GPCritere::RecordOf(*v)->State = GPCritereData::Rejected;
+            }
             continue;
         }
         delete v;
@@ -82,7 +99,7 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& searc
             Candidate& candidate = *byIndex[w->TableIndex];
             const GPCritereData& record = *GPCritere::RecordOf(*w);
             if (candidate.Index == queue.NoIndex || record.MeasuredFan != record.Fan.size()) continue;
-            candidate.Cost = CostOf(*w);
+            candidate.Cost = CostOf(*w, EstimateHeight(*w));
             queue.Update(&candidate);
         }
         if (progress) progress->Progress(progress->GetStep(), ProgressMode::Increment);

@@ -1,6 +1,6 @@
 // Decimation leaves ever thinner triangles, which make the next holes harder to fill. So it goes in cycles, and after
 // each one edge flips restore the shapes. No removal makes the surface cross itself, but flips may, in thin walls:
-// there the work is done again without them. So it is where many small steps in one place have moved the surface far.
+// there the work is done again without them.
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 
 #include <algorithm>
@@ -35,8 +35,6 @@ namespace {
 constexpr double ShareOfCycle = 0.3;   // of the vertices, at most
 constexpr unsigned FlipPasses = 5;     // at most, behind each round of collapses
 constexpr unsigned NeighborLevel = 2;  // of the flips, see ReorganizeAlgo
-constexpr double MostMoved = 0.02;     // of the mesh's size, by all steps together: twice what one may do
-constexpr std::uint32_t FarMore = 20;  // times as many vertices
 
 bool IsSharp(const Triangle& t, int edge, int) {
     constexpr double SharpCosine = 0.77;  // between normals: 40 degrees
@@ -60,6 +58,9 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
     std::unordered_set<const MeshVertex*> staying;  // their indices change with each removal
     for (const MeshVertex* const v : mesh.Vertices)
         if (!stays.empty() && stays[v->TableIndex]) staying.insert(v);
+    std::unordered_set<const MeshVertex*> kept = staying;  // with those at seams, where flips may go on
+    for (const auto& ends : Data::Surface::SeamsToKeep(mesh))
+        for (const std::uint32_t end : ends) kept.insert(mesh.Vertices[end]);
     const auto isToStay = [&staying](const Triangle& t, int edge, int back) {
         return staying.contains(t.Vertex[edge]) || staying.contains(t.Vertex[NextCorner(edge)]) ||
                IsSharp(t, edge, back);
@@ -69,12 +70,13 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
     const double ratio = double(wanted) / double(mesh.Vertices.size());
     for (int left = int(std::ceil(std::log10(ratio) / std::log10(1.0 - ShareOfCycle))); left > 0; --left) {
         const double vertices = double(mesh.Vertices.size());
-        const double count = std::clamp(vertices - wanted, 0.0, std::floor(vertices * ShareOfCycle));
+        const double most = left == 1 ? vertices : std::floor(vertices * ShareOfCycle);  // the last takes the rest
+        const double count = std::clamp(vertices - wanted, 0.0, most);
         progress.RecalculateRatio(std::min(left * count, vertices) * (left == 1 ? 2.0 : 1.0));
-        if (staying.empty())
+        if (kept.empty())
             mesh.Decimate(int(count), &progress);
         else
-            DecimateOthers(mesh, int(count), staying, progress);
+            DecimateOthers(mesh, int(count), kept, progress);
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
@@ -84,6 +86,8 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
         Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress);
     }
 }
+
+bool IsReduced(ExitCode code) { return code == ExitCode::Success || code == ExitCode::CountNotReached; }
 
 Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("MeshQuickReduce_Mesh", mesh);
@@ -98,10 +102,10 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
         const double share = double(first.GetVertexCount()) / before;
         input.NumberOfVerticesToKeep = std::max(3u, std::uint32_t(wanted * share));
         code = Run(input, first).ExitCode;
-        return code == ExitCode::Success;
+        return IsReduced(code);
     };
     if (MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst)) {
-        if (code == ExitCode::Success) mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+        if (IsReduced(code)) mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
         return {{before - mesh.GetVertexCount()}, code};
     }
 
@@ -109,19 +113,10 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
         ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays, progress);
     };
-    ProgressStages progress(iParam.ProgressBar, {9, 1});  // the second is seldom needed
-    const MeshHealing::Details::RedoRules rules{.Reach = MostMoved * mesh.ComputeMaxDimension(),
-                                                .IsHeldToReach = true,
-                                                .KeepsSurface = true,
-                                                .ProgressBar = progress.Next()};
-    // Some coarse meshes can't be held to the surface, or only by leaving most of the vertices. Then one that is
-    // farther away is better.
-    const bool isHeld = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
-    Thermometer* const again = progress.Next();
-    const bool isFine = mesh.GetVertexCount() / FarMore > wanted && mesh.GetVertexCount() > before / FarMore;
-    if ((!isHeld || isFine) && !MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = again}, reduce) && !isHeld)
+    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce))
         return {{}, ExitCode::UnexpectedError};
-    return {{before - mesh.GetVertexCount()}, ExitCode::Success};
+    const std::uint32_t left = mesh.GetVertexCount();
+    return {{before - left}, left > wanted ? ExitCode::CountNotReached : ExitCode::Success};
 }
 
 }  // namespace

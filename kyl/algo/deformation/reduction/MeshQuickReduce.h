@@ -4,13 +4,11 @@
 //     MeshQuickReduce::Compute({.NumberOfVerticesToKeep = 5000, .Angle = Unit::Radian{0.1}}, inOut);
 //
 // The vertices that stay don't move, and the topology is kept. Those on borders and their neighbours all stay, as do
-// others whose hole can't be closed, and those whose removal would turn the surface by more than 40 degrees, move it by
-// more than a hundredth of the mesh's size or make it cross itself. Where small steps add up to more than two
-// hundredths, the work is done again, and the vertices there stay, too. If that never helps, or leaves over twenty
-// times as many as were asked for, steps may add up. So more may be left than were asked for. A model that is stored
-// twice in the same place gets two copies that are alike, and so do single parts of one. Vertices that no triangle uses
-// are deleted. ReduceMesh keeps shapes better. Textures, colours and the like stay. The mesh has no search octree
-// afterwards.
+// others whose hole can't be closed, or only by triangles that fold or cross the surface: if more are left for that
+// than were asked for, the code tells. Few vertices make a coarse shape; ReduceMesh keeps it better, and
+// ReduceDeviation within a distance. A model that is stored twice in the same place gets two copies that are alike, and
+// so do single parts of one. Vertices that no triangle uses are deleted. Textures, colours and the like stay. The mesh
+// has no search octree afterwards.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +30,7 @@ public:
         Data::Surface::Mesh& Mesh;
     };
     struct Output {
-        std::uint32_t NumberOfRemovedVertices = 0;  // 0 on failure
+        std::uint32_t NumberOfRemovedVertices = 0;
     };
     enum class ExitCode : std::uint32_t {
         Success = 0,
@@ -40,6 +38,7 @@ public:
         InvalidNumberOfVertices = 2,
         InvalidAngle = 3,
         UnexpectedError = 4,  // or a requested stop: the mesh is as it was
+        CountNotReached = 5,  // the mesh is reduced as far as it goes
     };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

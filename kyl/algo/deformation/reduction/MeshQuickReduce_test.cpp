@@ -130,25 +130,20 @@ TEST(MeshQuickReduce, TheSidesOfACurvedWallDoNotComeToCross) {
     EXPECT_EQ(judge.FindHarm(pipe.Convert()).Crossings, 0u);
 }
 
-TEST(MeshQuickReduce, NoTriangleSpansABore) {
-    Mesh ring = Pipe(7.0, 4.0, 6.0, 28);
-    const Mesh source = ring.Clone();
-    EXPECT_EQ(Reduce(ring, 45).ExitCode, ExitCode::Success);
-    EXPECT_LT(ring.GetVertexCount(), 100u);
-    EXPECT_LT(DistanceBetween(ring, source), 0.3);
-}
-
-TEST(MeshQuickReduce, ManySmallStepsDoNotAddUp) {
-    for (const double waves : {4.0, 6.0}) {
-        const GPolyhedron lump = Shapes::Mapped(Shapes::Sphere(3), [waves](const GPointDouble& p) {
-            const double r = 1.0 + 0.2 * std::sin(waves * p.x) * std::sin(waves * p.y + 1) * std::sin(waves * p.z + 2);
-            return GPointDouble(r * p.x, r * p.y, r * p.z);
-        });
-        Mesh mesh{GPolyhedron(lump)};
-        EXPECT_EQ(Reduce(mesh, 40).ExitCode, ExitCode::Success);
-        EXPECT_LT(mesh.GetVertexCount(), 450u);
-        EXPECT_LT(DistanceBetween(mesh, lump), 0.025 * lump.GetMaxDimension());
+TEST(MeshQuickReduce, CoarseMeshesReachTheirCountOrTheCodeTells) {
+    for (const GPolyhedron& source :
+         {Shapes::Sphere(2), Shapes::Torus(50.0, 15.0, 24, 12), Pipe(7.0, 4.0, 6.0, 28).Convert()}) {
+        Mesh mesh{GPolyhedron(source)};
+        const std::uint32_t half = mesh.GetVertexCount() / 2;
+        EXPECT_EQ(Reduce(mesh, half).ExitCode, ExitCode::Success);
+        EXPECT_EQ(mesh.GetVertexCount(), half);
+        EXPECT_LT(DistanceBetween(mesh, source), 0.06 * source.GetMaxDimension());
     }
+    Mesh sheet(Shapes::Sheet(8, 8));
+    const auto [output, code] = Reduce(sheet, 10);
+    EXPECT_EQ(code, ExitCode::CountNotReached);
+    EXPECT_EQ(output.NumberOfRemovedVertices, 81 - sheet.GetVertexCount());
+    EXPECT_GT(output.NumberOfRemovedVertices, 0u);
 }
 
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
@@ -174,7 +169,7 @@ TEST(MeshQuickReduce, KeepsTheEdgesOfAPart) {
     Mesh cube = Shapes::GriddedCube(8);
     MeshQuickReduce::InOut inOut{cube};
     EXPECT_EQ(MeshQuickReduce::Compute({20, Unit::Radian{0.1}}, inOut).ExitCode, MeshQuickReduce::ExitCode::Success);
-    EXPECT_LT(cube.GetVertexCount(), 150u);
+    EXPECT_EQ(cube.GetVertexCount(), 20u);
     EXPECT_LT(DistanceBetween(cube, Shapes::GriddedCube(8)), 0.02);
 }
 
