@@ -41,9 +41,11 @@ public:
         // The length of the new edges, in the input's units; not 0. Negative: a length that leaves about a sixteenth of
         // the input's vertices. A mesh is first subdivided to half of it: time and memory grow with area / Scale².
         double Scale = -1.0;
-        bool Deterministic = true;          // the same bits in each run, on any number of threads
-        bool AlignToBoundaries = false;     // edges follow the free borders of a mesh
-        float CreaseAngle = -1.0f;          // in degrees: edges of a mesh that bend more are creases. Negative: none
+        bool Deterministic = true;       // the same bits in each run, on any number of threads
+        bool AlignToBoundaries = false;  // edges follow the free borders of a mesh
+        // In degrees: edges of a mesh that bend more are creases, of which new edges follow about three quarters. Give
+        // SetCurveConstraints those that must be held. Negative: none.
+        float CreaseAngle = -1.0f;
         std::int32_t KnnPoints = 20;        // a point of a cloud is linked to so many neighbours at most; at least 1
         std::int32_t SmoothIterations = 0;  // passes that relax the new vertices and put them back on the input mesh
         bool PureQuad = false;              // subdivides once, so that only quadrilaterals are left
@@ -75,7 +77,8 @@ public:
 
     // Makes the next Compute lay edges along the curves, where these run within half an edge length of the input. They
     // replace earlier curves and the alignment to boundaries; an empty table changes nothing. In ExtractEdges, vertices
-    // within distanceRatio (kept to 0 to 0.45) edge lengths of a curve move onto it. The gauge isn't used.
+    // within distanceRatio (kept to 0 to 0.45) edge lengths of a curve move onto it. So creases are held, too. The
+    // gauge isn't used.
     virtual bool SetCurveConstraints(const Collection::TableSimpleOf<GMultiLine>& curves, double distanceRatio,
                                      Thermometer* progress) = 0;
 

@@ -53,7 +53,7 @@ Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const M
     for (Mesh& part : parts) {
         Thermometer share(1.0 / double(parts.size()), progress);
         Mesh opened = part.Clone();
-        if (Data::Surface::GPolyhedron2::StretchPoly(opened.Convert(), false, foldCosine, &share) != 0)
+        if (Data::Surface::GPolyhedron2::StretchPoly(opened.Convert(), false, foldCosine, &share) == 1)
             return {{}, ExitCode::UnexpectedError};
         ThrowIfStopped(&share);
         // Where a band touches itself, the repair may tear off a piece or make an edge twice. Then the folds stay.

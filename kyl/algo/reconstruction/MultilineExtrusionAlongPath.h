@@ -3,7 +3,8 @@
 //     const auto [pipe, exitCode] = MultilineExtrusionAlongPath::Compute(
 //         {.Profile = circle, .PathToFollow = axis, .ClosedVolume = true, .TurnWithPath = true});
 //
-// The sweep starts with the profile where it is: that isn't moved onto the path. The mesh faces outwards.
+// The sweep starts with the profile where it is: that isn't moved onto the path. The mesh faces outwards. It gets thin
+// at corners of the path that aren't rounded.
 #pragma once
 
 #include <cstdint>

@@ -234,8 +234,10 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     // A band through noise may cross itself millions of times. Only where new crossings come up, all are counted.
     const bool isTorn = harm.OpenLength + harm.NonManifoldLength + harm.LostArea > 0.0;
     if (isTorn || CountFolds(mesh, foldCosine) > folds ||
-        (harm.Crossings > 0 && countCrossings(mesh) > countCrossings(former)))
+        (harm.Crossings > 0 && countCrossings(mesh) > countCrossings(former))) {
         GPolyhedron::Swap(mesh, former);
+        return 2;
+    }
     return 0;
 }
 

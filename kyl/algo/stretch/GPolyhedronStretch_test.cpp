@@ -76,7 +76,7 @@ TEST(Stretch, JoinsNoVerticesTwice) {
         mesh.UnselectAllAttribSelect(2);
         const unsigned before = mesh.Vertices.size();
         const GPolyhedron tangle = mesh;
-        EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 0);
+        EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, true, -0.34, nullptr), 2);
         EXPECT_TRUE(mesh == tangle);  // it would end with ten times as many folds
         std::vector<Triangle*> all(mesh.Triangles.begin(), mesh.Triangles.end());
         EXPECT_EQ(GPolyhedron2::StretchPatch(mesh, all, true, nullptr, nullptr, nullptr), 0);

@@ -6,6 +6,9 @@
 //     field.UpdateMotionFromNeighbors(100, StretchField::MFN_AverageMotion<true, true>, nullptr, nullptr);
 //     field.ApplyMotion(false, false, nullptr);
 //
+// A single vertex that moves so becomes a needle, since means fall off steeply around it. For a hill, give
+// UpdateMotionFromParents a kernel that falls off with the distance from the start.
+//
 // While it is attached, the field holds the Scratch pointers of the vertices, and nothing else may edit the mesh. Once
 // it is released, the members that aren't static throw E_Exception, and the static ones must not be called. A field on
 // an empty mesh is released from the start.

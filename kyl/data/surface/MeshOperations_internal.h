@@ -85,10 +85,10 @@ inline VisibilityTest::Result FindVisible(const GPolyhedron& mesh, const std::ve
         /*visibleVertices=*/nullptr, &visible, how.CornersToShow, how.Planes));
 }
 
-// See GPolyhedron::SeparateSharpEdges.
+// See GPolyhedron::SeparateSharpEdges. Refined triangles keep their extra data.
 inline std::unique_ptr<GPolyhedron> CutAtSharpEdges(const GPolyhedron& mesh, double angle, double maximumLength,
                                                     Thermometer* progress = nullptr) {
-    return mesh.SeparateSharpEdges(angle, maximumLength, progress, nullptr, 0);
+    return mesh.SeparateSharpEdges(angle, maximumLength, progress, nullptr, 1);
 }
 
 // Removes a vertex, where the triangles of the best mean shape fill the hole. See GPolyhedron::RemoveVertex_Private.

@@ -22,7 +22,7 @@ using ExitCode = PseudoConvexHullMesh::ExitCode;
 
 constexpr double BoxGrowth = 5.0;  // of the diagonal, in units of Alpha
 // With vertices right on the mesh, all tetrahedra there would meet it, and nothing would be carved.
-constexpr double LeastOffset = 10.0;  // absolute accuracies
+constexpr double LeastOffset = 1e-5;  // of the mesh's size
 
 Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::Input& iParam) {
     DebugTool::Dump().Mesh("PseudoConvexHullFromMesh_inputMesh", iParam.Mesh);
@@ -39,7 +39,7 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
     vertices.Translate(-centroid);
     const double enlargement = Details::EnlargementOf(mesh.ComputeBoundingBox(), iParam.Alpha);
     const double alpha = enlargement * iParam.Alpha,
-                 offset = std::max(enlargement * iParam.Offset, LeastOffset * Math::Utility::s_AbsoluteAccuracy);
+                 offset = enlargement * std::max(iParam.Offset, LeastOffset * mesh.ComputeMaxDimension());
     mesh.Transform(EnlargedBy(enlargement));
     vertices.Convert() *= EnlargedBy(enlargement);
     Thermometer onlyForStop(0.0, &progress);

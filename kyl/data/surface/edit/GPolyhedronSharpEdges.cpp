@@ -29,6 +29,7 @@ namespace {
 constexpr int Parallel = 127 * 127;      // the product of equal compressed normals
 constexpr int RightAngleSlack = 74;      // of such a product: a quarter of a degree
 constexpr double UsualDivisions = 40.0;  // of the mesh's size, for the longest edge when none is given
+constexpr int KeepExtraData = 1;         // an option: of triangles that are refined
 
 int NormalProduct(const Triangle& t, const Triangle& u) {
     return std::inner_product(t.CompressedNormal, t.CompressedNormal + 3, u.CompressedNormal, 0);
@@ -171,7 +172,7 @@ double GPolyhedron::GetCADRatioVtx() const try {
 }
 
 std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, double iSizeMax,
-                                                             Thermometer* iTheThermo, char*, int) const try {
+                                                             Thermometer* iTheThermo, char*, int iOptions) const try {
     KYL_TRACE(iThreshold, iSizeMax, iTheThermo);
     DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Progress, "Separate Sharp Edges");
     DebugTool::Dump().Mesh("Before Separate Sharp Edges", *this);
@@ -189,7 +190,8 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
     if (iSizeMax != 0.0) {
         const double divisions = iSizeMax == -1.0 ? UsualDivisions : -iSizeMax;
         const double size = iSizeMax > 0.0 ? iSizeMax : GetMaxDimension() / divisions;
-        SplitLongEdges(*result, size * size, *this, progress, iTheThermo);
+        SplitLongEdges(*result, size * size, *this, progress, iTheThermo,
+                       {.KeepsExtraData = (iOptions & KeepExtraData) != 0});
     }
     const Thermometer rest(1.0, ThermoShare::OfRest, iTheThermo);
     DebugTool::Dump().Mesh("After Separate Sharp Edges", *result);

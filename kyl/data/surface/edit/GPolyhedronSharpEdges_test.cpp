@@ -107,7 +107,7 @@ TEST(SharpEdges, NewVerticesFollowGivenNormals) {
     }
 }
 
-TEST(SharpEdges, NewTrianglesInheritExtraData) {
+TEST(SharpEdges, NewTrianglesInheritExtraDataWhenAsked) {
     using ExtraData::IndexExtraData;
     const int id = General::GetFactoryTypeId<IndexExtraData>();
     const auto side = [](const Triangle* t) { return unsigned(10.5 + Dot(t->GetNormal(1), GVector3(1, 2, 3))); };
@@ -116,9 +116,10 @@ TEST(SharpEdges, NewTrianglesInheritExtraData) {
     for (Triangle* const t : cube.Triangles)
         static_cast<IndexExtraData*>(t->ExtraData.GetExtraData(id))->Index = side(t);
 
-    const GPolyhedron result = Separate(cube, 0.0, 0.3);
-    ASSERT_TRUE(result.IsExtraDataDefinedOnAllTriangles(id));
-    for (const Triangle* const t : result.Triangles)
+    for (const Triangle* const t : Separate(cube, 0.0, 0.3).Triangles) EXPECT_TRUE(t->ExtraData.IsEmpty());
+    const auto result = cube.SeparateSharpEdges(0.0, 0.3, nullptr, nullptr, 1);
+    ASSERT_TRUE(result->IsExtraDataDefinedOnAllTriangles(id));
+    for (const Triangle* const t : result->Triangles)
         EXPECT_EQ(static_cast<const IndexExtraData*>(t->ExtraData.GetExtraData(id))->Index, side(t));
 }
 

@@ -234,7 +234,10 @@ void SplitLongEdges(GPolyhedron& mesh, double squareSize, const GPolyhedron& ori
         if (surface) surface->Place(*v, *t, edge, target->Point);
         JoinToBothSides(tracked, *v, t, edge, how);
         std::ranges::sort(made.Triangles, {}, &Triangle::TableIndex);
-        for (const Triangle* const each : made.Triangles) queue.Push(*each);
+        for (Triangle* const each : made.Triangles) {
+            if (!how.KeepsExtraData) each->ExtraData = {};
+            queue.Push(*each);
+        }
         made.Triangles.clear();
     }
     if (surface)

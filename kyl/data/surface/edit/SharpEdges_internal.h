@@ -20,7 +20,8 @@ void RemoveLinksBetweenSharpEdges(GPolyhedron& mesh, double cosine, General::The
 // Around a new vertex, triangles are made anew together.
 struct EdgeSplitting {
     double FlatCosine = 0.999999;  // the least, between their normals where the mesh has no given ones
-    int Depth = 6;  // how many behind each other; where thousands meet in a vertex, more spare many splits
+    int Depth = 6;               // how many behind each other; where thousands meet in a vertex, more spare many splits
+    bool KeepsExtraData = true;  // new triangles get that of those that they replace, texture coordinates included
 };
 
 // Halves edges until none is longer than a size, or 1.42 times that where the mesh folds back. New vertices between
