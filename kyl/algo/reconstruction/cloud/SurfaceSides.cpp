@@ -20,7 +20,6 @@
 #include <cmath>
 #include <cstdint>
 #include <tuple>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -134,6 +133,7 @@ public:
     explicit SideSets(std::uint32_t count) : m_Parents(count) {
         for (std::uint32_t i = 0; i < count; ++i) m_Parents[i] = 2 * i;
     }
+    std::size_t GetCount() const { return m_Parents.size(); }
     std::uint32_t Find(std::uint32_t side) {  // the same one, as a side of the set's root
         while (m_Parents[side / 2] / 2 != side / 2) {
             std::uint32_t& parent = m_Parents[side / 2];
@@ -194,6 +194,7 @@ void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
     }
     constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; no reason known
     double least = 0.99;               // the surest class has 1
+    std::vector<const Vote*> strongest(sets.GetCount());  // by root
     while (!votes.empty()) {
         Thermometer round(0.4, ThermoShare::OfRest, progress);  // each leaves fewer votes
         ThrowIfStopped(&round);
@@ -216,7 +217,7 @@ void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
                 votes[count++] = v;
         }
         votes.resize(count);
-        std::unordered_map<std::uint32_t, const Vote*> strongest;
+        for (const Vote& v : votes) strongest[v.A] = strongest[v.B] = nullptr;
         for (const Vote& v : votes) {
             for (const std::uint32_t root : {v.A, v.B}) {
                 const Vote*& best = strongest[root];
