@@ -109,8 +109,8 @@ Mesh MakeMesh(const PointCloud& scan, double deviation, PointCloud* meshed = nul
         const double spacing = std::max(1.5 * distance, std::min(7.0 * deviation, widest));
         input.MiniAverageDist = -spacing;
         input.DeviationError = std::min(deviation, spacing);
+        input.NoiseOption = Mesh3D::ENoiseOption::Smooth;
     }
-    input.NoiseOption = Mesh3D::ENoiseOption::Smooth;
     input.SizeTriHole = std::max(20.0 * distance, -8.0 * input.MiniAverageDist);  // wider gaps weren't scanned
     input.StopFillingIfIntersection = true;
     input.MinimumTriangleNumber = 10;  // smaller pieces come from stray points

@@ -145,18 +145,18 @@ Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const
 // Of a surface through all points; as measured, for noise that needn't be smoothed. What looks like more is no noise,
 // but the two layers of a wall.
 double GuessShareInDoubt(const TypicalNoise& noise) {
-    constexpr double most = 0.12;  // in spacings
-    return noise.Deviation < most * noise.Spacing ? 17.0 * std::pow(noise.Deviation / noise.Spacing, 1.5) : 0.0;
+    constexpr double most = 0.15;  // in spacings
+    return noise.Deviation < most * noise.Spacing ? 4.2 * noise.Deviation / noise.Spacing : 0.0;
 }
 
 Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     const bool offersAll = iParam.MiniAverageDist == 0.0 && iParam.DeviationError == 0.0;
-    const bool isMeasured = !offersAll && !(iParam.SmoothingDistanceFactor > 0.0);
-    const bool smooths = iParam.NoiseOption == ENoiseOption::Smooth ||
-                         (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && !isMeasured);
-    if (offersAll || smooths) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
-    const TypicalNoise noise = smooths ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
-    if (!noise.RoughensMeshes) return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
+    const bool isAsked = iParam.NoiseOption == ENoiseOption::Smooth;
+    const bool looksForNoise = isAsked || (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && offersAll);
+    if (offersAll || looksForNoise) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
+    const TypicalNoise noise = looksForNoise ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
+    if (!(isAsked ? noise.RoughensMeshes : noise.TearsMeshes))
+        return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
 
     // Microseconds for each point, as measured. The threads share the smoothing, but only a part of the meshing.
     const double threadCount = Multithread::TBBHelper::GetThreadCount();
@@ -168,7 +168,6 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     Mesh3D::Input input = iParam;
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
-    input.SmoothingDistanceFactor = 0.0;  // what is smooth gains nothing, and thin walls would still collapse
     input.ProgressBar = progress.Next();
     auto result = MeshEnlarged(input, GBBox(), 0.0);
     result.Output.SmoothedNoise = noise.Deviation;

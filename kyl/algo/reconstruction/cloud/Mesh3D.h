@@ -17,9 +17,9 @@
 // the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told from
 // noise. And two scans that clearly don't agree can't be told from a wall.
 //
-// With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Noisy
-// scans need no settings: their points are smoothed first. Where these lie more than some four times as dense along
-// rows as the rows lie apart, one of a few in a row stands for all. A million vertices take a gigabyte of memory
+// With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Only where
+// noise would tear such a mesh are the points smoothed first. If these then lie more than some four times as dense
+// along rows as the rows lie apart, one of a few in a row stands for all. A million vertices take a gigabyte of memory
 // meanwhile.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
@@ -41,13 +41,14 @@ enum class EHoleOption : std::uint32_t {
     CreateWaterTightMesh = 2,  // all
 };
 
-// What becomes of noise of more than a twentieth of the distance between points, in a cloud of 1,000 or more.
-// Below a quarter, texture that several points clearly show together isn't taken for noise, and stays.
-// Smoothing moves each point onto a smooth surface through its neighbours, and all lengths are then meant from there.
-// In an uneven scan, points stay where they lie 33 times as far apart as the noise is strong.
+// What becomes of the noise of a cloud of 1,000 points or more. Smoothing moves each point onto a smooth surface
+// through its neighbours, and all lengths are then meant from there. Detail of a few points goes with the noise. In an
+// uneven scan, points stay where they lie 33 times as far apart as the noise is strong.
 enum class ENoiseOption : std::uint32_t {
-    SmoothUnlessMeasured = 0,  // but with a spacing or a deviation and no SmoothingDistanceFactor, it is kept
-    Smooth = 1,
+    // Without a spacing and a deviation, noise is smoothed if it tears a mesh through all points: from a seventh of the
+    // distance between them on, in dense rows from a tenth to a quarter of that within a row. With one, it is kept.
+    SmoothUnlessMeasured = 0,
+    Smooth = 1,  // if it is more than a twentieth of that distance
     Keep = 2,
 };
 
@@ -84,7 +85,7 @@ public:
         bool ForceRecalculationOfCloudNormals = false;  // doesn't trust the normals stored in the cloud
         // Against noise: vertices move onto a smooth surface through the points within this radius, in mean spacings.
         // 0: they stay. Only with a spacing. Walls thinner than the radius collapse, unless all points have scanning
-        // directions. Where the NoiseOption smooths the points, the vertices stay.
+        // directions.
         double SmoothingDistanceFactor = 0.0;
         bool UnitLeafCount = false;  // the octree built for the cloud separates all points, down to the spacing
         General::Thermometer* ProgressBar = nullptr;

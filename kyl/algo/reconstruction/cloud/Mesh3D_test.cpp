@@ -70,6 +70,10 @@ Mesh MeshOf(const Points& points, double spacing, double deviation = 0.0, double
     return output.Mesh;
 }
 
+auto MeshSmoothly(const Points& points) {
+    return Mesh3D::Compute({.CloudOfPoints = CloudOf(points), .NoiseOption = ENoiseOption::Smooth});
+}
+
 void ExpectOneSolid(const Mesh& mesh, int eulerNumber) {
     Testing::ExpectSolid(mesh, eulerNumber);
     EXPECT_EQ(mesh.Convert().GetNumberOfPieces(true), 1);
@@ -209,6 +213,47 @@ TEST(Mesh3D, StraysBesideNoisyWallsJoinThem) {
     EXPECT_EQ(CountFreeEdges(mesh), 0u);
 }
 
+// Without settings, a mesh goes through the points as long as it stays whole.
+TEST(Mesh3D, OnlyNoiseThatTearsIsSmoothed) {
+    constexpr double distance = 0.1;
+    for (const auto& [noise, isSmoothed] : {std::pair(0.05, false), {0.1, false}, {0.2, true}}) {
+        SCOPED_TRACE(noise);
+        const Points points = NoisyBalls({3.0}, noise * distance);
+        const Mesh mesh = MeshOf(points, 0.0);
+        ExpectOneSolid(mesh, 2);
+        EXPECT_EQ(CountFarther(points, mesh.Convert(), 0.1 * noise * distance) > int(points.size() / 10), isSmoothed);
+    }
+    Points rows;  // ten times as dense along each as they lie apart
+    Random random(1);
+    for (int i = 0; i < 12000; ++i)
+        rows.emplace_back(0.1 * (i % 400) + random.Number(-0.02, 0.02), i / 400, random.Gaussian(0.01));
+    EXPECT_GT(MeshOf(rows, 0.0).GetVertexCount(), 0.99 * double(rows.size()));
+}
+
+// Bumps a spacing and a half wide, with slight noise.
+TEST(Mesh3D, TheSmoothingDistanceIsObeyed) {
+    constexpr double width = 1.2, apart = 12.0;
+    const auto heightAt = [&](const GPointDouble& p) {
+        const GVector3 off(std::remainder(p.x, apart), std::remainder(p.y, apart), 0.0);
+        return 0.6 * std::exp(-off.SquareLength() / (2.0 * width * width));
+    };
+    Random random(1);
+    Points points = Grid(80, 80);
+    for (GPointDouble& p : points) {
+        p += random.Vector(-0.3, 0.3);
+        p.z = heightAt(p) + random.Gaussian(0.1);
+    }
+    double former = 1.05;
+    for (const double factor : {1.0, 3.0, 6.0}) {
+        double is = 0.0, was = 0.0;
+        const Mesh mesh = MeshOf(points, 2.0, 0.0, factor);
+        for (const auto* v : mesh.GetVertices())
+            if (const double height = heightAt(v->Position); height > 0.4) is += v->Position.z, was += height;
+        EXPECT_LT(is / was, former) << factor;
+        former = 0.7 * is / was;
+    }
+}
+
 // Ridges that are scanned twenty times as densely at one end. At the other, the same noise is slight, and edges count.
 TEST(Mesh3D, NoisyUnevenScansKeepTheirEdges) {
     constexpr double noise = 0.006;
@@ -220,7 +265,7 @@ TEST(Mesh3D, NoisyUnevenScansKeepTheirEdges) {
         if (random.Number(0.0, 1.0) > std::pow(20.0, -x / 4.0)) continue;
         points.emplace_back(x, y, heightAt(y) + random.Gaussian(noise));
     }
-    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+    const auto [output, exitCode] = MeshSmoothly(points);
     ASSERT_EQ(exitCode, ExitCode::Success);
     ASSERT_GT(output.SmoothedNoise, 0.0);
     double squares = 0.0, count = 0.0;
@@ -264,7 +309,7 @@ TEST(Mesh3D, SlightNoiseGoesAndEdgesStay) {
             const double y = random.Number(0.0, 4.0);
             points.emplace_back(random.Number(0.0, 4.0), y, heightAt(y) + std::numbers::sqrt2 * random.Gaussian(noise));
         }
-        const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+        const auto [output, exitCode] = MeshSmoothly(points);
         ASSERT_EQ(exitCode, ExitCode::Success);
         double squares[2] = {}, counts[2] = {};
         for (const auto* v : output.Mesh.Convert().Vertices) {
@@ -309,7 +354,7 @@ TEST(Mesh3D, SlightNoiseGoesAlsoAtBorders) {
     Random random(3);
     Points points;
     for (int i = 0; i < side * side; ++i) points.emplace_back(i % side, i / side, random.Gaussian(noise));
-    const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+    const auto [output, exitCode] = MeshSmoothly(points);
     ASSERT_EQ(exitCode, ExitCode::Success);
     ASSERT_GT(output.SmoothedNoise, 0.0);
     double squares = 0.0, count = 0.0;

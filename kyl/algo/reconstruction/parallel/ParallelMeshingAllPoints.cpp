@@ -191,8 +191,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     PointCloud cloud = WithoutRepeatedPoints(given);
     const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(cloud);
     Thermometer* const smoothing = progress.Next();
-    if (noise.RoughensMeshes)
-        cloud = WithoutNoise(cloud, noise, cloud.IsScanningDirectionDefinedOnAllPoints(), smoothing);
+    if (noise.TearsMeshes) cloud = WithoutNoise(cloud, noise, cloud.IsScanningDirectionDefinedOnAllPoints(), smoothing);
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     const double margin = iParam.SizeTriHole * iParam.OverlapFactor;
     const std::uint64_t pointsPerTask =
@@ -215,7 +214,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     }
 
     given.Convert().Empty();
-    return {{counts, fused.Mesh, noise.RoughensMeshes ? noise.Deviation : 0.0}, ExitCode::Success};
+    return {{counts, fused.Mesh, noise.TearsMeshes ? noise.Deviation : 0.0}, ExitCode::Success};
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ public:
         // their margins, as beside a scanner. On more than eight cores, less than an eighth of the points is faster.
         std::uint64_t MaxPointsPerTask = 250'000;
         General::Thermometer* ProgressBar = nullptr;  // may be null
-        bool KeepNoise = false;                       // else strong noise is smoothed, as by Mesh3D
+        bool KeepNoise = false;                       // else noise that tears is smoothed, as by Mesh3D
     };
 
     struct InOut {

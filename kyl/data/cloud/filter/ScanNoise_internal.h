@@ -42,9 +42,8 @@ struct TypicalNoise {
     // Whether a mesh through all points has holes or spikes. Two layers, as of a wall thinner than the spacing, are no
     // noise.
     bool SpoilsMeshes = false;
-    // Whether it is at least rough. Half as much noise does that, but fine texture of up to a quarter of the spacing is
-    // none, even where it counts as noise above.
-    bool RoughensMeshes = false;
+    bool RoughensMeshes = false;  // whether it is at least rough, from half as much noise on
+    bool TearsMeshes = false;     // whether it is even torn
     // Scanners may leave points much denser along a row than the rows lie apart. Of so many, one is enough to show the
     // surface, and with all of them, the neighbours of a point lie in its own row and don't.
     std::uint64_t CrowdInRow = 1;
