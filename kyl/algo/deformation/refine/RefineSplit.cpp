@@ -60,7 +60,11 @@ GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
     GPointDouble onCurve;
     KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), &onCurve);
     const GPointDouble middle = a.Position + 0.5 * (b.Position - a.Position);
-    return cloud && DistanceToCloud(middle, *cloud) <= DistanceToCloud(onCurve, *cloud) ? middle : onCurve;
+    if (!cloud) return onCurve;
+    // Farther off, nothing was scanned: where a side begins at the rim of the scan, it would bulge.
+    const double reach = 0.25 * (b.Position - a.Position).Length();
+    const double distance = DistanceToCloud(onCurve, *cloud);
+    return distance <= reach && distance < DistanceToCloud(middle, *cloud) ? onCurve : middle;
 }
 
 // Curves over neighbouring edges may run through each other. The edges themselves don't.
