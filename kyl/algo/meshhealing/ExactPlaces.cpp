@@ -117,26 +117,39 @@ int View::GuessTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& 
     return size(turn) > size(ux) + size(uy) + size(vx) + size(vy) + 2 ? SignOf(turn) : Unknown;
 }
 
-int View::FindTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const {
-    if (&a == &b || &b == &c || &c == &a) return 0;
-    if (const int guess = GuessTurn(a, b, c); guess != Unknown) return guess;
-    // The determinant of homogeneous coordinates relative to the whole part of the first place.
-    constexpr int Words = 20;
+namespace {
+
+// The determinant of homogeneous coordinates relative to the whole part of the first place.
+template <int Words>
+int FindTurnExactly(const View& view, const std::array<const ExactPlace*, 3>& places) {
     std::array<std::array<Number<Words>, 3>, 3> rows;
-    const std::array places{&a, &b, &c};
     for (int i = 0; i < 3; ++i) {
         const ExactPlace& p = *places[i];
         const Number<Words> below = p.Rest ? Number<Words>(p.Rest->Below) : Whole<Words>(1);
         const auto at = [&](int axis) {
-            const Number<Words> whole = Whole<Words>(p.Floor[axis] - a.Floor[axis]) * below;
+            const Number<Words> whole = Whole<Words>(p.Floor[axis] - places[0]->Floor[axis]) * below;
             return p.Rest ? whole + Number<Words>(p.Rest->Above[axis]) : whole;
         };
-        rows[i] = {at(X), at(Y), below};
+        rows[i] = {at(view.X), at(view.Y), below};
     }
     const auto& [p, q, r] = rows;
     return (p[0] * (q[1] * r[2] - q[2] * r[1]) + p[1] * (q[2] * r[0] - q[0] * r[2]) +
             p[2] * (q[0] * r[1] - q[1] * r[0]))
         .Sign();
+}
+
+}  // namespace
+
+int View::FindTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const {
+    if (&a == &b || &b == &c || &c == &a) return 0;
+    if (const int guess = GuessTurn(a, b, c); guess != Unknown) return guess;
+    // The result has up to 124 bits more than the product of the three numbers below. Where an edge meets a plane,
+    // these are half as long as where three planes meet.
+    const auto isShort = [](const ExactPlace& p) {
+        return !p.Rest || (p.Rest->Below.word[3] | p.Rest->Below.word[4] | p.Rest->Below.word[5]) == 0;
+    };
+    if (isShort(a) && isShort(b) && isShort(c)) return FindTurnExactly<11>(*this, {&a, &b, &c});
+    return FindTurnExactly<20>(*this, {&a, &b, &c});
 }
 
 Plane::Plane(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) {

@@ -231,6 +231,7 @@ std::optional<std::vector<GPointDouble>> PressTogether(const Solids& solids, dou
 struct Contact {
     std::uint32_t First = 0, Second = 0;
     bool IsOverlap = false;               // of triangles in one plane
+    bool IsTouch = false;                 // none of both reaches through the other
     Vertex From = nullptr, To = nullptr;  // the same if it's a single place
 
     void Add(Vertex place) {
@@ -279,6 +280,11 @@ std::optional<Contact> FindContact(const Face& x, const Face& y, PlaceTable& pla
     if (isOneSided(sidesY, y, x)) return {};
     Contact contact;
     contact.IsOverlap = sidesX == std::array<int, 3>{} && !IsApart(x, y) && !IsApart(y, x);
+    const auto isWithin = [](const std::array<int, 3>& sides) {  // on one side, or at the plane
+        const auto [least, most] = std::ranges::minmax(sides);
+        return least * most >= 0;
+    };
+    contact.IsTouch = !contact.IsOverlap && (isWithin(sidesX) || isWithin(sidesY));
     FindPlaces(x, sidesX, y, places, contact);
     FindPlaces(y, sidesY, x, places, contact);
     const auto isCommon = [&](Vertex v) { return x.HasCorner(v) && y.HasCorner(v); };
@@ -306,6 +312,24 @@ std::vector<Contact> FindContacts(Solids& solids, const Thermometer* progress) {
     std::vector<Contact> contacts;
     for (const std::vector<Contact>& some : found) contacts.insert(contacts.end(), some.begin(), some.end());
     return contacts;
+}
+
+// Whether triangles run through each other by more than what rounding moves them.
+bool IsDeep(const Contact& contact, const Solids& solids) {
+    if (contact.IsOverlap) return true;
+    if (contact.IsTouch) return false;
+    constexpr double Rounding = 0x1p-47 * std::ldexp(1.0, MostBits);  // in units of the grid
+    const auto isThrough = [&](std::uint32_t one, std::uint32_t other) {
+        const SliverTree::Corners x = solids.CornersOf(one), y = solids.CornersOf(other);
+        const GVector3 normal = Cross(y[1] - y[0], y[2] - y[0]).Normalized();
+        double low = 0.0, high = 0.0;
+        for (const GPointDouble& p : x) {
+            low = std::min(low, Dot(p - y[0], normal));
+            high = std::max(high, Dot(p - y[0], normal));
+        }
+        return std::min(-low, high) * solids.Scale > Rounding;
+    };
+    return isThrough(contact.First, contact.Second) && isThrough(contact.Second, contact.First);
 }
 
 // ---- 2. Cut
@@ -356,8 +380,8 @@ std::vector<Facet> CutAll(Solids& solids, const std::vector<Contact>& contacts, 
                 return solids.Faces[t].HasCorner(c.From) && solids.Faces[t].HasCorner(c.To);
             };
             if (c.IsOverlap) continue;
-            if (!isCorner(c.First)) visit(c.First, Contact{c.First, c.Second, false, c.From, c.To});
-            if (!isCorner(c.Second)) visit(c.Second, Contact{c.Second, c.First, false, c.From, c.To});
+            if (!isCorner(c.First)) visit(c.First, Contact{c.First, c.Second, false, c.IsTouch, c.From, c.To});
+            if (!isCorner(c.Second)) visit(c.Second, Contact{c.Second, c.First, false, c.IsTouch, c.From, c.To});
         }
     };
     for (const Contact& c : contacts)
@@ -798,13 +822,14 @@ std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thin
                 solids = std::make_unique<Solids>(std::move(shape), std::move(*pressed), 0.0, progress);
             }
         const std::vector<Contact> contacts = FindContacts(*solids, progress);
-        if (outside && contacts.empty()) break;
+        if (outside && std::ranges::none_of(contacts, [&](const Contact& c) { return IsDeep(c, *solids); })) break;
         outside = FindOutside(*solids, contacts, origins, thinnest, progress);
         if (!outside) return nullptr;
         if (3 * outside->FirstCut == outside->Corners.size() || pass == MostPasses) break;
         outside->RemoveTraces(thinnest);
         outside->PartDoubledEdges();
         outside->RemoveIdlePoints(0.0, 0.25 * thinnest);
+        outside->PartDoubledEdges();
         shape = {};
         shape.Places = outside->Places;
         origins.clear();
