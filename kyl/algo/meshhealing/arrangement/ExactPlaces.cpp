@@ -1,4 +1,4 @@
-#include "kyl/algo/meshhealing/ExactPlaces_internal.h"
+#include "kyl/algo/meshhealing/arrangement/ExactPlaces_internal.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,13 +1,13 @@
 // The plane is swept from the left to the right (Hertel and Mehlhorn, "Fast triangulation of simple polygons", 1983).
 // The lines that are being passed divide it into strips, and each strip is filled up to its front.
-#include "kyl/algo/meshhealing/FlatCut_internal.h"
+#include "kyl/algo/meshhealing/arrangement/FlatCut_internal.h"
 
 #include <algorithm>
 #include <cassert>
 #include <iterator>
 #include <utility>
 
-#include "kyl/algo/meshhealing/PlaceTable_internal.h"
+#include "kyl/algo/meshhealing/arrangement/PlaceTable_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/algo/meshhealing/ExactPlaces_internal.h"
+#include "kyl/algo/meshhealing/arrangement/ExactPlaces_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 

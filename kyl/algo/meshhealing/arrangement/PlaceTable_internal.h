@@ -7,7 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "kyl/algo/meshhealing/ExactPlaces_internal.h"
+#include "kyl/algo/meshhealing/arrangement/ExactPlaces_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 

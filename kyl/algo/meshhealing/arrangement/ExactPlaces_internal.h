@@ -25,8 +25,9 @@ struct ExactPlace {
         Number<6> Below;
     };
     std::array<std::int64_t, 3> Floor{};
-    std::unique_ptr<const Fraction> Rest;             // null if all coordinates are whole
-    mutable std::uint32_t Index = ~std::uint32_t{0};  // for its users
+    std::unique_ptr<const Fraction> Rest;  // null if all coordinates are whole
+    static constexpr std::uint32_t NoIndex = ~0u;
+    mutable std::uint32_t Index = NoIndex;  // for its users
 
     friend bool operator==(const ExactPlace& a, const ExactPlace& b);
     struct Hash {

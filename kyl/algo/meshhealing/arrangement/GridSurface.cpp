@@ -1,0 +1,85 @@
+#include "kyl/algo/meshhealing/arrangement/GridSurface_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+Face::Face(const std::array<Vertex, 3>& corners) : At(corners) {
+    const auto& [a, b, c] = At;
+    if (a == b || b == c || c == a) return;
+    std::array<double, 3> u, v, normal;
+    for (int k = 0; k < 3; ++k) u[k] = double(b->Floor[k] - a->Floor[k]), v[k] = double(c->Floor[k] - a->Floor[k]);
+    for (int k = 0; k < 3; ++k) normal[k] = std::abs(u[(k + 1) % 3] * v[(k + 2) % 3] - u[(k + 2) % 3] * v[(k + 1) % 3]);
+    std::array axes{0, 1, 2};
+    std::ranges::sort(axes, [&](int x, int y) { return normal[x] > normal[y]; });
+    for (const int axis : axes)
+        if (Turn == 0) Seen = {axis}, Turn = Seen.FindTurn(*a, *b, *c);
+}
+
+bool Face::Contains(Vertex placeInPlane) const {
+    for (int k = 0; k < 3; ++k)
+        if (Seen.FindTurn(*At[k], *At[(k + 1) % 3], *placeInPlane) * Turn < 0) return false;
+    return true;
+}
+
+std::array<int, 3> FindSides(const Face& of, const Face& at) {
+    std::array<int, 3> sides{};
+    for (int k = 0; k < 3; ++k)
+        if (!at.HasCorner(of.At[k])) sides[k] = FindSide(*at.At[0], *at.At[1], *at.At[2], *of.At[k]);
+    return sides;
+}
+
+GridSurface::GridSurface(MeshShape shape, std::vector<GPointDouble> final, double reach, const Thermometer* progress)
+    : Shape(std::move(shape)), Final(std::move(final)) {
+    double largest = 0.0;
+    for (const GPointDouble& p : Shape.Places)
+        largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+    constexpr int LeastExponent = -900;  // so that the scale is a number, too
+    int exponent = 0;
+    std::frexp(largest, &exponent);
+    Scale = std::ldexp(1.0, MostBits - std::max(exponent, LeastExponent));
+
+    std::vector<Vertex> vertices(Shape.Places.size());
+    ParallelForEach(Indices(vertices), [&](std::size_t v) {
+        ExactPlace place;
+        for (int k = 0; k < 3; ++k) place.Floor[k] = std::llrint(Shape.Places[v][k] * Scale);
+        vertices[v] = Places.Keep(std::move(place));
+    });
+    for (std::uint32_t v = 0; v < vertices.size(); ++v)
+        if (vertices[v]->Index == ExactPlace::NoIndex) {
+            GiveIndex(vertices[v]);
+            InputAt.push_back(v);
+        }
+    Faces.resize(Shape.Corners.size());
+    ParallelForEach(Indices(Faces), [&](std::size_t t) {
+        const auto& [a, b, c] = Shape.Corners[t];
+        Faces[t] = Face({vertices[a], vertices[b], vertices[c]});
+    });
+    std::vector<std::uint32_t> broad;
+    for (std::uint32_t t = 0; t < Faces.size(); ++t)
+        if (Faces[t].Turn != 0) broad.push_back(t);
+    Tree = SliverTree(
+        broad, [&](std::uint32_t t) { return CornersOf(t); }, reach + 0x1p-50 * largest, progress);
+}
+
+void GridSurface::GiveIndex(Vertex v) {
+    if (v->Index != ExactPlace::NoIndex) return;
+    v->Index = std::uint32_t(Vertices.size());
+    Vertices.push_back(v);
+}
+
+GPointDouble GridSurface::GetPlace(Vertex v) const {
+    if (v->Index < InputAt.size()) return Final[InputAt[v->Index]];
+    const auto at = [&](int k) { return double(v->Floor[k]) / Scale; };
+    return {at(0), at(1), at(2)};
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

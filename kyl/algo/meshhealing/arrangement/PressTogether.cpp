@@ -1,0 +1,92 @@
+#include "kyl/algo/meshhealing/arrangement/PressTogether_internal.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/GVector3.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Data::Surface::Details::SliverTree;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids, double tolerance,
+                                                       const Thermometer* progress) {
+    constexpr double LeastOpposed = 0.999;  // the cosine of 2.5 degrees, and more where triangles are large
+    constexpr double LeastWidth = 3.0;      // in tolerances: the normals of slivers are noise
+    constexpr double LeastPress = 0.1;      // in tolerances, as the faces around have noise, too
+    struct Press {
+        std::uint32_t Triangle, Onto;
+        GVector3 Way;
+        double Distance;
+    };
+    const auto normalOf = [](const SliverTree::Corners& t) { return Cross(t[1] - t[0], t[2] - t[0]); };
+    const auto widthOf = [&](const SliverTree::Corners& t) {
+        const double longest = std::max({(t[1] - t[0]).Length(), (t[2] - t[1]).Length(), (t[0] - t[2]).Length()});
+        return normalOf(t).Length() / longest;
+    };
+    // Of the corners of one triangle over the plane of the other.
+    const auto greatestHeight = [&](const SliverTree::Corners& of, const SliverTree::Corners& over) {
+        const GVector3 normal = normalOf(over).Normalized();
+        double most = 0.0;
+        for (const GPointDouble& p : of) most = std::max(most, std::abs(Dot(p - over[0], normal)));
+        return most;
+    };
+    const auto isBeside = [&](const SliverTree::Corners& one, const SliverTree::Corners& other) {
+        const GVector3 normal = normalOf(one);
+        for (int k = 0; k < 3; ++k) {
+            const GVector3 outwards = Cross(one[(k + 1) % 3] - one[k], normal).Normalized();
+            if (std::ranges::all_of(other, [&](const auto& p) { return Dot(p - one[k], outwards) > -tolerance; }))
+                return true;
+        }
+        return false;
+    };
+    std::vector<std::vector<Press>> found(solids.Tree.CountTriangles());
+    ParallelForEach(Indices<std::uint32_t>(0, std::uint32_t(found.size()), 64), [&](std::uint32_t i) {
+        if (i % 64 == 0) ThrowIfStopped(progress);
+        const std::uint32_t first = solids.Tree.TriangleAt(i);
+        const SliverTree::Corners x = solids.CornersOf(first);
+        const GVector3 normal = normalOf(x).Normalized();
+        solids.Tree.ForEach(
+            SliverTree::Wanted::Near, x,
+            [&](std::uint32_t second) {
+                const SliverTree::Corners y = solids.CornersOf(second);
+                const GVector3 other = normalOf(y);
+                if (Dot(normal, other) > -LeastOpposed * other.Length()) return;
+                const double heightX = greatestHeight(x, y), heightY = greatestHeight(y, x);
+                const double height = std::min(heightX, heightY);
+                if (height > tolerance || isBeside(x, y) || isBeside(y, x)) return;
+                if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) return;
+                const double distance = std::max(2.0 * height, LeastPress * tolerance);
+                if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) return;
+                if (heightX <= heightY)
+                    found[i].push_back({first, second, -1.0 * other.Normalized(), distance});
+                else
+                    found[i].push_back({second, first, -1.0 * normal, distance});
+            },
+            i + 1);
+    });
+    std::vector<GVector3> moves(solids.InputAt.size());
+    bool hasMoved = false;
+    for (const std::vector<Press>& some : found)
+        for (const auto& [triangle, onto, way, distance] : some)
+            for (const Vertex v : solids.Faces[triangle].At) {
+                if (solids.Faces[onto].HasCorner(v)) continue;
+                GVector3& move = moves[v->Index];
+                move += std::max(0.0, distance - Dot(move, way)) * way;
+                hasMoved = true;
+            }
+    if (!hasMoved) return {};
+    std::vector<GPointDouble> places = solids.Shape.Places;
+    for (std::uint32_t t = 0; t < solids.Faces.size(); ++t)
+        for (int k = 0; k < 3; ++k) {
+            const std::uint32_t v = solids.Shape.Corners[t][k];
+            places[v] = solids.Shape.Places[v] + moves[solids.Faces[t].At[k]->Index];
+        }
+    return places;
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

@@ -1,0 +1,17 @@
+// Closes the cracks between solids that were modelled on each other.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "kyl/algo/meshhealing/arrangement/GridSurface_internal.h"
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// Files round faces that lay on each other apart by a trace. What lies on another face within the tolerance, but not
+// exactly, is pressed into it by more than that. Gives all vertices their new places, or nothing if none moves.
+std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids, double tolerance,
+                                                       const Thermometer* progress);
+
+}  // namespace kyl::Algo::MeshHealing::Details
