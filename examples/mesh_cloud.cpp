@@ -42,40 +42,34 @@ const std::string Usage = "usage: mesh_cloud INPUT OUTPUT [DEVIATION]\n  INPUT  
   DEVIATION  how far it may lie from the points, in their unit; without one it goes through them all.
              In a noisy scan it runs smoothly between them instead, and strays are left out: both is told.)";
 
+constexpr const char* NoMesh = "meshing failed: no surface among the points, or not enough memory";
+
 struct Meshed {
     kyl::Data::Surface::Mesh Mesh;
     double SmoothedNoise = 0.0;
 };
 
-// Every algorithm is called like this one: fill in its Input, and get an Output with an exit code.
-Meshed Compute(Mesh3D::Input input, Thermometer* progress) {
-    input.ProgressBar = progress;
+// Every algorithm is called like these: fill in its Input, and get an Output with an exit code.
+Meshed Compute(Mesh3D::Input input) {
+    ProgressLine line("Meshing");
+    input.ProgressBar = line.Gauge();
     const auto [output, exitCode] = Mesh3D::Compute(input);
-    switch (exitCode) {
-        case Mesh3D::ExitCode::Success:
-            return {output.Mesh, output.SmoothedNoise};
-        case Mesh3D::ExitCode::NotEnoughPoints:
-            throw std::runtime_error("too few points for a mesh");
-        case Mesh3D::ExitCode::EmptyResult:
-            throw std::runtime_error("no surface was found among the points");
-        default:
-            throw std::runtime_error("meshing failed; is there enough memory?");
-    }
+    if (exitCode == Mesh3D::ExitCode::NotEnoughPoints) throw std::runtime_error("too few points for a mesh");
+    if (exitCode != Mesh3D::ExitCode::Success) throw std::runtime_error(NoMesh);
+    return {output.Mesh, output.SmoothedNoise};
 }
 
-// Through all points, on all cores.
-Meshed ComputeInParallel(const Mesh3D::Input& input, Thermometer* progress) {
-    PointCloud cloud =
-        input.CloudOfPoints.Clone();  // is used up; it shares the points, and leaves them to the original
+// Through all points, on all cores, and with less memory.
+Meshed ComputeInParallel(const Mesh3D::Input& input) {
+    PointCloud cloud = input.CloudOfPoints.Clone();  // is used up; it shares the points, and leaves them there
     if (input.IgnoreScanDir) {
         cloud.UnshareAllData();
         cloud.DeleteExtraData(kyl::General::GetFactoryTypeId<kyl::Data::ExtraData::CloudScanDirExtraData>());
     }
     ParallelMeshingAllPoints::InOut inOut{&cloud};
-    const auto [output, exitCode] =
-        ParallelMeshingAllPoints::Compute({.SizeTriHole = input.SizeTriHole, .ProgressBar = progress}, inOut);
-    if (exitCode != ParallelMeshingAllPoints::ExitCode::Success)
-        throw std::runtime_error("meshing failed: no surface among the points, or not enough memory");
+    const auto [output, exitCode] = ParallelMeshingAllPoints::Compute(
+        {.SizeTriHole = input.SizeTriHole, .ProgressBar = ProgressLine("Meshing").Gauge()}, inOut);
+    if (exitCode != ParallelMeshingAllPoints::ExitCode::Success) throw std::runtime_error(NoMesh);
     return {output.Mesh, output.SmoothedNoise};
 }
 
@@ -96,11 +90,8 @@ PointCloud WithoutStrays(const PointCloud& scan, double distance) {
     return scan;
 }
 
-// The settings that suit a real scan follow from the distance between its points. "meshed" gets those without strays.
-Mesh MakeMesh(const PointCloud& scan, double deviation, PointCloud* meshed = nullptr) {
-    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
-    const PointCloud cloud = WithoutStrays(scan, distance);
-    if (meshed) *meshed = cloud;
+// The settings that suit a real scan follow from the distance between its points.
+Mesh MakeMesh(const PointCloud& cloud, double distance, double deviation) {
     Mesh3D::Input input{cloud};
     if (deviation > 0.0) {
         // Between vertices where the surface is plain. Walls thinner than a spacing get torn, and above a fiftieth
@@ -120,8 +111,7 @@ Mesh MakeMesh(const PointCloud& scan, double deviation, PointCloud* meshed = nul
     input.IgnoreScanDir = hasGuesses;
 
     const bool isLarge = cloud.GetPointCount() >= 3 * ParallelMeshingAllPoints::FewestPointsPerTask;
-    auto [mesh, noise] = isLarge && deviation == 0.0 ? ComputeInParallel(input, ProgressLine("Meshing").Gauge())
-                                                     : Compute(input, ProgressLine("Meshing").Gauge());
+    auto [mesh, noise] = isLarge && deviation == 0.0 ? ComputeInParallel(input) : Compute(input);
     if (noise > 0.0) {
         std::cout << std::setprecision(2) << "The scan is noisy, by " << noise
                   << " on average: the mesh runs smoothly between its points. Walls thinner than " << 8.0 * noise
@@ -192,8 +182,9 @@ int main(int argc, char** argv) try {
 
     const auto start = std::chrono::steady_clock::now();
     const PointCloud scan = ReadCloud(input);
-    PointCloud cloud;
-    Mesh mesh = MakeMesh(scan, deviation, &cloud);
+    const double distance = kyl::Algo::CloudToolbox::ComputeMeanDistance(scan);
+    const PointCloud cloud = WithoutStrays(scan, distance);
+    Mesh mesh = MakeMesh(cloud, distance, deviation);
     TakeColours(cloud, mesh);
     WriteMesh(mesh, output);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
