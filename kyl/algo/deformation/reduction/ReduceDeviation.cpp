@@ -41,7 +41,10 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     ReduceDeviation::Input input = iParam;
     const MeshHealing::Details::RedoRules rules{
         .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
+    const std::uint32_t before = mesh.GetTriangleCount();
+    bool isHeld = false;
     const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        isHeld = !stays.empty();
         input.ProgressBar = progress;
         Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
         reduction.Keep(stays);
@@ -53,7 +56,9 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
         output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce)) return {{}, ExitCode::UnexpectedError};
+    const bool isDone = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
+    // With every vertex held, nothing goes wrong, and nothing is reduced.
+    if (!isDone || (isHeld && mesh.GetTriangleCount() == before)) return {{}, ExitCode::UnexpectedError};
     return {output, ExitCode::Success};
 }
 

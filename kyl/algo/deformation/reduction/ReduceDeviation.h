@@ -12,8 +12,8 @@
 //
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they lie
 // farther, or triangles come to cross each other, as in thin walls, the work is done again with less freedom there, up
-// to six times. If that doesn't mend all such places, the mesh stays as it was, with UnexpectedError. A million
-// triangles take 1.2 GB of memory meanwhile.
+// to six times. If that doesn't mend all such places, or leaves no freedom at all, the mesh stays as it was, with
+// UnexpectedError. A million triangles take 1.2 GB of memory meanwhile.
 #pragma once
 
 #include <cstdint>

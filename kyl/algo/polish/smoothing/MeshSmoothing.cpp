@@ -167,7 +167,7 @@ private:
                                                              m_In.MaxDistance, &onlyForStop);
         else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
             iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
-        if (HoldsNewTriangles(m_In))
+        if (HasReach(m_In) && !m_In.OriginalMesh)
             iS3_SmoothInfoVrtx::KeepTips(m_Mesh, m_FormerCount, SlackOfTriangles * m_In.MaxDistance);
     }
 
@@ -294,9 +294,8 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     Thermometer* const progress = stages.Next();
     if (HasReach(in)) {
         assert(mesh.GetVertexCount() == places.size());
-        const bool isFormerMesh = !in.OriginalMesh || &in.OriginalMesh->Convert() == &mesh.Convert();
-        TakeBackDepartures(mesh.Convert(), places, reference, isFormerMesh, SlackOfTriangles * in.MaxDistance,
-                           progress);
+        TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/!in.OriginalMesh,
+                           SlackOfTriangles * in.MaxDistance, progress);
     }
     TakeBackCrossings(mesh.Convert(), places, progress);
     restore.Drop();
@@ -356,6 +355,7 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     ThrowIfStopped(in.Thermo);
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
+    if (in.OriginalMesh && &in.OriginalMesh->Convert() == &mesh.Convert()) ofSmoothing.OriginalMesh.reset();
     // Vertices slide on their surface, but what it shows stays. With another one, or edits on the way, it goes with
     // them, unless they are held to the surface.
     const bool onlyMoves = !makesTriangles && !in.SmoothFreeBorders && !in.MaximumTrianglesCount;

@@ -320,19 +320,39 @@ void Record::LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistanc
 }
 
 void Record::KeepTips(GPolyhedron& mesh, std::uint32_t count, double distance) {
-    constexpr int MostHalvings = 4;
+    constexpr double SmallestStep = 1.0 / 64.0;  // of the way back
     std::vector<char> isGone(count);
     ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, const Record& record) {
         if (v.TableIndex < count) isGone[v.TableIndex] = IsTipGone(v, record.OriginalPosition, distance);
     });
+    if (std::ranges::count(isGone, true) == 0) return;
+    std::vector<double> shares(mesh.Vertices.size(), 1.0);  // of its way, that each vertex may go
     for (std::uint32_t i = 0; i < count; ++i) {
         if (!isGone[i]) continue;
         MeshVertex& v = *mesh.Vertices[i];
-        const GPointDouble& tip = Of(&v)->OriginalPosition;
-        for (int k = 0; k < MostHalvings && IsTipGone(v, tip, distance); ++k)
-            v.Position = tip + 0.5 * (v.Position - tip);
-        if (IsTipGone(v, tip, distance)) v.Position = tip;
+        const GPointDouble place = v.Position, &tip = Of(&v)->OriginalPosition;
+        shares[i] = 0.0;
+        for (double step = 0.5; step >= SmallestStep; step *= 0.5) {
+            v.Position = tip + (shares[i] + step) * (place - tip);
+            if (!IsTipGone(v, tip, distance)) shares[i] += step;
+        }
+        v.Position = place;
     }
+    // Each by itself, they would bring the noise of a sharp edge back. So it is the mean of the neighbours' least.
+    std::vector<double> least = shares, sums(shares.size()), counts(shares.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex)
+            for (const MeshVertex* const w : t->Vertex)
+                least[v->TableIndex] = std::min(least[v->TableIndex], shares[w->TableIndex]);
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex)
+            for (const MeshVertex* const w : t->Vertex)
+                sums[v->TableIndex] += least[w->TableIndex], ++counts[v->TableIndex];
+    ForEachRecord<Record>(mesh.Vertices, [&](MeshVertex& v, const Record& record) {
+        const std::uint32_t i = v.TableIndex;
+        if (sums[i] < counts[i])
+            v.Position = record.OriginalPosition + sums[i] / counts[i] * (v.Position - record.OriginalPosition);
+    });
 }
 
 }  // namespace kyl::Algo::Polish
