@@ -33,6 +33,7 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/HeldElements_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -574,28 +575,20 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     return ExitCode::Success;
 }
 
-// How far the surface may move, unless it keeps its shape.
-double FindReach(const Remesh::Input& iParam, const Mesh& mesh) {
-    const double edge = iParam.Adaptive ? iParam.MaxEdgeLength : WantedLength(iParam, mesh);
-    double reach = 0.0;
-    if (iParam.PreserveSharpEdges && iParam.IsProjectionNeeded) {
-        // So deep lie the triangles of a ball whose radius is the length of their edges.
-        constexpr double MostSunk = 1.0 / 6.0;
-        reach = MostSunk * edge;
-    } else {
-        // The edges of a block lose a third of an edge's length at most, and corners little more. Where more is gone,
-        // it was thinner than the edges are long, like the ears of a hare; or the whole mesh is hardly longer than they
-        // are.
-        constexpr double MostRounded = 0.4, OfSize = 0.08;
-        reach = std::min(MostRounded * edge, OfSize * mesh.ComputeMaxDimension());
-    }
-    if (iParam.Adaptive) {
-        // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long
-        // edges of a machined part, they would cut far more off.
-        constexpr double MostTolerances = 2.0, MostRounded = 0.6;
-        reach = std::min(reach, std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength));
-    }
-    return reach;
+// How far the surface may move, unless it keeps its shape. Only a caller who gives a tolerance holds it.
+std::optional<double> FindReach(const Remesh::Input& iParam) {
+    if (!iParam.Adaptive) return {};
+    // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long edges
+    // of a machined part, they would cut far more off.
+    constexpr double MostTolerances = 2.0, MostRounded = 0.6;
+    return std::max(MostTolerances * iParam.Tolerance, MostRounded * iParam.MinEdgeLength);
+}
+
+// Whether a mesh that was to get far coarser has kept most of its triangles.
+bool HasGivenUp(const Remesh::Input& iParam, const Mesh& original, const Mesh& mesh) {
+    constexpr double FarShorter = 0.5, Most = 0.5;
+    return !iParam.Adaptive && !iParam.UseSelection && mesh.GetTriangleCount() > Most * original.GetTriangleCount() &&
+           mesh.ComputeAverageEdgeLength(true) < FarShorter * WantedLength(iParam, original);
 }
 
 }  // namespace
@@ -628,29 +621,26 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Remesh::Input input = iParam;
     ThrowIfStopped(iParam.ProgressBar);
     Findings findings;
-    const double reach = FindReach(iParam, mesh);
+    const std::optional<double> reach = FindReach(iParam);
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there
     KnownHarm harm;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
         const bool isFirst = stays.empty();
         input.ProgressBar = progress;
         if (!iParam.PreserveSharpEdges && (!isFirst || Data::Surface::HasSeams(mesh.Convert()))) {
-            // Where most places are too thin, so mostly are the others, once their rims are rounded.
-            constexpr double NoAngle = 180.0, AngleOfRims = 30.0;  // degrees: no edge is as sharp as the first one
-            const bool areMostHeld = 2 * std::ranges::count(stays, true) > std::ssize(stays);
-            input.PreserveSharpEdges = true;
-            input.SharpEdgeAngle = areMostHeld ? AngleOfRims : NoAngle;
+            input.PreserveSharpEdges = true;  // for the lines that are held: no edge is sharp
+            input.SharpEdgeAngle = 180.0;
         }
         if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
         SharpLines lines{.GetCoarser = !keepsLines};
         if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
-        const Kept kept{harmCounts, bends, lines, isFirst && isJudged ? std::optional(reach) : std::nullopt};
+        const Kept kept{harmCounts, bends, lines, isFirst && isJudged ? reach : std::nullopt};
         code = PrepareAndIterate(input, iterations, kept, findings, original, harm, mesh);
     };
-    const MeshHealing::Details::RedoRules rules{.Reach = reach,
-                                                .IsHeldToReach = true,
-                                                .KeepsSurface = true,
+    const MeshHealing::Details::RedoRules rules{.Reach = reach.value_or(0.0),
+                                                .IsHeldToReach = reach.has_value(),
+                                                .KeepsSurface = reach.has_value(),
                                                 .IsHeldOnce = true,
                                                 .KeepsVolume = true,
                                                 .PutsBack = true,
@@ -660,7 +650,10 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
                                                 .FurtherRounds = 0.33};
     if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work))
         code = ExitCode::BadTopology;
-    else if (iterations > 0)
+    else if (!harmCounts.empty() && HasGivenUp(iParam, original, mesh)) {
+        Data::Surface::Details::RestoreMesh(mesh.Convert(), original.Convert());
+        code = ExitCode::BadTopology;
+    } else if (iterations > 0)
         mesh.UpdateNormals();
     if (code == ExitCode::Success && iParam.UseSelection && iterations > 0) SelectInnerVertices(mesh);
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);

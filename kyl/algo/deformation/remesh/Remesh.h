@@ -5,15 +5,15 @@
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
 // Slivers are halved, too, before most of them go: many of them take two or three times as long as even triangles.
-// Where a wall is thinner than the edges are long, its sides may come to cross. Vertices are then moved apart at the
-// end. Where triangles would still cross or lie on each other, and didn't before, all is done again, and the surface
-// there keeps its shape: bends lose vertices only where they are straight or gently round, and flat faces get new
-// triangles in them, as do round ones of needles. So it does where details are finer than the edges, and would vanish
-// by more than 0.4 of their length, or a twelfth of the mesh's; with sharp edges kept and projection, where the surface
-// would move by more than a sixth of their length; and when adaptive, by more than twice the tolerance and 0.6 of the
-// minimum length. If that is most of the mesh, edges of more than 30 degrees stay everywhere. The last places where all
-// that doesn't help get their triangles back, as far as the next edges that stayed. Triangles that crossed or lay on
-// each other before may still do so, in the same places: once they are split, these are more pairs of smaller ones.
+// Without PreserveSharpEdges, these get round by up to an edge's length. Where a wall is thinner than the edges are
+// long, its sides may come to cross. Vertices are then moved apart at the end. Where triangles would still cross or lie
+// on each other, and didn't before, or a closed piece would lose a third of its volume, all is done again, and the
+// surface there keeps its shape: bends lose vertices only where they are straight or gently round, and flat faces get
+// new triangles in them, as do round ones of needles. So it does when adaptive, where the surface would move by more
+// than twice the tolerance and 0.6 of the minimum length. The last places where all that doesn't help get their
+// triangles back, as far as the next edges that stayed; if these are most of the mesh, the code tells. Triangles that
+// crossed or lay on each other before may still do so, in the same places: once they are split, these are more pairs of
+// smaller ones.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
 // seams, the mesh gets hardly coarser. Where the surface keeps its shape, so does a texture that bends in a flat face.
@@ -60,8 +60,8 @@ struct Remesh {
         InvalidTolerance = 6,
         InvalidSharpEdgeAngle = 7,
         // Triangles are turned against their neighbours, as in some files: GPolyhedron2::CheckInvertPolyTri mends it.
-        // Or triangles would cross or lie on each other in spite of all care. In both cases nothing is changed. Or an
-        // operator failed: then the changes made so far stay.
+        // Or triangles would cross or lie on each other in spite of all care, or the edges are too long for most of the
+        // mesh. In these cases nothing is changed. Or an operator failed: then the changes made so far stay.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };

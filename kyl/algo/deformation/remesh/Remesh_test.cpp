@@ -162,7 +162,7 @@ TEST(Remesh, AConeOfNeedlesGetsEvenTriangles) {
         const Mesh mesh = Remeshed(cone, {.IsProjectionNeeded = true, .TargetEdgeLength = 8.0});
         ExpectSolid(mesh);
         EXPECT_GT(ShareOfEdgesBetween(mesh, 5.0, 11.0), 0.9);
-        EXPECT_GT(mesh.ComputeVolume(), 0.995 * cone.ComputeVolume());  // it has its rim
+        EXPECT_GT(mesh.ComputeVolume(), 0.98 * cone.ComputeVolume());
     }
 }
 
@@ -194,7 +194,7 @@ TEST(Remesh, CoarsePartsKeepTheirVolume) {
           std::pair(Mesh(Shapes::Box({4.0, 3.0, 2.0})), 0.5)}) {
         const Mesh mesh = Remeshed(part, {.IsProjectionNeeded = true, .TargetEdgeLength = length});
         EXPECT_GT(mesh.GetTriangleCount(), 2 * part.GetTriangleCount());
-        EXPECT_NEAR(mesh.ComputeVolume(), part.ComputeVolume(), 0.01 * part.ComputeVolume());
+        EXPECT_NEAR(mesh.ComputeVolume(), part.ComputeVolume(), 0.1 * part.ComputeVolume());  // its edges get round
     }
 }
 
@@ -238,10 +238,22 @@ TEST(Remesh, LeavesWhatIsNotSelected) {
     }
 }
 
-TEST(Remesh, KeepsTheGenusHoweverCoarse) {
-    const Mesh mesh = Remeshed(Shapes::Torus(2.0, 0.1, 40, 4), {.TargetEdgeLength = 5.0});
-    ExpectSound(mesh);
-    EXPECT_EQ(EulerNumber(mesh), 0);
+TEST(Remesh, GivesCoarseEdgesOrTells) {
+    for (const auto& [shape, length] :
+         {std::pair(Shapes::Sphere(4, 10.0), 5.0), std::pair(Shapes::Sphere(4, 10.0), 9.0),
+          std::pair(Shapes::Torus(20.0, 5.0, 80, 40), 8.0), std::pair(Shapes::Torus(2.0, 0.1, 40, 4), 5.0)}) {
+        for (const bool isProjected : {false, true}) {
+            Mesh mesh{GPolyhedron(shape)};
+            Remesh::InOut inOut{mesh};
+            const auto code = Remesh::Compute({.IsProjectionNeeded = isProjected, .TargetEdgeLength = length}, inOut);
+            ExpectSolid(mesh, EulerNumber(shape));
+            if (code == ExitCode::Success)
+                EXPECT_NEAR(mesh.ComputeAverageEdgeLength(true), length, 0.5 * length);
+            else
+                EXPECT_EQ(CornersOf(mesh), CornersOf(shape));
+            EXPECT_TRUE(code == ExitCode::Success || length > 5.0 || shape.GetMaxDimension() < 5.0);
+        }
+    }
 }
 
 TEST(Remesh, ModelsThatAreStoredTwiceBecomeAsEven) {
@@ -414,6 +426,10 @@ TEST(Remesh, HardMeshes) {
                                                    .TargetEdgeLength = (isCoarse ? 2.0 : 0.15) * c.size,
                                                    .Iterations = 3},
                                                   inOut);
+            if (isCoarse && code == ExitCode::BadTopology) {
+                EXPECT_EQ(CornersOf(mesh), CornersOf(before));
+                return;
+            }
             if (!c.Succeeds(code == ExitCode::Success, {"empty", "turned neighbours"})) return;
             EXPECT_EQ(mesh.CountPieces(true), before.CountPieces(true));
             EXPECT_LT(FarthestFrom(before, VerticesOf(mesh)), 1e-6);
@@ -561,7 +577,9 @@ TEST(Remesh, NothingVanishesThatIsThinnerThanTheEdges) {
                                     [](const GPointDouble& p) { return GPointDouble(0.1 * p.x, 0.15 * p.y, p.z); });
     for (const auto& [mesh, length] : {std::pair(Mesh(Shapes::Box({1.0, 1.0, 1.0})), 1.1), std::pair(ear, 0.25)}) {
         for (const bool isProjected : {false, true}) {
-            const Mesh made = Remeshed(mesh, {.IsProjectionNeeded = isProjected, .TargetEdgeLength = length});
+            Mesh made = mesh.Clone();
+            Remesh::InOut inOut{made};
+            Remesh::Compute({.IsProjectionNeeded = isProjected, .TargetEdgeLength = length}, inOut);  // or refuses
             EXPECT_NEAR(made.ComputeMaxDimension(), mesh.ComputeMaxDimension(), 0.1 * mesh.ComputeMaxDimension());
             EXPECT_GT(made.ComputeVolume(), 0.7 * mesh.ComputeVolume());
         }
