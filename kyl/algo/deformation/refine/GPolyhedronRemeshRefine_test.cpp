@@ -85,10 +85,10 @@ TEST(GPolyhedronRemeshRefine, WithoutACloudAPartKeepsItsCornersAndThinWalls) {
 }
 
 TEST(GPolyhedronRemeshRefine, OnlyVerticesWithoutAPointNearThemEndUnselected) {
-    const GPolyhedron box = Shapes::Box({4, 3, 1});
+    const GPolyhedron ball = Shapes::Sphere(3, 3.0);
     PointCloud cloud;
-    box.Sample(0.1, cloud.Convert(), 0, 0, nullptr);  // they lie on it, so nothing moves
-    const GPolyhedron both = Shapes::Together(box, Shapes::Moved(Shapes::Cube(), {9, 0, 0}));
+    ball.Sample(0.1, cloud.Convert(), 0, 0, nullptr);
+    const GPolyhedron both = Shapes::Together(ball, Shapes::Moved(Shapes::Cube(), {9, 0, 0}));
     const auto mesh = both.RemeshRefine(0.5, Fixed, false, &cloud, nullptr, 0.3);
     for (const MeshVertex* const v : mesh->Vertices) EXPECT_EQ(v->GetAttribSelect(), v->Position.x < 6.0);
 }
