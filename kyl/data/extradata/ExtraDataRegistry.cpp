@@ -13,6 +13,7 @@
 #include "kyl/data/extradata/CloudExtraDataPolicies.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
+#include "kyl/data/extradata/NeighborTriangleIndex.h"
 #include "kyl/data/extradata/ProjectionLocationExtraData.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/extradata/SurfProjPointExtraData.h"
@@ -147,7 +148,7 @@ const Scopes ExtraDataRegistrations = [] {
                  MeshTriangleCoherency, MeshTriangleMaxSqEdgeLength, ProjectionLocationExtraData>(scopes);
     AddCloudTypes<CloudHspcNodeIndexExtraData>(scopes);
     AddMeshTypes<VertexSizingForAdaptiveRemeshing, SharpEdgeDataForRemeshing, Algo::TunnelExtractor_V1::iS3_Normals,
-                 SurfProjPointExtraData>(scopes);
+                 SurfProjPointExtraData, NeighborTriangleIndex<int>, NeighborTriangleIndex<unsigned>>(scopes);
     AddMeshTypes<Algo::Intersection::Details::MeshMeshIntersectionTriangleExtraData>(scopes);
 
     AddConversion<CloudClassificationExtraData, ToIndex>(scopes);

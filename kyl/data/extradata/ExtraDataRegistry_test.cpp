@@ -74,6 +74,8 @@ constexpr struct StoredClass {
     {"SharpEdgeDataForRemeshing", 0, -1},
     {"__KylGVertexListOfNormals", 0, -1},
     {"SurfProjPointExtraData", 0, -1},
+    {"__KylNeighborTriangleIndexint", 0, -1},
+    {"__KylNeighborTriangleIndexunsigned int", 0, -1},
     {"MeshMeshIntersectionTriangleExtraData", 0, -1},
 };
 
