@@ -9,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Data::Surface {
@@ -145,6 +146,7 @@ private:
 
 void GPolyhedron::RemoveNonManifoldFans() {
     const MeshEdit edit(*this, Collection::Span<Triangle* const>());
+    Details::RemoveRepeatedTriangles(*this);  // each would be a fan of its own
     FanRemoval(*this).Run();
 }
 

@@ -14,6 +14,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -164,12 +165,11 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
         return code != GPolyhedron::ExitCodeTopologicalError::NoError;
     };
     bool wasBroken = isBroken();
+    const bool isAnyRepeated = wasBroken && Data::Surface::Details::RemoveRepeatedTriangles(mesh);
     // A triangle that is only turned over needn't go.
     const bool isAnyTurned = LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
-    if (isAnyTurned) {
-        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
-        wasBroken = isBroken();
-    }
+    if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
+    if (isAnyRepeated || isAnyTurned) wasBroken = isBroken();
 
     RepairNonManifoldMesh::Output output;
     std::size_t oddBefore = wasBroken ? CountOddEdges(mesh) : 0;
@@ -178,7 +178,7 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     const bool isKnownSound = !wasBroken && iParam.RepairOnlyTopologicalError;
     const Triangles faulty = isKnownSound ? Triangles() : FindFaults(mesh, iParam.RepairOnlyTopologicalError, checking);
     Thermometer* const replacing = stages.Next();
-    if (!isAnyTurned && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
+    if (!isAnyRepeated && !isAnyTurned && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
     if (!wasBroken) oddBefore = CountOddEdges(mesh);
     if (!faulty.empty()) {
         RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);

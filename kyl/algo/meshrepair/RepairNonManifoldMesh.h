@@ -1,8 +1,9 @@
 // Makes a mesh manifold.
 //
-// Links that contradict the corners are made anew. Where several fans of triangles meet in a vertex, or several sheets
-// in an edge, each gets vertices of its own in the same place; so a sheet that ended at another has a border there.
-// Triangles go only where they cross each other, or lack a corner; the holes that they leave are filled.
+// Of triangles that are there twice the same way round, one stays. Links that contradict the corners are made anew.
+// Where several fans of triangles meet in a vertex, or several sheets in an edge, each gets vertices of its own in the
+// same place; so a sheet that ended at another has a border there. Others go only where they cross each other, or lack
+// a corner; the holes that they leave are filled.
 //
 // Ten thousand edges around a hole take a few seconds. A cut through a vertex with thousands of slivers leaves so many.
 #pragma once

@@ -59,6 +59,33 @@ TEST(RepairNonManifoldMesh, SheetsThatMeetGetVerticesOfTheirOwn) {
         }
 }
 
+TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
+    const std::pair<const char*, void (*)(Mesh&)> repairs[] = {
+        {"repair",
+         [](Mesh& mesh) {
+             RepairNonManifoldMesh::InOut inOut{&mesh};
+             EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOut).ExitCode, ExitCode::Success);
+         }},
+        {"check", [](Mesh& mesh) { EXPECT_EQ(mesh.Convert().ManifoldCheck(false, nullptr, nullptr, false), 0); }},
+        {"old check", [](Mesh& mesh) { EXPECT_EQ(mesh.Convert().ManifoldCheck(false, nullptr, nullptr, true), 0); }},
+        {"fans", [](Mesh& mesh) { mesh.Convert().RemoveNonManifoldFans(); }},
+    };
+    for (const auto& [name, repair] : repairs)
+        for (const std::size_t every : {1, 5, 100})
+            for (const GPolyhedron& solid : {Cube(), Sphere(3), Testing::Shapes::Torus()}) {
+                SCOPED_TRACE(name + std::to_string(every));
+                auto [points, triangles] = ToArrays(solid);
+                for (std::size_t i = 0, count = triangles.size(); i < count; i += every) {
+                    const auto [a, b, c] = triangles[i];
+                    triangles.insert(triangles.end(), i % 2 + 1, {b, c, a});
+                }
+                Mesh mesh(FromArrays(points, triangles));
+                repair(mesh);
+                Testing::ExpectSolid(mesh, Testing::EulerNumber(solid));
+                EXPECT_EQ(mesh.GetTriangleCount(), solid.Triangles.size());
+            }
+}
+
 // Only one of three triangles has to leave the edge, though all hang together around it.
 TEST(RepairNonManifoldMesh, NoSlitStaysBetweenTheOthers) {
     const std::vector<GPointDouble> points{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 4}, {3, 3, 3}, {-2, 1, 1}};

@@ -164,7 +164,7 @@ Fold Unfold(Triangle& a, int e, Triangle& b) {
     Triangle*& behindA = a.Neighbor[PreviousCorner(e)];
     Triangle*& behindB = b.Neighbor[PreviousCorner(edge)];
     if (behindA == &b && behindB == &a) return Fold::Stays;
-    if (!behindA || behindA == &b) return behindB && behindB != &a ? Fold::GoesWhole : Fold::LosesFirst;
+    if (!behindA || behindA == &b) return Fold::LosesFirst;
     if (!behindB || behindB == &a) return Fold::Stays;  // till it is b's turn
     const HalfEdge p{behindA, behindA->GetEdge(start, end)}, q{behindB, behindB->GetEdge(start, end)};
     if (p.edge < 0 || q.edge < 0 || p.From() != q.To()) return Fold::LosesFirst;

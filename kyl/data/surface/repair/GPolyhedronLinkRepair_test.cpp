@@ -108,6 +108,22 @@ TEST(GPolyhedronLinkRepair, FoldedTrianglesAreTakenOut) {
     EXPECT_EQ(mesh.GetBrokenInvariant(), "");
 }
 
+TEST(GPolyhedronLinkRepair, ABackThatHangsOnNothingElseGoesAlone) {
+    for (const bool isBackFirst : {false, true}) {
+        GPolyhedron mesh = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}});
+        Triangle* const corner = mesh.Triangles[1];
+        auto* const back = new Triangle(corner->Vertex[1], corner->Vertex[0], corner->Vertex[2]);
+        mesh.InsertInTable(back);
+        back->Neighbor[1] = back->Neighbor[2] = corner;
+        corner->Neighbor[1] = corner->Neighbor[2] = back;
+        if (isBackFirst) mesh.Triangles.RemoveElm(corner, 0), mesh.InsertInTable(corner);
+        mesh.BadLinkRepair(true);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+        EXPECT_EQ(mesh.Triangles.size(), 2u);
+        EXPECT_EQ(corner->Neighbor[0], mesh.Triangles[corner->TableIndex == 0]);
+    }
+}
+
 TEST(GPolyhedronLinkRepair, MarksAgree) {
     GPolyhedron mesh = Shapes::Cube();
     mesh.Triangles[4]->SetAttribEdge(1, 1);

@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Intersection.h"
@@ -336,6 +337,7 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
         for (const MeshVertex* const v : t->Vertex)
             if (!mesh.Vertices.IsPresent(v)) return GPolyhedron::ManifoldResult::Failure;
 
+    if (!checkOnly && !only && Details::RemoveRepeatedTriangles(mesh)) ++repairs;
     for (int cycle = 1;; ++cycle) {
         const General::Thermometer share(1.0 / 3.0, ThermoShare::OfRest, progress);
         std::vector<Triangle*> degenerate;
