@@ -133,6 +133,8 @@ TEST_F(GltfFile, CoordinatesMayBeIntegers) {
 
 TEST_F(GltfFile, Refusals) {
     WriteText(folder / "secret", buffer);
+    std::string doubling;
+    for (int i = 1; i <= 60; ++i) doubling += R"({"children":[)" + std::to_string(i) + "," + std::to_string(i) + "]},";
     const auto node = [](const std::string& more) { return Change{R"({"mesh":0)", R"({"mesh":0,)" + more}; };
     const struct {
         const char* name;
@@ -166,6 +168,7 @@ TEST_F(GltfFile, Refusals) {
         {"bare and flattened", {node(R"("scale":[0,1,1])"), {"TEXCOORD_0", "NORMAL"}}},
         {"sheared", {node(R"("matrix":[1,0,0,0,1,1,0,0,0,0,1,0,0,0,0,1])")}},
         {"out of all bounds", {node(R"("scale":[1e300,1,1])")}},
+        {"nodes that double", {{R"({"mesh":0})", doubling + R"({"mesh":0})"}}},
         {"deep extras", {node(R"("extras":)" + std::string(100'000, '[') + std::string(100'000, ']'))}},
     };
     for (const auto& [name, changes, exitCode] : cases) {
@@ -182,12 +185,8 @@ TEST_F(GltfFile, Refusals) {
 TEST_F(GltfFile, NodesPlaceTheMesh) {
     using Place = std::function<GPointDouble(const GPointDouble&)>;
     const auto same = [](const GPointDouble& p) { return p; };
-    std::string deep, doubling;
-    for (int i = 1; i <= 3000; ++i) {
-        const std::string next = std::to_string(i);
-        deep += R"({"children":[)" + next + "]},";
-        doubling += R"({"children":[)" + next + "," + next + "]},";
-    }
+    std::string deep;
+    for (int i = 1; i <= 3000; ++i) deep += R"({"children":[)" + std::to_string(i) + "]},";
     const struct {
         std::string nodes;
         std::vector<Place> instances;
@@ -206,7 +205,9 @@ TEST_F(GltfFile, NodesPlaceTheMesh) {
          {same, [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 4); }}},
         {R"({},{"translation":[9,9,9],"mesh":0})", {same}},  // in no scene
         {deep + R"({"mesh":0})", {same}},
-        {doubling + R"({"mesh":0})", {same}},
+        {R"({"children":[1,2]},{"translation":[2,0,0],"children":[3]},{"translation":[4,0,0],"children":[3]},{"mesh":0})",
+         {[](const GPointDouble& p) { return GPointDouble(p.x + 2, p.y, 0); },
+          [](const GPointDouble& p) { return GPointDouble(p.x + 4, p.y, 0); }}},
     };
     for (const auto& [nodes, instances] : cases) {
         SCOPED_TRACE(nodes.substr(0, 80));

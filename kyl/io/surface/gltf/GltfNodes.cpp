@@ -58,31 +58,39 @@ GltfNodeTransform GetGltfNodeTransform(const tinygltf::Node& node) {
 
 std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& model) {
     const std::vector<TransformChain> own = OwnTransformsOf(model.nodes);
+    // A sound document reaches each node once. But forty nodes that list the next one twice make 2^40 ways.
+    std::size_t stepsLeft = 100'000 + 64 * model.nodes.size();
     struct Level {
-        std::span<const int> childrenLeft;  // or a scene's nodes
+        std::size_t node;  // none for a scene
+        std::span<const int> childrenLeft;
         TransformChain chain;
     };
+    constexpr std::size_t NoNode = std::numeric_limits<std::size_t>::max();
     std::vector<GltfInstances> instances(model.meshes.size());
-    // A node has one parent, and so one place. It may stand in several scenes, but forty nodes that list the next one
-    // twice would make 2^40 places.
-    std::vector<bool> isPlaced(model.nodes.size());
+    std::vector<bool> isOnPath(model.nodes.size()), isRoot(model.nodes.size());
     for (const tinygltf::Scene& scene : model.scenes) {
-        for (std::vector<Level> path{{scene.nodes, {}}}; !path.empty();) {
+        for (std::vector<Level> path{{NoNode, scene.nodes, {}}}; !path.empty();) {
             Level& parent = path.back();
             if (parent.childrenLeft.empty()) {
+                if (parent.node != NoNode) isOnPath[parent.node] = false;
                 path.pop_back();
                 continue;
             }
+            RequireOfGltf(stepsLeft-- != 0);
             const auto i = std::size_t(parent.childrenLeft.front());
             parent.childrenLeft = parent.childrenLeft.subspan(1);
-            if (i >= model.nodes.size() || isPlaced[i]) continue;
-            isPlaced[i] = true;
+            if (i >= model.nodes.size() || isOnPath[i]) continue;
+            if (parent.node == NoNode) {
+                if (isRoot[i]) continue;  // an earlier scene has it
+                isRoot[i] = true;
+            }
+            isOnPath[i] = true;
 
             const TransformChain chain{parent.chain.Product * own[i].Product,
                                        parent.chain.IsAccepted && own[i].IsAccepted};
             if (const auto mesh = std::size_t(model.nodes[i].mesh); mesh < instances.size())
                 instances[mesh].push_back(chain);
-            path.push_back({model.nodes[i].children, chain});
+            path.push_back({i, model.nodes[i].children, chain});
         }
     }
     return instances;
