@@ -20,7 +20,10 @@ TEST_F(MeshVertices, ThoseOfAllPiecesOfAnStlFileReplaceThePoints) {
     for (const GPointDouble& corner : corners) EXPECT_EQ(cloud.IsPointCloseTo(1e-4, corner), 1);
 
     Testing::ForEachDamage(m_Path, [&](const std::string& path) {
-        cloud.LoadCloudSTL(path, nullptr, 0);
+        try {
+            cloud.LoadCloudSTL(path, nullptr, 0);
+        } catch (const Exception::EFileError::E_PrematureEOF&) {
+        }
         EXPECT_LE(cloud.GetNumber(), 9u);
     });
     EXPECT_THROW(cloud.LoadCloudSTL(m_Missing, nullptr, 0), E_ImpossibleToOpenFile);

@@ -1,6 +1,5 @@
 // Takes a mesh apart into the pieces that hang together by edges, without copying it: triangles and vertices move into
-// the new meshes, and only vertices that several pieces share are copied. A closed piece is inside out when its signed
-// volume is negative.
+// the new meshes, and only vertices that several pieces share are copied.
 #include "kyl/io/surface/import/ExplodePoly_internal.h"
 
 #include <algorithm>
@@ -57,38 +56,7 @@ Pieces FindPieces(const GPolyhedron& mesh) {
     return pieces;
 }
 
-struct Shape {
-    double Volume = 0.0;  // six times, negative inside out
-    bool IsClosed = true;
-
-    void Add(const Triangle& t, const GPointDouble& origin) {
-        Volume += Dot(t.Corner(0) - origin, Cross(t.Corner(1) - origin, t.Corner(2) - origin));
-        IsClosed = IsClosed && t.Neighbor[0] && t.Neighbor[1] && t.Neighbor[2];
-    }
-    bool IsInsideOut() const { return IsClosed && Volume < 0.0; }
-};
-
 }  // namespace
-
-bool HasPieceInsideOut(const GPolyhedron& mesh, bool isOnePiece) {
-    if (mesh.Triangles.empty()) return false;
-    const GPointDouble origin = mesh.Triangles[0]->Corner(0);
-    const Pieces pieces = isOnePiece ? Pieces() : FindPieces(mesh);
-    if (pieces.Of.empty()) {
-        const auto add = [&](const auto& chunk, Shape shape) {
-            for (const Triangle* const t : chunk) shape.Add(*t, origin);
-            return shape;
-        };
-        const auto join = [](const Shape& a, const Shape& b) {
-            return Shape{a.Volume + b.Volume, a.IsClosed && b.IsClosed};
-        };
-        using namespace Multithread::TBBHelper;
-        return ParallelDeterministicReduce(MakeBlockedRange(mesh.Triangles), Shape(), add, join).IsInsideOut();
-    }
-    std::vector<Shape> shapes(pieces.Counts.size());
-    for (const Triangle* const t : mesh.Triangles) shapes[pieces.Of[t->TableIndex]].Add(*t, origin);
-    return std::ranges::any_of(shapes, &Shape::IsInsideOut);
-}
 
 std::unique_ptr<GPolyhedron::MeshTable> ExplodePoly(GPolyhedron& mesh) {
     if (mesh.Triangles.empty()) return nullptr;

@@ -11,8 +11,4 @@ namespace kyl::Data::Surface::Details {
 // is empty then. A vertex that several pieces share becomes one in each of them.
 std::unique_ptr<GPolyhedron::MeshTable> ExplodePoly(GPolyhedron& mesh);
 
-// Whether the triangles of a closed piece face inwards. Those of each piece must agree. Saves time when it is known
-// that there is just one.
-bool HasPieceInsideOut(const GPolyhedron& mesh, bool isOnePiece);
-
 }  // namespace kyl::Data::Surface::Details

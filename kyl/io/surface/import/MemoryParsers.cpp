@@ -20,7 +20,10 @@ public:
     explicit GlArrays(const GlPolyArrays& arrays) : m_Arrays(arrays) {
         Total = ExpectedTriangles = std::uint64_t(std::max(0, arrays.TriangleCount));
         if (m_Count <= 3 * Total) VertexCount = m_Count;
-        IsPlain = !arrays.TextureCoordinates;
+        if (!arrays.TextureCoordinates) return;
+        for (std::size_t i = 0; i < 2 * m_Count; i += 2)
+            m_Coordinates.push_back({double(arrays.TextureCoordinates[i]), double(arrays.TextureCoordinates[i + 1])});
+        TextureCoordinates = m_Coordinates;
     }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo& info) override {
         for (; Consumed < Total; ++ErrorCount) {
@@ -31,8 +34,7 @@ public:
             for (std::size_t k = 0; k < 3; ++k) {
                 corners[k].Position = GetPosition(v[k]);
                 info.VertexNumbers[k] = v[k];
-                if (m_Arrays.TextureCoordinates)
-                    info.TextureCoordinates[k] = m_Arrays.TextureCoordinates + 2 * std::size_t(v[k]);
+                info.TextureIndices[k] = std::int32_t(v[k]);
             }
             return true;
         }
@@ -47,6 +49,11 @@ public:
         soup.Corners = std::move(corners);
         soup.Points.resize(m_Count);
         ParallelForEach(Indices(soup.Points), [&](std::size_t i) { soup.Points[i] = GetPosition(i); });
+        if (m_Coordinates.empty()) return;
+        soup.Images.assign(Total, nullptr);
+        for (std::size_t i = 0; i < 3 * Total; i += 3)
+            soup.TextureIndices.push_back(
+                {std::int32_t(soup.Corners[i]), std::int32_t(soup.Corners[i + 1]), std::int32_t(soup.Corners[i + 2])});
     }
 
 private:
@@ -67,6 +74,7 @@ private:
 
     const GlPolyArrays& m_Arrays;
     const std::size_t m_Count = std::size_t(std::max(0, m_Arrays.VertexCount));  // of vertices
+    std::vector<std::array<double, 2>> m_Coordinates;
 };
 
 class PointTriples : public MeshLineParser {
@@ -103,6 +111,11 @@ public:
             corners[k].ExtraData = v.ExtraData;  // a copy, since this triangle may be left out
         }
         return true;
+    }
+    void TakeAll(TriangleSoup& soup, General::Thermometer*) override {
+        for (std::size_t i = 0; i < m_Set.Vertices.size(); ++i) soup.Points.push_back(m_Set.Vertices[i].Position);
+        for (std::size_t i = 0; i < m_Set.Triangles.size(); ++i)
+            soup.Corners.insert(soup.Corners.end(), m_Set.Triangles[i].Vertices, m_Set.Triangles[i].Vertices + 3);
     }
 
 private:

@@ -42,10 +42,14 @@ void MeshLineParser::TakeAll(TriangleSoup& soup, General::Thermometer* progress)
     General::ThermProgress steps(progress, double(Total));
     soup.Points.reserve(3 * ExpectedTriangles);
     MeshVertex corners[3];
-    for (ParsedTriangleInfo info; Next(corners, info);) {
+    for (ParsedTriangleInfo info; Next(corners, info); info = {}) {
         for (const MeshVertex& v : corners) soup.Points.push_back(v.Position);
         if (ValueType > 0)
             for (const MeshVertex& v : corners) soup.Colours.push_back(v.Colour);
+        if (!TextureCoordinates.empty()) {
+            soup.TextureIndices.push_back(std::to_array(info.TextureIndices));
+            soup.Images.push_back(info.Image);
+        }
         if (soup.Points.size() % (3 * TrianglesPerReport) == 0)
             steps.Progress(double(Consumed), ProgressMode::Position);
     }

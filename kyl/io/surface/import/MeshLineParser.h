@@ -54,9 +54,8 @@ struct TriangleSoup;
 // What a triangle has besides its corners.
 struct ParsedTriangleInfo {
     TriangleRecord* Source = nullptr;               // of IndexedTriangles
-    std::int32_t TextureIndices[3] = {-1, -1, -1};  // of Obj: into its texture coordinates; -1 for none
+    std::int32_t TextureIndices[3] = {-1, -1, -1};  // into the parser's texture coordinates; -1 for none
     const FilePath* Image = nullptr;                // of Obj: what its material names, as long as the parser lives
-    const float* TextureCoordinates[3] = {};        // of GlArrays: u and v of each corner, or null
     std::uint32_t VertexNumbers[3] = {};            // of the corners, below the parser's VertexCount if that isn't 0
 };
 
@@ -74,7 +73,7 @@ public:
     // Sets position, colour and extra data of the three corners, where the format has them, and leaves the rest of them
     // alone. False after the last triangle. Damaged files end early, or throw an exception of EFileError.
     virtual bool Next(Data::Primitive::MeshVertex (&corners)[3], ParsedTriangleInfo& info) = 0;
-    // All triangles at once, for sources whose triangles a TriangleSoup can hold: see IsPlain.
+    // All triangles at once. Unless the source IsPlain, without what they carry, and Next still begins with the first.
     virtual void TakeAll(TriangleSoup& soup, General::Thermometer* progress);
 
     std::uint64_t Total = 0;              // of what Consumed counts: bytes of a file, triangles in memory
@@ -84,9 +83,9 @@ public:
     std::uint32_t ErrorCount = 0;         // faces that were left out
     int ValueType = -1;  // a GPolyhedron::ValueType, known with the first triangle; -1: the format has none
     float ValueMin = 0, ValueMax = 0;  // the range of the values, with ValueType 1 and 3
-    bool IsPlain = true;               // whether TakeAll may be called
+    bool IsPlain = true;               // whether a TriangleSoup can hold all that the triangles have
 
-    std::span<const std::array<double, 2>> TextureCoordinates;  // of Obj
+    std::span<const std::array<double, 2>> TextureCoordinates;
 
 protected:
     MeshLineParser() = default;

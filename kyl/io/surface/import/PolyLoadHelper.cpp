@@ -29,6 +29,7 @@
 #include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
 #include "kyl/io/surface/import/ReducePoly.h"
+#include "kyl/io/surface/import/RepeatedTriangles_internal.h"
 #include "kyl/io/surface/import/TriangleSoup_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/LargePages.h"
@@ -43,6 +44,7 @@ namespace kyl::Data::Surface::Helper::PolyLoadHelper {
 
 using ExtraData::TriangleUVCoords;
 using IO::MeshImport::FindAll;
+using IO::MeshImport::FindNeedless;
 using IO::MeshImport::MeshImportFormat;
 using IO::MeshImport::MeshLineParser;
 using IO::MeshImport::MeshReport;
@@ -75,6 +77,8 @@ public:
 
     LoadResult Run(General::Thermometer* progress) {
         m_Progress = progress;
+        double* const deviation = m_Parameters.ReductionDeviation;
+        if (m_Parameters.Format == MeshImportFormat::Obj && deviation) *deviation = -1.0;
         if (MayBuildAtOnce()) {
             ProgressStages stages(progress, {1, 1});
             TriangleSoup soup;
@@ -82,6 +86,7 @@ public:
             stages.Next();
             BuildAtOnce(soup);
         } else {
+            m_MayReduce = deviation && *deviation >= 0.0;
             AddOneByOne(progress);
             if (!m_IsReducing) SelectInnerTriangles(Piece());
         }
@@ -97,15 +102,26 @@ public:
 
 private:
     bool MayBuildAtOnce() const {
-        constexpr unsigned FewThreads = 2;  // they are faster one by one, which is half the work
         const double* const deviation = m_Parameters.ReductionDeviation;
-        return Multithread::TBBHelper::GetThreadCount() > FewThreads && m_Source.IsPlain &&
-               !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep && !(deviation && *deviation >= 0.0);
+        return m_Source.IsPlain && !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep &&
+               !(deviation && *deviation >= 0.0 && IsHuge());
+    }
+    bool IsHuge() const {
+        constexpr std::uint64_t FewestBytes = 50;  // for a triangle, in texts that don't tell how many they have
+        const std::uint64_t expected = m_Source.ExpectedTriangles;
+        return (expected > 0 ? expected : m_Source.Total / FewestBytes) > m_Parameters.PieceLength;
     }
 
     void AddOneByOne(General::Thermometer* progress) {
         General::ThermProgress steps(progress, double(m_Source.Total));
         PoolReserve reserve;
+        std::vector<std::size_t> needless;
+        if (!m_Source.IsPlain) {
+            TriangleSoup places;
+            m_Source.TakeAll(places, nullptr);
+            needless = FindNeedless(places);
+        }
+        auto nextNeedless = needless.begin();
         MeshVertex corners[3];
         std::uint64_t count = 0;
         for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) {
@@ -117,6 +133,10 @@ private:
             if (count % 1024 == 0) {
                 steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
                 reserve.TopUp(BytesToCome(count));
+            }
+            if (nextNeedless != needless.end() && *nextNeedless == count - 1) {
+                ++nextNeedless;
+                continue;
             }
             if (IsUsable(corners[0].Position, corners[1].Position, corners[2].Position)) Add(corners, info);
         }
@@ -159,7 +179,12 @@ private:
         if (soup.GetTriangleCount() == 0) return;
         if (m_Source.ValueType >= 0) TakeType();
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
-        if (const auto links = LinkSoup(soup, forgets)) {
+        auto links = LinkSoup(soup, forgets);
+        if (!links) {
+            Remove(soup, FindNeedless(soup));
+            links = LinkSoup(soup, forgets);
+        }
+        if (links) {
             const auto lookForPieces = [&] {  // takes one thread
                 m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
             };
@@ -178,29 +203,33 @@ private:
         const std::vector<std::size_t> unusable = FindAll(soup.GetTriangleCount(), [&](std::size_t t) {
             return FindFlaw(place(t, 0), place(t, 1), place(t, 2)) != Flaw::None;
         });
-        if (unusable.empty()) return;
         for (const std::size_t t : unusable) IsUsable(place(t, 0), place(t, 1), place(t, 2));
+        Remove(soup, unusable);
+    }
+
+    static void Remove(TriangleSoup& soup, const std::vector<std::size_t>& triangles) {  // in ascending order
+        if (triangles.empty()) return;
         const auto remove = [&](auto& elements, std::size_t ofEach) {  // so many for each triangle
             if (elements.empty()) return;
-            std::size_t kept = ofEach * unusable[0];
-            for (std::size_t i = 0; i < unusable.size(); ++i) {
-                const std::size_t first = ofEach * (unusable[i] + 1);
+            std::size_t kept = ofEach * triangles[0];
+            for (std::size_t i = 0; i < triangles.size(); ++i) {
+                const std::size_t first = ofEach * (triangles[i] + 1);
                 const std::size_t end =
-                    i + 1 < unusable.size() ? ofEach * unusable[i + 1] : elements.size() / ofEach * ofEach;
+                    i + 1 < triangles.size() ? ofEach * triangles[i + 1] : elements.size() / ofEach * ofEach;
                 std::copy(elements.begin() + std::ptrdiff_t(first), elements.begin() + std::ptrdiff_t(end),
                           elements.begin() + std::ptrdiff_t(kept));
                 kept += end - first;
             }
             elements.resize(kept);
         };
+        remove(soup.TextureIndices, 1);
+        remove(soup.Images, 1);
         if (soup.Corners.empty()) {
             remove(soup.Points, 3);
             remove(soup.Colours, 3);
             remove(soup.SinglePoints, 3);
         } else {
             remove(soup.Corners, 3);
-            remove(soup.TextureIndices, 1);
-            remove(soup.Images, 1);
             if (soup.Corners.empty()) soup = {};
         }
     }
@@ -301,10 +330,7 @@ private:
     void Start() {
         m_IsStarted = true;
         m_LastFound = MakeLarge<OpenBorder::Number>(m_VertexCount, OpenBorder::None);
-        const bool isObj = m_Parameters.Format == MeshImportFormat::Obj;
-        double* const deviation = m_Parameters.ReductionDeviation;
-        if (isObj && deviation) *deviation = -1.0;
-        m_IsReducing = deviation && *deviation >= 0.0 && m_Type <= 0;
+        m_IsReducing = m_MayReduce && m_Type <= 0;
         if (m_IsReducing || m_Parameters.TriangleStep) return;
         ReserveLarge(Piece().Triangles, m_Source.ExpectedTriangles);
         ReserveLarge(Piece().Vertices, m_Source.ExpectedTriangles * 2 / 3);  // half as many, and those on borders
@@ -374,9 +400,7 @@ private:
         };
         for (int k = 0; k < 3; ++k) {
             const auto i = std::size_t(std::int64_t(info.TextureIndices[k]));  // -1 lies beyond the end
-            if (const float* const uv = info.TextureCoordinates[k])
-                set(k, double(uv[0]), double(uv[1]));
-            else if (i < m_Source.TextureCoordinates.size())
+            if (i < m_Source.TextureCoordinates.size())
                 set(k, m_Source.TextureCoordinates[i][0], m_Source.TextureCoordinates[i][1]);
         }
         if (coordinates) t.ExtraData.AddExtraData(*coordinates.release());
@@ -441,7 +465,7 @@ private:
     std::size_t m_VertexCount;                    // of the source's vertex numbers, or 0
     std::vector<OpenBorder::Number> m_LastFound;  // for each of the source's vertex numbers
     int m_Type = -1;                              // the mesh's value type, once the source knows it
-    bool m_IsStarted = false, m_IsReducing = false;
+    bool m_IsStarted = false, m_MayReduce = false, m_IsReducing = false;
 
     std::unordered_map<IO::FilePath, std::uint16_t> m_Textures;
     const IO::FilePath* m_LastImage = nullptr;

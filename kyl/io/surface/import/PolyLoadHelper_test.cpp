@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include <set>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -28,7 +29,9 @@ struct Source : IO::MeshImport::MeshLineParser {
     std::vector<Corners> Facets;
     std::size_t Done = 0;
 
-    explicit Source(std::vector<Corners> triangles) : Facets(std::move(triangles)) {}
+    explicit Source(std::vector<Corners> triangles) : Facets(std::move(triangles)) {
+        ExpectedTriangles = Facets.size();
+    }
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
         if (Done == Facets.size()) return false;
         for (std::size_t k = 0; k < 3; ++k) corners[k].Position = Facets[Done][k];
@@ -78,7 +81,7 @@ TEST(PolyLoadHelper, WhatIsShared) {
     } cases[] = {
         {"the same way", {{a, b, c}, {b, c, d}}, 4, 2, {1, 0}},
         {"four at an edge", {{a, b, c}, {c, b, d}, {b, c, e}, {b, c, f}}, 6, 4, {1, 0, 3, 2}},
-        {"the same triangle again, and its back", {{a, b, c}, {c, a, b}, {b, a, c}}, 3, 3, {-1, -1, -1}},
+        {"the same triangle again, and its back", {{a, b, c}, {c, a, b}, {b, a, c}}, 3, 2, {-1, -1}},
         {"both sides of a sheet", {{a, b, c}, {a, c, b}, {c, b, d}, {b, c, d}}, 4, 4, {2, 3, 0, 1}},
         {"minus nought", {{a, b, c}, {{{1, -0.0, 0}, {-0.0, 1, 0}, d}}}, 4, 2, {1, 0}},
     };
@@ -101,7 +104,7 @@ TEST(PolyLoadHelper, WhatIsShared) {
     EXPECT_EQ(Load(Source(cubes)).Mesh->Vertices.size(), 16u);
 }
 
-// In steps of one triangle, they are added one by one.
+// In steps of one triangle, they are added one by one, also those that would be left out.
 TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
     std::vector<Source::Corners> soup;
     for (const auto& [name, mesh] : Shapes::AllMeshes())
@@ -109,6 +112,13 @@ TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
     for (const GPointDouble& lowest : {GPointDouble(9, 9, 9), {10, 10, 9}, {10, 9, 10}, {11, 9, 9}, {12, 10, 10}})
         for (const Source::Corners& corners : CornersOf(Shapes::Cube(1.0, lowest))) soup.push_back(corners);
     soup.push_back({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}});
+    std::set<std::array<std::array<double, 3>, 3>> known;
+    std::erase_if(soup, [&](const Source::Corners& corners) {
+        std::array<std::array<double, 3>, 3> places;
+        for (std::size_t k = 0; k < 3; ++k) places[k] = {corners[k].x, corners[k].y, corners[k].z};
+        std::ranges::sort(places);
+        return !known.insert(places).second;
+    });
     const auto describe = [](const LoadResult& result) {
         std::vector<double> numbers{double(result.Code)};
         for (const MeshVertex* const v : result.Mesh->Vertices) {
@@ -125,7 +135,9 @@ TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
     std::mt19937 random(7);
     for (int round = 0; round < 12; ++round) {
         SCOPED_TRACE(round);
-        if (round == 8) soup.insert(soup.end(), soup.begin(), soup.begin() + 50);  // some come twice
+        if (round == 8)  // both sides of a sheet
+            for (const auto& [a, b, c] : CornersOf(Shapes::Moved(Shapes::Sheet(5, 5), {0, 0, 50})))
+                soup.insert(soup.end(), {{a, b, c}, {b, a, c}});
         Source source(soup);
         if (round % 2) source.ValueType = GPolyhedron::FloatValue;
         const int step = 1;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
-#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -69,11 +69,35 @@ void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, 
     ReduceDeviation::Compute(input, inOut);
 }
 
-// Files hold solids, whose volume tells more than what most of their area says. What comes from memory may be meant so.
-void FaceOutwards(GPolyhedron& mesh, bool isOnePiece) {
-    if (!Details::HasPieceInsideOut(mesh, isOnePiece)) return;
-    Mesh handle(&mesh, Conversion::DontTakeOwnership());
-    Algo::MeshHealing::Details::TurnOutwards(handle, nullptr);
+// Triangles that disagree with their neighbours are turned as most of the area says. In files these are mostly solids,
+// and their volume tells more: they face outwards. Within another one may lie the wall of a cavity, which only turns
+// along.
+void Orient(GPolyhedron& mesh, bool isFromFile) {
+    if (!HasLinkRunningOneWay(mesh)) return;
+    std::vector<bool> disagrees(mesh.Triangles.size());
+    for (const Triangle* const t : mesh.Triangles)
+        for (const int k : {0, 1, 2})
+            if (RunsLikeNeighbor(*t, k)) disagrees[t->TableIndex] = true;
+    GPolyhedron2::CheckInvertPolyTri(mesh);
+    if (!isFromFile) return;
+
+    using namespace Algo::MeshHealing::Details;
+    const std::vector<Piece> pieces = FindPieces(Mesh(&mesh, Conversion::DontTakeOwnership()));
+    const Nesting nesting(pieces);
+    std::vector<std::uint32_t> outer, inner;
+    for (std::uint32_t i = 0; i < pieces.size(); ++i) {
+        const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
+        if (!pieces[i].IsClosed || std::ranges::none_of(pieces[i].Triangles, isAtFault)) continue;
+        (nesting.FindAround(i, [](std::uint32_t) { return true; }) ? inner : outer).push_back(i);
+    }
+    std::erase_if(outer, [&](std::uint32_t i) { return pieces[i].Volume >= 0.0; });
+    std::erase_if(inner, [&](std::uint32_t i) {
+        return !nesting.FindAround(i, [&](std::uint32_t other) { return std::ranges::binary_search(outer, other); });
+    });
+    constexpr short AllThatTurnsAlong = 0xFF;
+    for (const auto& turned : {outer, inner})
+        for (const std::uint32_t i : turned)
+            for (Triangle* const t : pieces[i].Triangles) t->Invert(AllThatTurnsAlong);
 }
 
 // All that follows the loading, with the rest of the progress.
@@ -96,9 +120,7 @@ std::unique_ptr<MeshTable> Finish(LoadResult loaded, const LoadParameters& param
     if (!loaded.IsOriented) RelinkCrowdedEdges(*mesh, true);
     if (!(parameters.Flags & SkipOrientation)) {
         const Thermometer orienting(0.6, &finishing);
-        if (!loaded.IsOriented) GPolyhedron2::CheckInvertPolyTri(*mesh);
-        ThrowIfStopped(progress);
-        if (parameters.Format < MeshImportFormat::GlArrays) FaceOutwards(*mesh, loaded.IsOnePiece);
+        if (!loaded.IsOriented) Orient(*mesh, parameters.Format < MeshImportFormat::GlArrays);
     }
     ThrowIfStopped(progress);
     if (isReduced) {
@@ -204,9 +226,12 @@ std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::ReadMeshes(c
         // A damaged text still gives its sound triangles.
         parameters.Format = kind == StlKind::Binary ? MeshImportFormat::BinaryStl : MeshImportFormat::AsciiStl;
     }
-    if (parameters.Format == MeshImportFormat::Ply && FileExists(FilePath(file)) &&
-        !LoaderPLY::PLYFileLoader(FilePath(file)).HasFace())
-        return nullptr;
+    if (parameters.Format == MeshImportFormat::Ply && FileExists(FilePath(file))) {
+        const LoaderPLY::PLYFileLoader header{FilePath(file)};
+        if (!header.HasFace() && header.HasStrips())
+            throw Exception::EFileError::E_FileError("%s stores its triangles as strips, which can't be read", file);
+        if (!header.HasFace()) return nullptr;
+    }
 
     MeshReport report(source.Log);
     General::Thermometer loading(Data::Surface::ShareOfLoading, progress);

@@ -159,24 +159,77 @@ TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
     }
 }
 
-// A few large triangles have most of the area, and are turned over. In the ball lies a hollow.
-TEST(ReadExplodedPoly, SolidsFaceOutwards) {
+// Some programs write facets twice, or a back for each.
+TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
+    const Testing::TempFolder folder;
+    const struct {
+        const char* What;
+        std::size_t Copies, Backs;  // of every n-th triangle
+        unsigned Every;
+    } cases[] = {
+        {"all twice", 1, 0, 1},        {"some twice", 1, 0, 30},     {"all with backs", 0, 1, 1},
+        {"some with backs", 0, 1, 30}, {"several of both", 2, 3, 7},
+    };
+    for (const auto& [what, copies, backs, every] : cases) {
+        for (const GPolyhedron& solid : {Shapes::Sphere(3), Shapes::Torus(), Shapes::Cube()}) {
+            std::vector<std::array<GPointDouble, 3>> triangles;
+            for (const Triangle* const t : solid.Triangles) {
+                const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
+                triangles.push_back({a, b, c});
+                if (t->TableIndex % every != 0) continue;
+                triangles.insert(triangles.end(), copies, {b, c, a});
+                triangles.insert(triangles.end(), backs, {b, a, c});
+            }
+            for (unsigned seed = 0; seed < 4; ++seed) {
+                SCOPED_TRACE(what + std::to_string(seed));
+                std::vector<GPointDouble> points;
+                std::vector<Shapes::Corners> corners;
+                for (const auto& [a, b, c] : triangles) {
+                    const auto first = unsigned(points.size());
+                    points.insert(points.end(), {a, b, c});
+                    corners.push_back({first, first + 1, first + 2});
+                }
+                ASSERT_EQ(Shapes::FromArrays(points, corners).SaveStlBin(folder / "solid.stl", nullptr), 0);
+                for (const double deviation : {-1.0, 1e-9}) {
+                    int err = -1;
+                    const auto pieces = GPolyhedron::ReadExplodedPolyAndReduce(folder / "solid.stl", {}, err, nullptr,
+                                                                               4, 0.0, deviation, 1, nullptr, nullptr);
+                    EXPECT_EQ(err, 0);
+                    ASSERT_EQ(pieces->size(), 1u);
+                    EXPECT_TRUE((*pieces)[0]->IsClosed());
+                    EXPECT_NEAR((*pieces)[0]->GetVolume(), solid.GetVolume(), 1e-5);
+                }
+                std::ranges::shuffle(triangles, std::mt19937(seed));
+            }
+        }
+    }
+}
+
+// The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, a few
+// large triangles have most of the area, and are turned over; and so is most of a hollow ball.
+TEST(ReadExplodedPoly, SolidsWhoseTrianglesDisagreeFaceOutwards) {
     const Testing::TempFolder folder;
     GPolyhedron block = Shapes::Cube(), hollow = Shapes::Sphere(2, 0.3);
     for (Triangle* const t : block.Triangles)
         if (std::abs(t->GetNormal(1).z) > 0.5) t->Invert(0);
     block = Shapes::Mapped(block, [](const GPointDouble& p) { return GPointDouble(9 * p.x + 5, 9 * p.y, 0.1 * p.z); });
     hollow.Invert(0);
-    for (const bool areInsideOut : {false, true}) {
-        GPolyhedron all = Shapes::Together(Shapes::Together(Shapes::Sphere(2), hollow), block);
-        if (areInsideOut) all.Invert(0);
+    const GPolyhedron ball = Shapes::Together(Shapes::Sphere(2), hollow);
+    GPolyhedron mixed = Shapes::Moved(ball, {0, 0, 5});
+    for (Triangle* const t : mixed.Triangles)
+        if (t->TableIndex % 4 != 0) t->Invert(0);
+    const double volume = Shapes::Sphere(2).GetVolume() * (1 - 0.027);
+    for (const bool isInsideOut : {false, true}) {
+        GPolyhedron room = ball;
+        if (isInsideOut) room.Invert(0);
+        const GPolyhedron all = Shapes::Together(Shapes::Together(room, block), mixed);
         ASSERT_EQ(all.SaveStlBin(folder / "solids.stl", nullptr), 0);
         int err = -1;
         const auto pieces = GPolyhedron::ReadExplodedPoly(folder / "solids.stl", {}, err, nullptr, 4, 0.0, true);
-        ASSERT_EQ(pieces->size(), 3u);
-        double volume = 0.0;
-        for (const GPolyhedron* const piece : *pieces) volume += piece->GetVolume();
-        EXPECT_NEAR(volume, Shapes::Sphere(2).GetVolume() * (1 - 0.027) + 8.1, 1e-4);
+        ASSERT_EQ(pieces->size(), 5u);
+        double sum = 0.0;
+        for (const GPolyhedron* const piece : *pieces) sum += piece->GetVolume();
+        EXPECT_NEAR(sum, (isInsideOut ? 0.0 : 2.0) * volume + 8.1, 1e-4);
     }
 }
 
@@ -235,6 +288,18 @@ TEST(ReadExplodedPoly, TextFormats) {
                  Exception::EFileError::E_SyntaxError);
     EXPECT_THROW(GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 7, 0.0, true),
                  Exception::EFileError::E_UnknownFormat);
+
+    ASSERT_EQ(Shapes::Sphere(2).SaveStlBin(path, nullptr), 0);
+    const std::string whole = Testing::ReadText(path);
+    Testing::WriteText(path, whole.substr(0, whole.size() / 2));
+    EXPECT_THROW(GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 4, 0.0, true),
+                 Exception::EFileError::E_PrematureEOF);
+    Testing::WriteText(path,
+                       "ply\nformat ascii 1.0\nelement vertex 3\nproperty float x\nproperty float y\nproperty float "
+                       "z\nelement tristrips 1\nproperty list int int vertex_indices\nend_header\n0 0 0\n1 0 0\n0 1 "
+                       "0\n3 0 1 2\n");
+    EXPECT_THROW(GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 9, 0.0, true),
+                 Exception::EFileError::E_FileError);
 }
 
 TEST(ReadExplodedPoly, SurvivesDamagedFiles) {
@@ -265,7 +330,7 @@ TEST(ReadExplodedPoly, SurvivesDamagedFiles) {
             int err = 0;
             try {
                 return GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, f, 0.0, true);
-            } catch (const Exception::EFileError::E_SyntaxError&) {
+            } catch (const Exception::EFileError::E_FileError&) {
                 return nullptr;
             }
         };

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/FilePieces_internal.h"
 #include "kyl/io/surface/import/Parsers_internal.h"
@@ -101,7 +102,10 @@ public:
         Consumed = BinaryStlReader::HeaderSize;
         m_Count = m_Reader.GetCount();
         ExpectedTriangles = std::min<std::uint64_t>(m_Count, Total / BinaryStlReader::RecordSize);
-        if (ExpectedTriangles < m_Count && m_Reader.HasTextForCount()) m_Count = 0;  // any text, and no STL file
+        const std::uint64_t size = BinaryStlReader::HeaderSize + std::uint64_t(m_Count) * BinaryStlReader::RecordSize;
+        if (Total == 0 || m_Count == 0 || size <= Total) return;  // a pipe has no size
+        if (!m_Reader.HasTextForCount()) throw Exception::EFileError::E_PrematureEOF(path.ToUtf8());
+        m_Count = 0;  // any text, and no STL file
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {

@@ -151,17 +151,6 @@ bool TryTable(const TriangleSoup& soup, std::size_t slots, LargeArray<std::uint3
     return true;
 }
 
-// For each point the first one at the same place, mostly itself.
-LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
-    const std::size_t count = soup.GetPointCount(), inClosedMesh = count / 6;
-    const std::size_t enough = std::bit_ceil(2 * count);  // even if no two are at the same place
-    LargeArray<std::uint32_t> first(count);
-    std::size_t slots = std::min(enough, std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024));
-    while (!TryTable(soup, slots, first)) slots = std::min(enough, 4 * slots);
-    assert(std::ranges::all_of(first, [&](std::uint32_t point) { return first[point] == point; }));
-    return first;
-}
-
 bool IsAnyAtPlaceOfOther(const LargeArray<std::uint32_t>& first) {
     const auto find = [&](const auto& chunk) {
         const bool isFound = std::any_of(chunk.begin(), chunk.end(), [&](std::size_t i) { return first[i] != i; });
@@ -345,6 +334,16 @@ void NumberVertices(SoupLinks& links, LargeArray<std::uint32_t> numbers) {
 }
 
 }  // namespace
+
+LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup) {
+    const std::size_t count = soup.GetPointCount(), inClosedMesh = count / 6;
+    const std::size_t enough = std::bit_ceil(2 * count);  // even if no two are at the same place
+    LargeArray<std::uint32_t> first(count);
+    std::size_t slots = std::min(enough, std::bit_ceil(2 * (soup.Corners.empty() ? inClosedMesh : count) + 1024));
+    while (!TryTable(soup, slots, first)) slots = std::min(enough, 4 * slots);
+    assert(std::ranges::all_of(first, [&](std::uint32_t point) { return first[point] == point; }));
+    return first;
+}
 
 std::optional<SoupLinks> LinkSoup(const TriangleSoup& soup, bool forgets) {
     const std::size_t pointCount = soup.GetPointCount();

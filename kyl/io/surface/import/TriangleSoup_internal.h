@@ -49,6 +49,9 @@ struct SoupLinks {
     bool IsAnyTurned = false;                // whether two neighbours run through their edge in the same direction
 };
 
+// For each point the first one at the same place, mostly itself. No more points than SoupLinks says.
+LargeArray<std::uint32_t> FindFirstAtPlaces(const TriangleSoup& soup);
+
 // Corners at the same place are one vertex. With "forgets", that ends when the triangles around it are closed: so
 // solids that only touch keep vertices of their own. Of more than two triangles at an edge, the first two are
 // neighbours, then the next two. Nothing when a triangle comes twice, which only the slow way can tell from its

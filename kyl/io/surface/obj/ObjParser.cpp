@@ -30,7 +30,6 @@ public:
         if (m_File->Points.size() <= cornerCount) VertexCount = m_File->Points.size();
         if (!m_File->Colours.empty() && AnyCorner([this](Corner c) { return HasColour(c); })) ValueType = 2;
         if (m_File->TextureCoordinates.empty() || !AnyCorner([](Corner c) { return c.Texture >= 0; })) return;
-        IsPlain = VertexCount > 0;
         TextureCoordinates = m_File->TextureCoordinates;
         if (m_File->Materials) m_Materials = &*m_File->Materials;
     }

@@ -98,6 +98,7 @@ PLYElement FindElement(General::TextScanner& line) {
     if (name.starts_with("vertex")) element.Records = PLYElement::Kind::Vertex;
     if (name.starts_with("face")) element.Records = PLYElement::Kind::Face;
     if (name.starts_with("edge")) element.Records = PLYElement::Kind::Edge;
+    if (name.starts_with("tristrips")) element.Records = PLYElement::Kind::Strip;
     line.Take(element.Count);
     return element;
 }
@@ -134,7 +135,7 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
     m_Format = FileFormat::Text;
     m_Elements.clear();
     m_Vertices = nullptr;
-    m_HasFace = false;
+    m_HasFace = m_HasStrips = false;
 
     FileBytes file(path, 0);
     std::string_view raw;
@@ -168,6 +169,7 @@ void PLYFileLoader::Init(const IO::FilePath& path) {
         if (element.Count == 0) continue;
         if (element.Records == PLYElement::Kind::Vertex) m_Vertices = &element;
         if (element.Records == PLYElement::Kind::Face) m_HasFace = true;
+        if (element.Records == PLYElement::Kind::Strip) m_HasStrips = true;
     }
 }
 

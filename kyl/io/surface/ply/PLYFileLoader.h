@@ -59,7 +59,7 @@ struct PLYElmtProperty {
 
 // A kind of records, which stand one after the other. The file has them in the order of its header.
 struct PLYElement {
-    enum class Kind { Other = -1, Vertex = 0, Face = 1, Edge = 2 };
+    enum class Kind { Other = -1, Vertex = 0, Face = 1, Edge = 2, Strip = 3 };
 
     Kind Records = Kind::Other;
     std::uint32_t Count = 0;
@@ -101,6 +101,7 @@ public:
     void Init(const IO::FilePath& path);
     bool HasVertex() const { return m_Vertices != nullptr; }
     bool HasFace() const { return m_HasFace; }
+    bool HasStrips() const { return m_HasStrips; }  // of triangles, which can't be read
 
     struct Result {
         enum : int {
@@ -136,7 +137,7 @@ private:
     std::vector<PLYElement> m_Elements;
     std::int64_t m_HeaderSize = 0;
     const PLYElement* m_Vertices = nullptr;  // the last ones that the file has
-    bool m_HasFace = false;
+    bool m_HasFace = false, m_HasStrips = false;
 };
 
 }  // namespace kyl::LoaderPLY
