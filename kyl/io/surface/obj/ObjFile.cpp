@@ -255,7 +255,9 @@ ObjFile::ObjFile(const FilePath& path, General::Thermometer* progress) {
     }
     CountFacesAtPoints(*this);
     if (!Colours.empty()) Colours.resize(Points.size(), Data::Primitive::ColorValue());
-    if (!TextureCoordinates.empty() && !library.empty()) Materials.emplace(library, path.GetParentPath());
+    if (TextureCoordinates.empty() || library.empty()) return;
+    const FilePath folder = path.GetParentPath();  // a texture takes an image without a folder for a temporary one
+    Materials.emplace(library, folder.IsEmpty() ? "." : folder);
 }
 
 }  // namespace kyl::IO::MeshImport

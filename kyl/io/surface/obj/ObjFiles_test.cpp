@@ -11,6 +11,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/surface/obj/ObjFile.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
@@ -195,6 +196,17 @@ TEST_F(ObjFiles, MaterialsGiveTheirImages) {
     EXPECT_EQ(CoordinatesOf(first)->GetCoords(std::uint16_t(first.FindVertexIndexAt({0, 1, 0}))).y, 0.5);
 }
 
+TEST_F(ObjFiles, ImagesAreFoundInTheCurrentFolder) {
+    WriteText(folder / "a.mtl", "newmtl a\nmap_Kd a.png\n");
+    WriteText(folder / "a.png", "x");
+    WriteText(folder / "a.obj", "mtllib a.mtl\nvt 0 0\nv 0 0 0\nv 0 1 0\nv 1 0 0\nusemtl a\nf 1/1 2/1 3/1\n");
+    const ScopeBase back([before = std::filesystem::current_path()] { std::filesystem::current_path(before); });
+    std::filesystem::current_path(folder.Path());
+    const auto meshes = ReadFile("a.obj");
+    ASSERT_EQ((*meshes)[0]->Textures.size(), 1u);
+    EXPECT_EQ(ReadText((*meshes)[0]->Textures[0]->CurrentPath.ToUtf8()), "x");
+}
+
 TEST_F(ObjFiles, OnlyImagesBecomeTextures) {
     const auto texturesWith = [&](const std::string& library, const std::string& image) {
         WriteText(folder / "a.mtl", "newmtl a\nmap_Kd " + image);
@@ -244,10 +256,11 @@ TEST_F(ObjFiles, TexturesComeBackFromOneFileOrSeveral) {
     const auto expectPiece = [](const GPolyhedron& piece, const std::string& image) {
         ASSERT_EQ(piece.Triangles.size(), 2u);
         ASSERT_EQ(piece.Textures.size(), image.empty() ? 0u : 1u);
-        if (image.empty()) return;
-        EXPECT_EQ(ReadText(piece.Textures[0]->CurrentPath.ToUtf8()), image);
+        if (!image.empty()) {
+            EXPECT_EQ(ReadText(piece.Textures[0]->CurrentPath.ToUtf8()), image);
+        }
         for (const Triangle* const t : piece.Triangles) {
-            EXPECT_EQ(t->Texture, 0);
+            EXPECT_EQ(t->Texture, image.empty() ? Triangle::NoTexture : 0);
             for (unsigned short k = 0; k < 3; ++k) EXPECT_EQ(CoordinatesOf(*t)->GetCoords(k).x, t->Corner(k).x / 4);
         }
     };

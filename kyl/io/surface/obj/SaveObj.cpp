@@ -1,5 +1,5 @@
 // A mesh is written in pieces, one for each texture. Each is a group with a material of the same name, and each corner
-// of a textured triangle has texture coordinates of its own.
+// of a triangle with texture coordinates has its own: also where the image is missing, which may come later.
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -23,10 +23,17 @@ using Texture::KylTextureStatic;
 
 namespace {
 
+const ExtraData::TriangleUVCoords* CoordinatesOf(const Triangle& t) {
+    static const int typeId = General::GetFactoryTypeId<ExtraData::TriangleUVCoords>();
+    return static_cast<const ExtraData::TriangleUVCoords*>(t.ExtraData.GetExtraData(typeId));
+}
+
 struct Piece {
     const GPolyhedron& Mesh;
     std::string Name;
     const KylTextureStatic* Texture;  // or null
+    bool HasCoordinates =
+        Texture || std::ranges::any_of(Mesh.Triangles, [](const Triangle* t) { return CoordinatesOf(*t); });
 };
 
 std::string WithoutBlanks(std::string name) {
@@ -68,7 +75,9 @@ public:
             if (m_WithNormals) WriteNormals(file, piece.Mesh);
         bool hasImages = true;
         for (const Piece& piece : pieces)
-            if (piece.Texture) hasImages &= WriteObjTextureMaterials(file, *materials, piece);
+            if (piece.HasCoordinates) WriteCoordinates(file, piece);
+        for (const Piece& piece : pieces)
+            if (piece.Texture) hasImages &= WriteObjTextureMaterials(*materials, piece);
 
         std::uint64_t firstVertex = 1, firstCoordinates = 1;
         for (const Piece& piece : pieces) {
@@ -77,7 +86,7 @@ public:
             if (!piece.Texture && m_Color) materials->Write(SingleColor(piece.Name));
             WriteFaces(file, piece, firstVertex, firstCoordinates, isAlone && m_WithNormals);
             firstVertex += piece.Mesh.Vertices.size();
-            if (piece.Texture) firstCoordinates += 3 * std::uint64_t(piece.Mesh.Triangles.size());
+            if (piece.HasCoordinates) firstCoordinates += 3 * std::uint64_t(piece.Mesh.Triangles.size());
         }
         return file.Finish() == 0 && (!materials || materials->Finish() == 0) && hasImages;
     }
@@ -109,24 +118,25 @@ private:
         file.WriteRecords(mesh.Vertices.size(), 64, append, nullptr);
     }
 
-    // Texture coordinates, the material, and its image. False when that can't be copied.
-    bool WriteObjTextureMaterials(IO::RecordWriter& file, IO::RecordWriter& materials, const Piece& piece) {
-        using ExtraData::TriangleUVCoords;
-        const KylTextureStatic& texture = *piece.Texture;
-        const int typeId = General::GetFactoryTypeId<TriangleUVCoords>();
+    void WriteCoordinates(IO::RecordWriter& file, const Piece& piece) const {
+        const KylTextureStatic* const texture = piece.Texture;
         const auto append = [&](std::size_t i, std::string& text) {
-            const auto* const all = piece.Mesh.Triangles[i]->ExtraData.GetExtraData(typeId);
+            const auto* const all = CoordinatesOf(*piece.Mesh.Triangles[i]);
             for (unsigned short k = 0; k < 3; ++k) {
-                auto uv = all ? static_cast<const TriangleUVCoords*>(all)->GetCoords(k) : Math::Algebra::Point2D(0, 0);
-                if (all && texture.IsCentred)
-                    uv = {(uv.x + 0.5) * double(texture.HorizontalFactor), uv.y * double(texture.VerticalFactor)};
+                auto uv = all ? all->GetCoords(k) : Math::Algebra::Point2D(0, 0);
+                if (all && texture && texture->IsCentred)
+                    uv = {(uv.x + 0.5) * double(texture->HorizontalFactor), uv.y * double(texture->VerticalFactor)};
                 text += "vt";
                 AppendNumbers(text, {uv.x, uv.y});
                 text += '\n';
             }
         };
         file.WriteRecords(piece.Mesh.Triangles.size(), 128, append, &m_Progress);
+    }
 
+    // The material, and its image. False when that can't be copied.
+    bool WriteObjTextureMaterials(IO::RecordWriter& materials, const Piece& piece) {
+        const KylTextureStatic& texture = *piece.Texture;
         const std::string image = NameImage(texture);
         materials.Write("newmtl " + piece.Name + "\nmap_Ka ./" + image + "\nmap_Kd ./" + image + "\n");
         return IO::FileCopy(texture.CurrentPath, m_Folder / image, false);
@@ -159,8 +169,8 @@ private:
                 const std::uint64_t vertex = firstVertex + piece.Mesh.Triangles[i]->Vertex[k]->TableIndex;
                 text += ' ';
                 AppendInteger(text, vertex);
-                if (piece.Texture || withNormals) text += '/';
-                if (piece.Texture) AppendInteger(text, firstCoordinates + 3 * i + k);
+                if (piece.HasCoordinates || withNormals) text += '/';
+                if (piece.HasCoordinates) AppendInteger(text, firstCoordinates + 3 * i + k);
                 if (withNormals) AppendInteger(text += '/', vertex);
             }
             text += '\n';
@@ -201,7 +211,7 @@ int GPolyhedron::SaveObj(const KylString& path, Thermometer* progress, bool oneF
 
     double steps = 0.0;
     for (const Piece& piece : pieces)
-        steps += piece.Mesh.Vertices.size() + (piece.Texture ? 2.0 : 1.0) * piece.Mesh.Triangles.size();
+        steps += piece.Mesh.Vertices.size() + (piece.HasCoordinates ? 2.0 : 1.0) * piece.Mesh.Triangles.size();
     General::ThermProgress count(progress, steps);
     const FilePath file(path);
     ObjWriter writer(file, GetType() == RgbColor, colour, withNormals, count);
