@@ -30,6 +30,7 @@ constexpr double OwnReach = 0.7;     // of the tolerance: what lies beyond a bor
 constexpr double AlikeCosine = 0.5;  // 60 degrees
 constexpr double Rounding = 1e-9;    // of a barycentric weight, on an edge
 constexpr double Beside = 1e-3;      // of the tolerance: off an edge, but still in a narrow gap
+constexpr double Alongside = 0.02;   // of an edge: triangles that only end near it are farther from its middle
 
 struct FreeEdge {
     const Triangle* Face;
@@ -68,12 +69,43 @@ bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, con
     return isAlike;
 }
 
+// The middles of free edges that other triangles touch, or nearly so; but for the back of a thin wall.
+std::vector<GPointDouble> FindOpenSeams(const Mesh& mesh, double tolerance) {
+    const std::vector<FreeEdge> edges = FreeEdgesOf(mesh);
+    if (edges.empty()) return {};
+    const auto& triangles = CoreOf(mesh).Triangles;
+    std::vector<std::uint32_t> indices(triangles.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const BoxTree tree(indices, [&](std::uint32_t i) {
+        GBBox box;
+        for (const MeshVertex* const v : triangles[i]->Vertex) box.Update(v->Position);
+        return box;
+    });
+    std::vector<GPointDouble> seams;
+    for (const FreeEdge& edge : edges) {
+        const MeshVertex *const a = edge.Face->Vertex[edge.Edge],
+                                *const b = edge.Face->Vertex[Data::Primitive::NextCorner(edge.Edge)];
+        const GPointDouble p = edge.At(0.5);
+        const double reach = std::min(tolerance, Alongside * (b->Position - a->Position).Length());
+        const bool isOpen = tree.MeetsAny(Widened(GBBox(p, p), reach), [&](std::uint32_t i) {
+            const Triangle& t = *triangles[i];
+            return t.FindVertexIndex(a) < 0 && t.FindVertexIndex(b) < 0 &&
+                   Dot(t.GetNormal(1), edge.Face->GetNormal(1)) > -AlikeCosine &&
+                   (NearestPointIn(t, p) - p).Length() <= reach;
+        });
+        if (isOpen) seams.push_back(p);
+    }
+    return seams;
+}
+
 }  // namespace
 
 LastingBorder::LastingBorder(const Mesh& base, const Mesh& overlapping, double tolerance)
     : m_Reach{tolerance, /*KeepTriangleOrientation=*/true} {
     Add(base, overlapping);
     Add(overlapping, base);
+    for (const Mesh* const mesh : {&base, &overlapping})
+        std::ranges::copy(FindOpenSeams(*mesh, tolerance), std::back_inserter(m_OpenSeams));
 }
 
 void LastingBorder::Add(const Mesh& mesh, const Mesh& other) {
@@ -99,6 +131,10 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
     std::vector<std::uint32_t> indices(m_Segments.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const double reach = MostMotion * m_Reach.MaxDistance;
+    const auto isNew = [&](const GPointDouble& p) {
+        return std::ranges::none_of(m_OpenSeams, [&](const GPointDouble& q) { return (q - p).Length() <= reach; });
+    };
+    if (std::ranges::any_of(FindOpenSeams(sewn, m_Reach.MaxDistance), isNew)) return true;
     const BoxTree tree(indices, [&](std::uint32_t i) {
         return Widened(
             GBBox(m_Segments[i].first, m_Segments[i].first) + GBBox(m_Segments[i].second, m_Segments[i].second), reach);

@@ -15,7 +15,8 @@ public:
     LastingBorder(const Mesh& base, const Mesh& overlapping, double tolerance);
 
     // Whether the sewn mesh ends elsewhere, too: at a gap. Not where its surface goes on within reach of such a border,
-    // as where the two have parted. The mesh may get a search octree.
+    // as where the two have parted. Also whether it ends right beside other triangles, where neither mesh did: at a
+    // seam that is still open, or a face that is there twice. The mesh may get a search octree.
     bool IsExceededBy(Mesh& sewn) const;
 
 private:
@@ -23,6 +24,7 @@ private:
 
     Reach m_Reach;
     std::vector<std::pair<GPointDouble, GPointDouble>> m_Segments;
+    std::vector<GPointDouble> m_OpenSeams;  // that the meshes had
 };
 
 }  // namespace kyl::Algo::Fusion::Stitch

@@ -55,8 +55,8 @@ public:
         // and stitched as far as the work had got.
         StitchingFailed = 4,
         // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more; or a gap at
-        // the seam, however narrow, could only be filled in part; or a border that lies on the other mesh is still
-        // open. Each leaves a hole.
+        // the seam, however narrow, could only be filled in part; or a border that lies on the other mesh, or beside
+        // its border, is still open. Each leaves a hole, or a face twice.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
         // seam, where the tolerance is longer than the edges.

@@ -189,6 +189,27 @@ TEST(StitchMeshes, PartsOfABoxThatMeetAtItsEdgesCloseIt) {
     }
 }
 
+// The sides of a box are dealt out to two meshes, of which some get in both. A trace apart, not all seams can be sewn.
+TEST(StitchMeshes, ASeamBetweenSharpEdgesThatStaysOpenIsTold) {
+    const auto withSides = [](int sides) {
+        return Shapes::Without(Shapes::Cube(20.0), [sides](const GPointDouble& p) {
+            const std::array isOn{p.x<1e-6, p.x> 19.999, p.y<1e-6, p.y> 19.999, p.z<1e-6, p.z> 19.999};
+            return !(sides >> (std::ranges::find(isOn, true) - isOn.begin()) & 1);
+        });
+    };
+    int closed = 0, open = 0;
+    for (int first = 1; first < 63; first += 2)
+        for (int second = 1; second < 63; ++second) {
+            if ((first | second) != 63 || !(first & second)) continue;
+            Mesh base(withSides(first)), overlapping(Shapes::Moved(withSides(second), {0.002, -0.004, 0.005}));
+            const bool isTold = Stitch(base, overlapping, {0.035}) != ExitCode::Success;
+            const bool isWhole = base.IsClosed() && std::abs(base.ComputeSurface() - 2400.0) < 1.0;
+            EXPECT_TRUE(isWhole || isTold) << first << ' ' << second;
+            ++(isWhole ? closed : open);
+        }
+    EXPECT_GT(closed, 2 * open);
+}
+
 // Faces that meet at a sharp edge look more away from each other than the same way.
 TEST(StitchMeshes, PartsThatMeetAtSharpEdgesKeepTheirSide) {
     const std::vector<GPointDouble> corners{{4, -3, 50}, {4, -3, 0}, {90, -3, 50}, {0, 3, 0},
