@@ -43,7 +43,6 @@ CompareInspectStructBase::CompareInspectStructBase(TriangleSearchOctree* octree,
       Polyhedron(polyhedron),
       VertexWeights(vertexCount),
       VertexWeightedValues(vertexCount),
-      VertexWeightedSquares(vertexCount),
       TouchedVertices(vertexCount),
       MaxCosVal(maxCosVal),
       m_Accuracy(Math::Utility::AccuracyWithin(octree->GetSize(), octree->GetCenter())),
@@ -124,7 +123,6 @@ void CompareInspectStructBase::Spread(double value, const Triangle& t, const std
         TouchedVertices.SwitchOnShared(vertex);
         std::atomic_ref(VertexWeights[vertex]).fetch_add(weights[i], std::memory_order_relaxed);
         std::atomic_ref(VertexWeightedValues[vertex]).fetch_add(weights[i] * value, std::memory_order_relaxed);
-        std::atomic_ref(VertexWeightedSquares[vertex]).fetch_add(weights[i] * value * value, std::memory_order_relaxed);
     }
 }
 
@@ -138,22 +136,6 @@ void CompareInspectStructBase::ShowMeansOn(GPolyhedron& mesh) const {
         if (isTouched) range.Add(vertex->Colour.GetValueFloat());
     }
     CoreOf(mesh).SetGradientRange(range.OrZero().Min, range.OrZero().Max);
-}
-
-bool CompareInspectStructBase::MeansHideDeviations() const {
-    // A standard deviation around a vertex, against the range of the means: a part may lie off its model as a whole.
-    constexpr double Negligible = 0.02;
-    double lowest = NoLimit, highest = -NoLimit, greatest = 0.0, widest = 0.0;
-    for (std::size_t i = 0; i < VertexWeights.size(); ++i) {
-        if (!(VertexWeights[i] > 0.0)) continue;
-        const double mean = VertexWeightedValues[i] / VertexWeights[i];
-        lowest = std::min(lowest, mean);
-        highest = std::max(highest, mean);
-        greatest = std::max(greatest, std::abs(mean));
-        widest = std::max(widest, VertexWeightedSquares[i] / VertexWeights[i] - mean * mean);
-    }
-    constexpr double Rounding = 1e-7;  // of squares
-    return std::sqrt(widest) > std::max({Negligible * (highest - lowest), Rounding * greatest, m_Accuracy});
 }
 
 // ---- The cloud
@@ -213,7 +195,6 @@ public:
             m_Shifted.Set(point, m_Scores.empty() ? m_Engine.ShiftedByOffset(*foot) : point.Position, float(value));
         if (!isInRange) return {};
         if (m_Engine.Mode != GCompHelper::CompareMode_OnCompared) {
-            if (m_Engine.Known && m_Engine.Known->IsStray(point.Index)) return {};
             m_Engine.Spread(value, *foot->Face, foot->Weights());
             if (m_Engine.Surface) m_Engine.Surface->Set(point.Index, *foot, value);
         }
@@ -267,7 +248,7 @@ bool CompareInspectStruct::ProjCloudOnPoly() {
     if (!Cloud) return true;
     try {
         Pass pass(*this);
-        if (Surface) Surface->Expect(Cloud->GetNumber(), CoreOf(*Polyhedron).Triangles.size());
+        if (Surface) Surface->Expect(Cloud->GetNumber());
         const auto inspect = [&pass](const InspectedPoint& point) { return pass.Inspect(point); };
         if (Mode == GCompHelper::CompareMode_OnCompared) {
             const ValueRange range = StoreDeviations(*Cloud, ProjMask, Order::ByPlace, inspect, Thermo);

@@ -48,12 +48,10 @@ public:
     GPolyhedron* Polyhedron;
     // By table index. Threads add in any order, so the last bits of the sums may differ from run to run.
     std::vector<double> VertexWeights;
-    std::vector<double> VertexWeightedValues, VertexWeightedSquares;
+    std::vector<double> VertexWeightedValues;
     Collection::QuickTableOfBit TouchedVertices;
     double MaxCosVal;  // the least cosine between a point's direction and the normal at its foot; up to -1: any
-    MeasuredSurface* Surface = nullptr;      // learns of the feet whose values were spread, if there is one
-    const MeasuredSurface* Known = nullptr;  // what an earlier run has learnt: its strays aren't spread
-    const GPolyhedron* KnownOn = nullptr;    // the mesh of that run, for the same samples of a compared mesh
+    MeasuredSurface* Surface = nullptr;  // learns of the feet whose values were spread, if there is one
 
     CompareInspectStructBase(TriangleSearchOctree* octree, double searchDistance, double squareSearchDistance,
                              int projMask, double offset, double distMax, General::Thermometer* thermo,
@@ -68,7 +66,6 @@ public:
 
     void Spread(double value, const Data::Primitive::Triangle& t, const std::array<double, 3>& weights);
     void ShowMeansOn(GPolyhedron& mesh) const;  // to whose vertices the values were spread; the others get none
-    bool MeansHideDeviations() const;           // the values around some vertex are too unlike for their mean to tell
 
 private:
     std::optional<PointOnMesh> ProjectAlongDirection(const GPointDouble& p, const GVector3* facing) const;

@@ -5,13 +5,11 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
-#include <iterator>
 #include <limits>
 #include <ranges>
 #include <span>
-#include <utility>
+#include <tuple>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -19,7 +17,6 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/PerThread.h"
-#include "kyl/platform/table/DisjointSets.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::Analysis::Inspection_internal {
@@ -42,7 +39,6 @@ constexpr double Reach = 1.9, Spacing = 1.4;
 // The least cosine between normals: a wall beside a face is another one. What has points of its own needs only to tell
 // them from those on the other side of a thin sheet.
 constexpr double SameFace = 0.2, SameSide = -0.2;
-constexpr double Step = 4.0;        // gaps, and deviations of noise: no farther apart do points hang together
 constexpr double Cancelled = 1e-6;  // the normals around a vertex where two faces lie back to back
 constexpr double NoPlace = std::numeric_limits<double>::quiet_NaN();
 
@@ -87,36 +83,6 @@ void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vec
     }
 }
 
-// For each of the far points, the piece of those that hang together with it, or NoPiece when some of them aren't far.
-// Steps are by point, and 0 for the others. Pieces are numbered in the order of their first points.
-constexpr std::uint32_t NoPiece = std::numeric_limits<std::uint32_t>::max();
-std::vector<std::uint32_t> FindPieces(std::span<const GPointDouble> points, const std::vector<double>& steps,
-                                      const std::vector<std::size_t>& far, Thermometer* progress) {
-    constexpr unsigned Neighbors = 64;  // mostly all within a step
-    const KDTree tree(points);
-    const auto others = std::uint32_t(points.size());  // are all one piece
-    Collection::DisjointSets sets(others + 1);
-    const auto join = [&](std::size_t i) {
-        thread_local PerThread<Partition::Octree3D::RadiusResultSet> kept;
-        auto& near = *kept;
-        near.SquareRadius = Square(steps[far[i]]);
-        near.MaximumCount = Neighbors;
-        tree.RadiusSearch(points[far[i]], near, false);
-        for (const KNNResult& point : near.Results)
-            sets.unite_lock_free(std::uint32_t(far[i]), steps[point.Index] > 0.0 ? std::uint32_t(point.Index) : others);
-    };
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, far.size(), 64), join, progress);
-
-    std::uint32_t count = 0;
-    std::vector<std::uint32_t> numbers(points.size() + 1, NoPiece), pieces;  // by root; by far point
-    for (const std::size_t point : far) {
-        const std::uint32_t root = sets.find(std::uint32_t(point));
-        if (numbers[root] == NoPiece && root != sets.find(others)) numbers[root] = count++;
-        pieces.push_back(numbers[root]);
-    }
-    return pieces;
-}
-
 struct VertexNormal {
     GVector3 Sum;
     double LeastCosine = SameFace;  // that tells the faces around the vertex from others
@@ -143,9 +109,8 @@ std::vector<VertexNormal> VertexNormalsOf(const GPolyhedron& mesh) {
 
 }  // namespace
 
-void MeasuredSurface::Expect(std::size_t count, std::size_t faceCount) {
+void MeasuredSurface::Expect(std::size_t count) {
     m_PointsPerFoot = std::max<std::size_t>(1, (count + MostFeet - 1) / MostFeet);
-    if (m_PointsPerFoot > 1) m_FarthestOnFaces.assign(faceCount, 0.0f);
     const std::size_t blocks = (count + m_PointsPerFoot - 1) / m_PointsPerFoot;
     m_Places.assign(blocks, {NoPlace, NoPlace, NoPlace});
     m_Feet.resize(blocks);
@@ -160,37 +125,19 @@ void MeasuredSurface::Keep(std::size_t i, const PointOnMesh& foot, double value)
     const double distance = foot.Way.Length();
     const bool isBeside =
         foot.Where != Triangle::Location::Inside && std::abs(Dot(foot.Way, normal)) < Straight * distance;
-    m_Feet[i] = {normal,
-                 float(value),
-                 isBeside ? 0.0f : float(distance),
-                 Math::Algebra::GPointSimple(GPointDouble(foot.Way)),
-                 foot.Face->TableIndex,
-                 isBeside};
+    m_Feet[i] = {normal, float(value), isBeside ? 0.0f : float(distance), foot.Face->TableIndex, isBeside};
 }
 
 void MeasuredSurface::Set(std::size_t index, const PointOnMesh& foot, double value) {
     const std::size_t block = index / m_PointsPerFoot;
-    if (index % m_PointsPerFoot == ChosenOf(block, m_PointsPerFoot)) return Keep(block, foot, value);
-    const auto distance = float(foot.Way.Length());
-    const std::atomic_ref farthest(m_FarthestOnFaces[foot.Face->TableIndex]);
-    float former = farthest.load(std::memory_order_relaxed);
-    while (former < distance && !farthest.compare_exchange_weak(former, distance, std::memory_order_relaxed)) {
-    }
+    if (index % m_PointsPerFoot == ChosenOf(block, m_PointsPerFoot)) Keep(block, foot, value);
 }
 
-void MeasuredSurface::Add(std::size_t number, std::uint32_t source, const PointOnMesh& foot, double value) {
-    m_Numbers.push_back(number);
-    m_Sources.push_back(source);
+void MeasuredSurface::Add(const PointOnMesh& foot, double value) {
     m_Places.emplace_back();
     m_Feet.emplace_back();
     Keep(m_Feet.size() - 1, foot, value);
 }
-
-std::size_t MeasuredSurface::NumberOf(std::size_t foot) const {
-    return m_Numbers.empty() ? foot * m_PointsPerFoot + ChosenOf(foot, m_PointsPerFoot) : m_Numbers[foot];
-}
-
-bool MeasuredSurface::IsStray(std::size_t number) const { return std::ranges::binary_search(m_Strays, number); }
 
 void MeasuredSurface::Finish(Thermometer* progress) {
     std::vector<std::size_t> feet;
@@ -202,8 +149,8 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     }
     if (feet.size() < FewestFeet) return;
     m_Tree = KDTree(m_Places);
-    constexpr double AllButStrays = 0.95;
-    m_Farthest = Quantile(distances, AllButStrays);
+    constexpr double Most = 0.95;
+    m_Farthest = Quantile(distances, Most);
 
     const std::size_t count =
         std::clamp(feet.size() / FeetPerSample, std::min(feet.size(), FewestSamples), MostSamples);
@@ -228,7 +175,7 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     }
     if (gaps.empty()) return;
 
-    // That of a stray is wide: so the median of the samples around counts.
+    // That of a lone point is wide: so the median of the samples around counts.
     constexpr unsigned SamplesAround = 5;
     m_Samples = KDTree(places);
     KNNResultSet near(SamplesAround);
@@ -244,100 +191,6 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const auto even = std::size_t(std::ranges::count(isThin, false));  // these are as dense as the feet
     if (even > 0) gaps.resize(even);
     m_Spacing = Spacing * Quantile(gaps, 0.5) / std::sqrt(double(m_PointsPerFoot));
-    if (IsKnown()) RemoveStrays(feet, progress);
-}
-
-// Points away from the surface of which only a few hang together mostly belong to no part. With them, the deviations
-// around their feet would tell nothing, nor would colours that reach from the least value to the greatest.
-void MeasuredSurface::RemoveStrays(const std::vector<std::size_t>& feet, Thermometer* progress) {
-    constexpr double Farthest = 1e5;  // gaps: a tree that reaches farther is too coarse to tell points apart
-    const auto distanceOf = [this](std::size_t foot) { return GVector3(GPointDouble(m_Feet[foot].Way)).Length(); };
-    const auto stepFor = [this](double gap) { return Step * (gap + m_Noise); };
-    const double narrowest = stepFor(std::ranges::min(m_Gaps));
-    std::vector<double> steps(m_Places.size());  // of what lies away from the surface, or 0
-    const auto measureStep = [&](std::size_t i) {
-        const double distance = distanceOf(feet[i]);
-        const double step = distance > narrowest ? stepFor(GapAt(m_Places[feet[i]])) : 0.0;
-        steps[feet[i]] = distance > step ? step : 0.0;
-    };
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, feet.size()), measureStep, progress);
-    std::vector<std::size_t> far;
-    std::ranges::copy_if(feet, std::back_inserter(far), [&](std::size_t foot) { return steps[foot] > 0.0; });
-    double farthest = 0.0;
-    if (!far.empty()) {
-        std::vector<GPointDouble> points(m_Places.size(), {NoPlace, NoPlace, NoPlace});
-        for (const std::size_t foot : feet) {
-            const double share = std::min(1.0, Farthest * narrowest / distanceOf(foot));
-            points[foot] = m_Places[foot] + GVector3(GPointDouble(m_Feet[foot].Way)) * share;
-        }
-        const std::vector<bool> areStrays =
-            TellStrays(far, FindPieces(points, steps, far, progress), feet.size(), progress);
-        for (std::size_t i = 0; i < far.size(); ++i) {
-            const std::size_t foot = far[i];
-            if (!areStrays[i]) {
-                farthest = std::max(farthest, distanceOf(foot));
-                continue;
-            }
-            m_Strays.push_back(NumberOf(foot));
-            m_FacesOfStrays.push_back(m_Feet[foot].Face);
-            m_Places[foot] = {NoPlace, NoPlace, NoPlace};
-        }
-    }
-    if (!m_Strays.empty()) m_Tree = KDTree(m_Places);
-    if (m_PointsPerFoot > 1)  // strays may be among the points whose feet weren't kept
-        m_Reach = 2.0 * std::max(farthest, stepFor(std::ranges::max(m_Gaps)));
-}
-
-// A few points may be all that was seen of a pin. Then they are as dense as others, and unlike a cloud of dust, they
-// lie over a place that no others measured.
-std::vector<bool> MeasuredSurface::TellStrays(const std::vector<std::size_t>& far,
-                                              const std::vector<std::uint32_t>& pieces, std::size_t footCount,
-                                              Thermometer* progress) const {
-    constexpr std::uint32_t Few = 20, Fewest = 3;  // points, or triangles: two strays may lie near each other by chance
-    constexpr double LargestShare = 0.02;          // a sparse scan has no point to lose
-    struct Piece {
-        GPointDouble First;
-        double Extent = 0.0;
-        std::uint32_t Points = 0, Items = 0, LastSource = NoPiece;
-    };
-    std::vector<Piece> found;
-    for (std::size_t i = 0; i < far.size(); ++i) {
-        if (pieces[i] == NoPiece) continue;
-        const GPointDouble point = m_Places[far[i]] + GVector3(GPointDouble(m_Feet[far[i]].Way));
-        if (pieces[i] == found.size()) found.push_back({point});
-        Piece& piece = found[pieces[i]];
-        piece.Extent = std::max(piece.Extent, (point - piece.First).Length());
-        const std::uint32_t source = m_Sources.empty() ? std::uint32_t(far[i]) : m_Sources[far[i]];
-        piece.Items += std::exchange(piece.LastSource, source) != source;
-        ++piece.Points;
-    }
-    const auto isSmall = [&](const Piece& piece) {
-        return piece.Items < Few && piece.Points < LargestShare * double(footCount);
-    };
-    const double step = Step * (m_Spacing * std::sqrt(double(m_PointsPerFoot)) + m_Noise);  // as nearly everywhere
-    const auto mayBeReal = [&](const Piece& piece) {
-        return piece.Items >= Fewest && piece.Extent < step * piece.Points;
-    };
-    std::vector<bool> areStrays, isInSmallPiece(m_Places.size());
-    for (std::size_t i = 0; i < far.size(); ++i) {
-        areStrays.push_back(pieces[i] != NoPiece && isSmall(found[pieces[i]]));
-        isInSmallPiece[far[i]] = areStrays[i];
-    }
-
-    std::vector<char> isSeenAlone(found.size());
-    const auto look = [&](std::size_t i) {
-        if (!areStrays[i] || !mayBeReal(found[pieces[i]])) return;
-        const GPointDouble& place = m_Places[far[i]];
-        Feet others(Reach * GapAt(place), 1);
-        m_Tree.RadiusSearch(place, others, false, [&](const KNNResult& foot) {
-            return !isInSmallPiece[foot.Index] && Dot(m_Feet[foot.Index].Normal, m_Feet[far[i]].Normal) > SameSide;
-        });
-        if (others.Results.empty()) std::atomic_ref(isSeenAlone[pieces[i]]).store(true, std::memory_order_relaxed);
-    };
-    TBBHelper::ParallelForEach(Indices<std::size_t>(0, far.size(), 64), look, progress);
-    for (std::size_t i = 0; i < far.size(); ++i)
-        if (areStrays[i] && isSeenAlone[pieces[i]]) areStrays[i] = false;
-    return areStrays;
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {
@@ -383,7 +236,7 @@ double MeasuredSurface::MeasureGap(std::size_t foot) const {
     return 0.0;
 }
 
-// A standard deviation of the heights around a foot, whatever the part deviates there.
+// A standard deviation of the values around a foot, whatever the part deviates there.
 double MeasuredSurface::MeasureNoise(std::size_t foot) const {
     constexpr unsigned Neighbors = 16;
     constexpr double DeviationInMedians = 1.4826;  // of a normal distribution
@@ -391,13 +244,12 @@ double MeasuredSurface::MeasureNoise(std::size_t foot) const {
     m_Tree.KnnSearch(m_Places[foot], near, false, [&](const KNNResult& other) {
         return Dot(m_Feet[other.Index].Normal, m_Feet[foot].Normal) > SameFace;
     });
-    std::vector<double> heights;
-    for (const KNNResult& other : near.GetResults())
-        heights.push_back(Dot(GVector3(GPointDouble(m_Feet[other.Index].Way)), m_Feet[other.Index].Normal));
-    if (heights.empty()) return 0.0;  // its triangle has no area, so no normal either
-    const double middle = Quantile(heights, 0.5);
-    for (double& height : heights) height = std::abs(height - middle);
-    return DeviationInMedians * Quantile(heights, 0.5);
+    std::vector<double> values;
+    for (const KNNResult& other : near.GetResults()) values.push_back(m_Feet[other.Index].Value);
+    if (values.empty()) return 0.0;  // its triangle has no area, so no normal either
+    const double middle = Quantile(values, 0.5);
+    for (double& value : values) value = std::abs(value - middle);
+    return DeviationInMedians * Quantile(values, 0.5);
 }
 
 // The widest near by: where a dense and a sparse scan meet, samples of the dense one are nearer.
@@ -431,13 +283,7 @@ const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& pla
 bool MeasuredSurface::FindNear(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const {
     found.SquareRadius = Square(reach);
     m_Tree.RadiusSearch(place, found, false, isOnFace);
-    if (found.Results.size() != 1) return !found.Results.empty();
-
-    // The only one far around is that of a stray.
-    constexpr double Alone = 1.5;
-    Feet others(Alone * reach, 2);
-    m_Tree.RadiusSearch(m_Places[found.Results[0].Index], others, false, isOnFace);
-    return others.Results.size() > 1;
+    return !found.Results.empty();
 }
 
 // Chance leaves a few wider gaps, and at the border of a mesh more. Unlike beside a scan, there are feet on all sides
@@ -491,18 +337,8 @@ std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const 
     return weights > 0.0 ? std::optional(values / weights) : std::nullopt;
 }
 
-void MeasuredSurface::ForgetStrays(GPolyhedron& mesh) const {
-    const auto forget = [&mesh](std::uint32_t face) {
-        for (MeshVertex* const v : mesh.Triangles[face]->Vertex) v->Colour.SetValueFloat(NoValue);
-    };
-    std::ranges::for_each(m_FacesOfStrays, forget);
-    for (std::uint32_t face = 0; face < m_FarthestOnFaces.size(); ++face)
-        if (m_FarthestOnFaces[face] > m_Reach) forget(face);
-}
-
 void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {
     if (!IsKnown()) return;
-    constexpr double OwnReach = 1.3 * Reach;  // at the border of a mesh, feet lie on one side only
     const std::vector<VertexNormal> normals = VertexNormalsOf(mesh);
     const auto complete = [&](const auto& chunk, ValueRange range) {
         for (const std::uint32_t i : chunk) {
@@ -510,8 +346,6 @@ void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {
             const auto& [normal, leastCosine] = normals[i];
             if (!v.Colour.HasValue()) {
                 if (const auto value = ValueAt(v.Position, normal, leastCosine)) v.Colour.SetValueFloat(float(*value));
-            } else if (FeetAround(v.Position, normal, {2, OwnReach, SameSide}).Results.empty()) {
-                v.Colour.SetValueFloat(NoValue);
             }
             if (v.Colour.HasValue()) range.Add(v.Colour.GetValueFloat());
         }
@@ -523,17 +357,62 @@ void MeasuredSurface::Complete(GPolyhedron& mesh, Thermometer* progress) const {
     mesh.SetGradientRange(range.Min, range.Max);
 }
 
-bool MeasuredSurface::HasHiddenGaps(const GPolyhedron& mesh, double longestEdge, Thermometer* progress) const {
-    constexpr double Wide = 2.0 * Reach;  // chance leaves no such gaps
-    std::atomic<bool> hasGaps = false;
-    const auto look = [&](const Triangle* t) {
-        const auto hasValue = [](const MeshVertex* v) { return v->Colour.HasValue(); };
-        if (hasGaps || !(t->LongestEdge() > longestEdge) || std::ranges::none_of(t->Vertex, hasValue)) return;
-        const GPointDouble middle = (t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0;
-        if (FeetAround(middle, t->GetNormal(1), {2, Wide, SameFace}).Results.empty()) hasGaps = true;
+std::vector<bool> MeasuredSurface::FindHidingFaces(const GPolyhedron& mesh, double longestEdge,
+                                                   Thermometer* progress) const {
+    constexpr double Wide = 2.0 * Reach;                     // chance leaves no such gaps
+    constexpr double FarBeyondNoise = 5.0, Rounding = 1e-6;  // standard deviations; of all lengths
+    constexpr double TowardsCorner = 0.8;
+    struct Part {  // of a face, as wide as an edge may be
+        std::uint32_t Face;
+        std::array<std::int32_t, 3> Cell;
+        double Off;  // what was measured there, from what the corners show
     };
-    TBBHelper::ParallelForEach(TBBHelper::MakeBlockedRange(mesh.Triangles, 64), look, progress);
-    return hasGaps;
+    std::vector<Part> parts;
+    for (std::size_t i = 0; i < m_Feet.size(); ++i) {
+        const GPointDouble& place = m_Places[i];
+        if (!place.IsValid() || m_Feet[i].IsBeside) continue;
+        const Triangle& t = *mesh.Triangles[m_Feet[i].Face];
+        if (!(t.LongestEdge() > longestEdge)) continue;
+        Part& part = parts.emplace_back(m_Feet[i].Face);
+        const GVector3 cell = (place - t.Corner(0)) / longestEdge;
+        part.Cell = {std::int32_t(std::floor(cell.x)), std::int32_t(std::floor(cell.y)),
+                     std::int32_t(std::floor(cell.z))};
+        part.Off = m_Feet[i].Value;
+        const std::array<double, 3> weights = PointOnMesh::Inside(place, t, place).Weights();
+        for (std::size_t k = 0; k < 3; ++k)
+            if (weights[k] > 0.0) part.Off -= weights[k] * t.Vertex[k]->Colour.GetValueFloat();
+    }
+    const auto keyOf = [](const Part& part) { return std::tie(part.Face, part.Cell); };
+    std::ranges::sort(parts, {}, keyOf);
+
+    const double exact = Rounding * (mesh.GetMaxDimension() + m_Farthest);
+    std::vector<bool> areHiding(mesh.Triangles.size());
+    std::vector<std::uint32_t> others;  // whose corners show what was measured, if it was measured everywhere
+    for (auto part = parts.begin(); part != parts.end();) {
+        const std::uint32_t face = part->Face;
+        for (; part != parts.end() && part->Face == face;) {
+            const auto first = part;
+            double off = 0.0;
+            for (; part != parts.end() && keyOf(*part) == keyOf(*first); ++part) off += part->Off;
+            const auto count = double(part - first);
+            if (std::abs(off) > FarBeyondNoise * m_Noise * std::sqrt(count) + exact * count) areHiding[face] = true;
+        }
+        if (!areHiding[face]) others.push_back(face);
+    }
+    std::vector<char> haveGaps(others.size());
+    const auto look = [&](std::size_t i) {
+        const Triangle& t = *mesh.Triangles[others[i]];
+        const GPointDouble middle = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
+        const auto isGap = [&](const GPointDouble& p) {
+            return FeetAround(p, t.GetNormal(1), {2, Wide, SameFace}).Results.empty();
+        };
+        haveGaps[i] = isGap(middle);
+        for (int k = 0; k < 3 && !haveGaps[i]; ++k)
+            haveGaps[i] = isGap(middle + TowardsCorner * (t.Corner(k) - middle));
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, others.size(), 64), look, progress);
+    for (std::size_t i = 0; i < others.size(); ++i) areHiding[others[i]] = haveGaps[i];
+    return areHiding;
 }
 
 }  // namespace kyl::Algo::Analysis::Inspection_internal

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "kyl/data/primitive/PointOnMesh.h"
-#include "kyl/math/GPointSimple.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/KDTree.h"
@@ -21,25 +20,21 @@ namespace kyl::Algo::Analysis::Inspection_internal {
 
 class MeasuredSurface {
 public:
-    void Expect(std::size_t count, std::size_t faceCount);  // so many points: their indices are below
+    void Expect(std::size_t count);  // so many points: their indices are below
     void Set(std::size_t index, const Data::Primitive::PointOnMesh& foot, double value);
-    // For samples of a mesh, which were never expected, by one thread and in the order of their numbers. A few of its
-    // triangles are as little as a few points of a cloud: so the one from which a sample comes counts, too.
-    void Add(std::size_t number, std::uint32_t source, const Data::Primitive::PointOnMesh& foot, double value);
+    // For samples of a mesh, which were never expected, by one thread.
+    void Add(const Data::Primitive::PointOnMesh& foot, double value);
     void Finish(General::Thermometer* progress);
 
     bool IsKnown() const { return m_Spacing > 0.0; }  // few feet don't tell where others are missing
     double GetSpacing() const { return m_Spacing; }   // of most of the points
-    double GetReach() const { return m_Reach; }       // only strays lie farther from the surface
-    bool IsStray(std::size_t number) const;           // of those whose feet are kept
 
-    // Takes the values of the vertices to which strays were spread, when the feet lie on this very mesh.
-    void ForgetStrays(Data::Surface::GPolyhedron& mesh) const;
-    // Gives the vertices that were measured a value if they have none, and takes it from the others.
+    // Gives the vertices that were measured a value if they have none.
     void Complete(Data::Surface::GPolyhedron& mesh, General::Thermometer* progress) const;
-    // Whether some triangle with edges above a length has values at corners, though its middle wasn't measured.
-    bool HasHiddenGaps(const Data::Surface::GPolyhedron& mesh, double longestEdge,
-                       General::Thermometer* progress) const;
+    // The triangles with edges above a length, of the very mesh on which the feet lie, whose corners don't show what
+    // was measured over them: their values tell something else, or a part of the triangle wasn't measured.
+    std::vector<bool> FindHidingFaces(const Data::Surface::GPolyhedron& mesh, double longestEdge,
+                                      General::Thermometer* progress) const;
 
 private:
     using Feet = Partition::Octree3D::RadiusResultSet;
@@ -47,10 +42,9 @@ private:
 
     struct Foot {
         GVector3 Normal;
-        float Value;                      // of the point
-        float Distance;                   // of the point from the face, or 0 when it lies beside that
-        Math::Algebra::GPointSimple Way;  // to the point
-        std::uint32_t Face;               // by its place in the mesh
+        float Value;         // of the point
+        float Distance;      // of the point from the face, or 0 when it lies beside that
+        std::uint32_t Face;  // by its place in the mesh
         bool IsBeside;
     };
 
@@ -61,10 +55,6 @@ private:
     };
 
     void Keep(std::size_t i, const Data::Primitive::PointOnMesh& foot, double value);
-    std::size_t NumberOf(std::size_t foot) const;  // of its point
-    void RemoveStrays(const std::vector<std::size_t>& feet, General::Thermometer* progress);
-    std::vector<bool> TellStrays(const std::vector<std::size_t>& far, const std::vector<std::uint32_t>& pieces,
-                                 std::size_t footCount, General::Thermometer* progress) const;
     double MeasureGap(std::size_t foot) const;  // 0 when it can't be told: the surface is too narrow there
     double MeasureNoise(std::size_t foot) const;
     double GapAt(const GPointDouble& place) const;
@@ -80,17 +70,11 @@ private:
     std::size_t m_PointsPerFoot = 1;
     std::vector<GPointDouble> m_Places;  // of the feet; NaN for points without one
     std::vector<Foot> m_Feet;
-    std::vector<std::size_t> m_Numbers;    // of samples, and
-    std::vector<std::uint32_t> m_Sources;  // their triangles; both empty for a cloud
     Partition::Octree3D::KDTree m_Tree, m_Samples;
     std::vector<double> m_Gaps;  // by sample
     double m_Noise = 0.0;        // mostly
     double m_Spacing = 0.0;
-    std::vector<std::size_t> m_Strays;  // their numbers, in order
-    std::vector<std::uint32_t> m_FacesOfStrays;
-    std::vector<float> m_FarthestOnFaces;  // distances of points whose feet aren't kept; empty when all are
-    double m_Farthest = 0.0;               // from the surface, of most of the points
-    double m_Reach = NoLimit;
+    double m_Farthest = 0.0;  // from the surface, of most of the points
 };
 
 }  // namespace kyl::Algo::Analysis::Inspection_internal

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -53,10 +54,7 @@ struct Request {
     int SharpEdges;
     const GVector3* Direction;
     double MinCosine;
-    bool* HidesDeviations = nullptr;         // receives whether the vertices of a mesh are too few to show them
-    MeasuredSurface* Surface = nullptr;      // of a reference that gets the values
-    const MeasuredSurface* Known = nullptr;  // with the result of the run that it comes from
-    const GPolyhedron* KnownOn = nullptr;
+    MeasuredSurface* Surface = nullptr;  // of a reference that gets the values
 
     bool IsOnCompared() const { return Mode == GCompHelper::CompareMode_OnCompared; }
     void CheckMode() const {
@@ -131,14 +129,12 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
                                 request.DeviationCloud, progress.Next(), copy ? mesh.Vertices.size() : 0,
                                 request.Direction, const_cast<GPolyhedron*>(&mesh), request.MinCosine);
     engine.Surface = request.Surface;
-    engine.Known = request.Known;
     if (!engine.ProjCloudOnPoly()) return nullptr;
 
     if (request.ProjectionCloud) ValueRange{0.0f, Location::Refused}.GiveTo(*request.ProjectionCloud);
     if (request.DeviationCloud) request.DeviationCloud->UpdateGradientRange();
     if (copy) {
         engine.ShowMeansOn(*copy);
-        if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
         return copy.release();
     }
     ValueRange{engine.ValueMin, engine.ValueMax}.OrZero().GiveTo(*inspected);
@@ -243,11 +239,8 @@ GComp* InspectSurface(const GComp& first, const GComp& second, const Request& re
                                     // Along a direction, no cosine leaves the whole side that faces the sample.
                                     request.Direction && request.MinCosine > 1.0 ? 0.0 : request.MinCosine);
     engine.Surface = request.Surface;
-    engine.Known = request.Known;
-    engine.KnownOn = request.KnownOn;
     Algo::Inspection::InspectSamples(engine, *compared, request.Mode, request.ProjectionCloud, request.DeviationCloud);
     engine.ShowMeansOn(*result);
-    if (request.HidesDeviations) *request.HidesDeviations = engine.MeansHideDeviations();
     return result.release();
 }
 
@@ -259,8 +252,7 @@ GComp* Inspect(const GComp& reference, const GComp& compared, const Request& req
 // ---- A model with long triangles
 //
 // Its vertices get the means over these, and what bulges within a face shows nowhere, nor does what wasn't scanned of
-// it. So when they hide either, a copy with shorter edges shows what was measured around each of its vertices. Where
-// many points lie between these, the measuring is done again on the copy.
+// it. So the measuring is done again on a copy that has shorter edges where the first result hides either.
 
 // That much data can tell apart, or 0 when it is too little for any.
 double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const MeasuredSurface& surface) {
@@ -274,12 +266,6 @@ double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const 
                      std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles))});
 }
 
-// The points nearest to a vertex are too few then: the mean over all between it and the next has far less noise.
-bool HasManyPointsForEachEdge(double edge, const MeasuredSurface& surface) {
-    constexpr double Many = 3.0;  // spacings; the shortest useful edge has 2.4
-    return edge > Many * surface.GetSpacing();
-}
-
 constexpr double Slack = 2.0;  // for edges that are left as they are
 
 bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
@@ -287,14 +273,15 @@ bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
                                [&](const Primitive::Triangle* t) { return t->LongestEdge() > Slack * longest; });
 }
 
-// Null when the vertices are close enough, or show all the same.
-std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const auto& hidesSomething,
-                                              Thermometer* progress) {
-    const bool isCoarse = longest > 0.0 && HasLongerEdges(mesh, longest);
-    if (!isCoarse || !hidesSomething(Slack * longest)) return nullptr;
+// Null when the vertices are close enough, or show all the same. The first result has the triangles of the mesh.
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const MeasuredSurface& surface,
+                                              const GPolyhedron& first, Thermometer* progress) {
+    if (!(longest > 0.0 && HasLongerEdges(mesh, longest))) return nullptr;
     Thermometer onlyForStop(0.0, progress);
+    const std::vector<bool> areHiding = surface.FindHidingFaces(first, Slack * longest, &onlyForStop);
+    if (std::ranges::none_of(areHiding, std::identity())) return nullptr;
     if (std::ranges::none_of(mesh.Vertices, [](const auto* v) { return Surface::HasGivenNormal(*v); }))
-        return Algo::Inspection::CopyWithShorterEdges(mesh, longest, &onlyForStop);
+        return Algo::Inspection::CopyWithShorterEdges(mesh, longest, areHiding, &onlyForStop);
     constexpr double QuarterDegree = 0.99999;  // its cosine; what is as flat may get other triangles
     constexpr int Depth = 32;
     auto round = std::make_unique<GPolyhedron>(mesh, false);
@@ -371,42 +358,25 @@ GComp* GCompHelper::CompareInspect(GComp* Comp1, const GComp* Comp2, double iOff
         const auto [measuring, gaps, refining, rest] =
             EstimateStages(model, *Comp2, iMode == CompareMode_OnReference, mayRefine);
         ProgressStages progress(iThermo, {measuring, gaps, refining, rest});
-        bool hidesDeviations = false;
         MeasuredSurface surface;
-        Request request{iOffset, limit,       iProjMask, iMode,      progress.Next(), feet,
-                        shifted, iSharpEdges, Direction, iMaxCosVal, &hidesDeviations};
+        Request request{iOffset, limit,   iProjMask,   iMode,     progress.Next(),
+                        feet,    shifted, iSharpEdges, Direction, iMaxCosVal};
         if (iMode == CompareMode_OnReference) request.Surface = &surface;
         result.reset(Inspect(reference, *Comp2, request));
         Thermometer* const forGaps = progress.Next();
         if (result) surface.Finish(forGaps);
         request.Progress = progress.Next();  // also without shorter edges, so that the gauge comes to its end
-        bool hasOldFaces = true;
         if (result && mayRefine) {
-            const auto hidesSomething = [&](double longestEdge) {
-                Thermometer look(0.1, request.Progress);
-                return hidesDeviations || surface.HasHiddenGaps(static_cast<GPolyhedron&>(*result), longestEdge, &look);
-            };
             const double shortest = ShortestUsefulEdge(*model, *Comp2, surface);
-            if (auto finer = WithShorterEdges(*model, shortest, hidesSomething, request.Progress)) {
-                hasOldFaces = false;
-                if (HasManyPointsForEachEdge(shortest, surface)) {
-                    request.Known = std::exchange(request.Surface, nullptr);  // and the further clouds stay the same
-                    request.KnownOn = static_cast<const GPolyhedron*>(result.get());
-                    request.ProjectionCloud = request.DeviationCloud = nullptr;
-                    if (!(iProjMask & ProjMask_UseScores)) request.DistMax = std::min(limit, surface.GetReach());
-                    result.reset(Inspect(*finer, *Comp2, request));
-                } else {
-                    finer->SetType(GPolyhedron::FloatValue);
-                    for (auto* const v : finer->Vertices) v->Colour.SetValueFloat(NoValue);  // filled below
-                    result = std::move(finer);
-                }
+            const auto& first = static_cast<const GPolyhedron&>(*result);
+            if (const auto finer = WithShorterEdges(*model, shortest, surface, first, request.Progress)) {
+                request.Surface = nullptr;  // and the further clouds stay the same
+                request.ProjectionCloud = request.DeviationCloud = nullptr;
+                result.reset(Inspect(*finer, *Comp2, request));
             }
         }
         Thermometer* const forVertices = progress.Next();
-        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) {
-            if (hasOldFaces) surface.ForgetStrays(*shown);
-            surface.Complete(*shown, forVertices);
-        }
+        if (auto* const shown = dynamic_cast<GPolyhedron*>(result.get())) surface.Complete(*shown, forVertices);
         steps.ThrowIfOneFailed();
     } catch (...) {
         HandleException();

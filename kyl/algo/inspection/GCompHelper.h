@@ -14,8 +14,8 @@
 // scanning directions, or with normals and ProjMask_MaxCosOnNormals.
 //
 // On a reference (CompareMode_OnReference) a vertex gets the mean over the triangles around it, or if these have no
-// points, that of the nearest ones. What lies farther from all points than they lie apart has no value: it wasn't
-// scanned. So that long triangles hide neither a dent nor the border of the scan, a model that has some is refined: see
+// points, that of the nearest ones; but none where these lie farther away than they lie apart, as nothing was scanned
+// there. So that long triangles hide neither a dent nor the border of the scan, they are refined where they would: see
 // CompareInspect. A compared mesh stays as it is, unless it is cut at its sharp edges.
 #pragma once
 
@@ -50,14 +50,13 @@ public:
     // or a feature; a feature against a mesh. The result is new and belongs to the caller: a clone of the cloud, or a
     // mesh whose vertices have the mean of the deviations around them. Between two clouds it is always the compared
     // one, the offset has no effect, and the reference gets normals. Null after a failure, which is reported.
-    // On a reference with edges too long for its deviations, or for the border of what was measured, the result has
-    // shorter ones: some two distances between points, but at least a 100th of the size, and against a mesh a 40th.
-    // Thousands of slivers around a vertex become twice as many triangles, and that takes as much longer. The vertices
-    // of the reference come first, in their order; the others follow. Where it is smooth, it may get other triangles,
-    // which lie on it to a five-hundredth of an edge. They have values up to one and a half distances from the nearest
-    // point; beside sharp edges as much farther as the part deviates, up to some ten distances. Up to
-    // some 20 points or triangles that hang together, but with no others, count for none above a place that others
-    // measured, too; and so do one or two anywhere. Below 40 points, long edges stay, and just their ends have means.
+    // Long triangles of a reference whose corners don't show what was measured over them, or that something was
+    // measured only over a part of them, get shorter edges in the result: some two distances between points, but at
+    // least a 100th of the size, and against a mesh a 40th. The others are only cut where they share such an edge; but
+    // a mesh with given normals is refined as a whole. Thousands of slivers around a vertex become twice as many
+    // triangles, and that takes as much longer. The vertices of the reference come first, in their order; the others
+    // follow. Where it is smooth, it may get other triangles, which lie on it to a five-hundredth of an edge. All that
+    // was measured counts, so a stray shows, too, unless DistMax keeps it out. Below 40 points, long edges stay.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points

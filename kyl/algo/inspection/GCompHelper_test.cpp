@@ -180,13 +180,14 @@ TEST(CompareInspect, AModelWithLongTrianglesShowsEachDeviation) {
         double (*deviation)(double x, double y);
         double unit;
         int sharpEdges;
+        bool showsOnCorners = false;
     } cases[] = {
-        {"even", [](double, double) { return 1.0; }, 1.0, 0},
+        {"even", [](double, double) { return 1.0; }, 1.0, 0, true},
         {"a dent", [](double x, double y) { return std::hypot(x - 5, y - 5) < 2.0 ? -1.0 : 0.0; }, 0.001, 0},
         {"a bent corner", [](double x, double y) { return std::max(0.0, (x + y) / 4 - 4.0); }, 1.0, 0},
         {"tilted", [](double x, double) { return x / 10.0; }, 0.001, 1},
     };
-    for (const auto& [name, deviation, unit, sharpEdges] : cases) {
+    for (const auto& [name, deviation, unit, sharpEdges, showsOnCorners] : cases) {
         const GPolyhedron model = Shapes::Cube(10.0 * unit, {0.0, 0.0, -10.0 * unit});
         GPolyhedron scan = Shapes::Sheet(50, 50);
         PointCloud points;
@@ -205,20 +206,19 @@ TEST(CompareInspect, AModelWithLongTrianglesShowsEachDeviation) {
             std::erase_if(values, [](double value) { return value > 0.5 * None; });
             EXPECT_NEAR(std::ranges::min(values) / unit, std::ranges::min(heights), 0.15);
             EXPECT_NEAR(std::ranges::max(values) / unit, std::ranges::max(heights), 0.15);
-            EXPECT_GT(shown->Vertices.size(), 8u);
+            EXPECT_EQ(shown->Vertices.size() == 8u, showsOnCorners);
             for (std::uint32_t i = 0; i < 8 && !sharpEdges; ++i)
                 EXPECT_EQ(shown->Vertices[i]->Position, model.Vertices[i]->Position);
         }
     }
 }
 
-// Lines of a scanner run over half of the upper skin of a thin sheet, and over the other half there are a few strays.
+// Lines of a scanner run over half of the upper skin of a thin sheet.
 TEST(CompareInspect, VerticesHaveValuesWhereThePartWasScanned) {
     for (const double unit : {1.0, 0.001}) {
         PointCloud scan;
         for (double y = 0.1; y < 20.0; y += 0.2)
             for (double x = 0.5; x < 10.0; x += 1.0) scan.AddPoint(GPointDouble(x, y, 1.2) * unit);
-        for (const double y : {3.0, 10.0, 17.0}) scan.AddPoint(GPointDouble(15.0, y, 2.0) * unit);
         for (const int cells : {1, 4, 40}) {
             SCOPED_TRACE(testing::Message() << cells << " cells in a unit of " << unit);
             const GPolyhedron model = Shapes::Box(GVector3(20.0, 20.0, 1.0) * unit, cells);
@@ -230,7 +230,7 @@ TEST(CompareInspect, VerticesHaveValuesWhereThePartWasScanned) {
                 const bool isOnTop = z > 0.999;
                 if (isOnTop && x <= 10.0)
                     greyWhereScanned += !(std::abs(v->Colour.GetValueFloat() / unit - 0.2) < 1e-3);
-                if (!isOnTop || x > 11.5) valuedElsewhere += v->Colour.HasValue();
+                if (!isOnTop || x > 14.0) valuedElsewhere += v->Colour.HasValue();
             }
             EXPECT_EQ(greyWhereScanned, 0);
             EXPECT_EQ(valuedElsewhere, 0);
@@ -282,50 +282,30 @@ TEST(CompareInspect, AKnifeEdgeHasValuesLikeItsFaces) {
     EXPECT_GT(onEdge, 8);
 }
 
-// One lies above the middle of the face, and one beyond a corner. The scan itself may lie off the model.
-TEST(CompareInspect, StraysReachNoDeviations) {
-    for (const int cells : {1, 20}) {  // long triangles, and short ones
-        const GPolyhedron model = Shapes::Box({20.0, 20.0, 5.0}, cells, {0.0, 0.0, -5.0});
-        for (const double height : {0.1, 10.0}) {
-            for (const double far : {13.0, 50.0, 1e13}) {
-                PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, height}));
-                for (const GPointDouble& stray : Points{{10.1, 10.2, far}, {far + 20.0, far + 20.0, far}})
-                    scan.AddPoint(stray);
-                const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+// All within the greatest deviation was measured, however little of it there is, and nothing beyond.
+TEST(CompareInspect, NarrowRidgesShow) {
+    for (const double unit : {1.0, 0.001}) {
+        for (const int cells : {1, 40}) {  // long triangles, and short ones
+            for (const auto& [wide, along] : {std::pair(1, 19), {2, 9}, {2, 2}}) {
+                PointCloud scan;
+                for (int i = 0; i < 40; ++i) {
+                    for (int j = 0; j < 40; ++j) {
+                        const bool isOnRidge = i >= 20 && i < 20 + wide && j >= 10 && j < 10 + along;
+                        scan.AddPoint(GPointDouble(0.25 + 0.5 * i, 0.25 + 0.5 * j, isOnRidge ? 4.0 : 0.0) * unit);
+                    }
+                }
+                scan.AddPoint(GPointDouble(5.0, 5.0, 13.0) * unit);
+                const auto shown = Inspection{.DistMax = 8.0 * unit}.Run<GPolyhedron>(
+                    Shapes::Box(GVector3(20.0, 20.0, 5.0) * unit, cells, GPointDouble(0.0, 0.0, -5.0) * unit),
+                    scan.Convert(), CompareMode_OnReference);
                 ASSERT_TRUE(shown);
-                EXPECT_GT(shown->Vertices.size(), 100u);
-                for (const double value : ValuesOf(*shown))
-                    ASSERT_TRUE(value == None || std::abs(value - height) < 1e-3) << value << " with one at " << far;
+                std::vector<double> values = ValuesOf(*shown);
+                std::erase(values, None);
+                EXPECT_GT(std::ranges::max(values) / unit, 1.5) << cells << " cells, " << wide << " by " << along;
+                EXPECT_LT(std::ranges::max(values) / unit, 4.01);
             }
         }
     }
-}
-
-// All its points have their feet on the corner.
-TEST(CompareInspect, ABlobBeyondACornerIsNoStray) {
-    PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.0}));
-    for (const GPointDouble& p : Testing::Grid(3, 3, 4, 0.4, {20.1, 20.1, 20.0})) scan.AddPoint(p);
-    const auto shown = Inspection().Run<GPolyhedron>(Shapes::Box({20.0, 20.0, 5.0}, 1, {0.0, 0.0, -5.0}),
-                                                     scan.Convert(), CompareMode_OnReference);
-    ASSERT_TRUE(shown);
-    const std::vector<double> values = ValuesOf(*shown);
-    EXPECT_GT(std::ranges::count_if(values, [](double value) { return value != None && value > 19.0; }), 0);
-}
-
-// All that a scanner saw of a pin is its end, which stands out too far. As many points above the plate are dust.
-TEST(CompareInspect, AFewPointsCountWhereNoOthersMeasured) {
-    constexpr double TooHigh = 5.0;
-    const GPolyhedron plate = Shapes::Box({20.0, 20.0, 5.0}, 1, {0.0, 0.0, -5.0});
-    PointCloud scan = From(Testing::Grid(40, 40, 1, 0.5, {0.25, 0.25, 0.0}));
-    for (const GPointDouble& p : Testing::Grid(3, 2, 1, 0.3, {5.2, 5.2, 3.0 + TooHigh})) scan.AddPoint(p);
-    for (const GPointDouble& p : Testing::Grid(3, 2, 1, 0.3, {15.2, 15.2, 12.0})) scan.AddPoint(p);
-    const auto shown = Inspection().Run<GPolyhedron>(Shapes::Together(plate, Shapes::Box({1, 1, 3}, 1, {5, 5, 0})),
-                                                     scan.Convert(), CompareMode_OnReference);
-    ASSERT_TRUE(shown);
-    std::vector<double> values = ValuesOf(*shown);
-    std::erase(values, None);
-    EXPECT_NEAR(std::ranges::min(values), 0.0, 1e-6);
-    EXPECT_NEAR(std::ranges::max(values), TooHigh, 1e-6);
 }
 
 // Ten of its points lie along each of the new edges.
@@ -338,7 +318,6 @@ TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
     PointCloud scan;
     for (const GPointDouble& p : Testing::Grid(1000, 20, 1, 0.1, {0.05, 0.05, 0.0}))
         scan.AddPoint(GPointDouble(p.x, p.y, heightAt(p.x) + random.Gaussian(Noise)));
-    scan.AddPoint({50.0, 1.0, 1e6});  // a stray
     const auto shown = Inspection().Run<GPolyhedron>(strip, scan.Convert(), CompareMode_OnReference);
     ASSERT_TRUE(shown);
     EXPECT_GT(shown->Vertices.size(), 200u);

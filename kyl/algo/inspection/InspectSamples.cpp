@@ -68,19 +68,13 @@ TriangleUtils::StepWithin GrowingStep(const GPolyhedron& reference, const GPolyh
     };
 }
 
-// Strays are known by the numbers of their samples. So a finer copy of the reference, whose box may differ, mustn't
-// change these.
-const GPolyhedron& SampledFor(const CompareInspectStructBase& engine) {
-    return engine.KnownOn ? *engine.KnownOn : *engine.Polyhedron;
-}
-
 class SampleInspection {
 public:
     SampleInspection(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* feet,
                      GCloud* shifted)
         : m_Engine(engine),
-          m_Step(SampledFor(engine).GetMaxDimension() / StepsAcross),
-          m_StepWithin(GrowingStep(SampledFor(engine), compared, engine.Direction, m_Step)),
+          m_Step(engine.Polyhedron->GetMaxDimension() / StepsAcross),
+          m_StepWithin(GrowingStep(*engine.Polyhedron, compared, engine.Direction, m_Step)),
           m_IsOnCompared(mode == GCompHelper::CompareMode_OnCompared),
           m_HasAngleLimit(engine.ProjMask & GCompHelper::ProjMask_UseMaxCos && engine.MaxCosVal > -1.0),
           m_Feet(feet),
@@ -175,7 +169,6 @@ private:
     }
 
     void Enter(const Sample& sample) {
-        const std::size_t number = m_Count++;
         if (!sample.Foot) {
             Append(m_Feet, sample.Position, Location::Refused);
             Append(m_Shifted, sample.Position, NoSampleValue);
@@ -189,8 +182,7 @@ private:
         Append(m_Feet, foot.Foot, isInRange ? Location::Of(foot) : Location::Refused);
         if (!isInRange) return;
         if (!m_IsOnCompared) {
-            if (m_Engine.Known && m_Engine.Known->IsStray(number)) return;
-            if (m_Engine.Surface) m_Engine.Surface->Add(number, sample.Source->TableIndex, foot, value);
+            if (m_Engine.Surface) m_Engine.Surface->Add(foot, value);
             return Spread(sample, value, *foot.Face, foot.Weights());
         }
 
@@ -223,7 +215,6 @@ private:
     Data::Cloud::PointCloud m_Scratch;
     std::vector<GPointDouble> m_Within;  // the samples of one triangle
     std::vector<Sample> m_Batch;
-    std::size_t m_Count = 0;  // of the samples that were entered
     ValueRange m_Range;
 };
 

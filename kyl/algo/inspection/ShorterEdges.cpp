@@ -48,7 +48,7 @@ public:
         std::uint32_t First, Second;
     };
 
-    EdgeHalving(const GPolyhedron& mesh, double longest);
+    EdgeHalving(const GPolyhedron& mesh, double longest, const std::vector<bool>& areTooLarge);
     void Run(Thermometer* progress);
 
     const std::vector<Face>& GetFaces() const { return m_Faces; }
@@ -70,6 +70,7 @@ private:
 
     const GPointDouble& Corner(const Face& face, int i) const { return m_Places[face.Corners[std::size_t(i)]]; }
     int LongestEdge(const Face& face, float& squareLength) const;
+    bool IsTooLarge(std::uint32_t face) const { return m_AreTooLarge[m_Origins[face]]; }
     void Enqueue(std::uint32_t face);
     int EdgeBack(std::uint32_t face, int edge) const;  // in the neighbour there
     void Relink(std::uint32_t face, int edge);         // tells the neighbour there
@@ -83,6 +84,7 @@ private:
     std::vector<Face> m_Faces;
     std::vector<std::uint32_t> m_Origins;
     std::vector<Parents> m_Parents;
+    const std::vector<bool>& m_AreTooLarge;  // of the old triangles
     const double m_SquareLongest;
     const double m_SquareBulge;
     std::vector<std::vector<Entry>> m_Lists{ListFor(std::numeric_limits<float>::infinity())};
@@ -91,8 +93,9 @@ private:
     std::vector<std::uint32_t> m_Around, m_Waiting;  // faces at the new vertex, which is the last corner of each
 };
 
-EdgeHalving::EdgeHalving(const GPolyhedron& mesh, double longest)
-    : m_SquareLongest(longest * longest),
+EdgeHalving::EdgeHalving(const GPolyhedron& mesh, double longest, const std::vector<bool>& areTooLarge)
+    : m_AreTooLarge(areTooLarge),
+      m_SquareLongest(longest * longest),
       m_SquareBulge(Square(MostBulge * longest)),
       m_JoinedTo(mesh.Vertices.size(), None) {
     m_Places.reserve(mesh.Vertices.size());
@@ -125,6 +128,7 @@ int EdgeHalving::LongestEdge(const Face& face, float& squareLength) const {
 }
 
 void EdgeHalving::Enqueue(std::uint32_t face) {
+    if (!IsTooLarge(face)) return;
     float squareLength = 0.0f;
     LongestEdge(m_Faces[face], squareLength);
     if (!(squareLength > m_SquareLongest) || !std::isfinite(squareLength)) return;
@@ -224,7 +228,7 @@ std::uint32_t EdgeHalving::Flip(std::uint32_t face) {
     constexpr double Smooth = 0.99;    // the least cosine between the faces' normals: 8 degrees
     constexpr double Rounding = 1e-9;  // of an angle near half a turn
     const Face inner = m_Faces[face];
-    if (inner.IsFixed[0]) return None;
+    if (inner.IsFixed[0] || IsTooLarge(face) != IsTooLarge(inner.Neighbors[0])) return None;
     const Face outer = m_Faces[inner.Neighbors[0]];
     const int back = EdgeBack(face, 0);
     const std::uint32_t middle = inner.Corners[2], far = outer.Corners[std::size_t(PreviousCorner(back))];
@@ -294,10 +298,11 @@ void Write(const EdgeHalving& halving, GPolyhedron& mesh) {
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron> CopyWithShorterEdges(const GPolyhedron& mesh, double longest, Thermometer* progress) {
+std::unique_ptr<GPolyhedron> CopyWithShorterEdges(const GPolyhedron& mesh, double longest,
+                                                  const std::vector<bool>& areTooLarge, Thermometer* progress) {
     auto copy = std::make_unique<GPolyhedron>(mesh, /*withOptimStruct=*/false);
     copy->UpdateTriUsing(GPolyhedron::DeleteUnused);
-    EdgeHalving halving(*copy, longest);
+    EdgeHalving halving(*copy, longest, areTooLarge);
     halving.Run(progress);
     Write(halving, *copy);
     if (std::ranges::any_of(mesh.Triangles, [](const Triangle* t) { return Data::Surface::CarriesAnything(*t); })) {

@@ -16,6 +16,10 @@ namespace {
 namespace Shapes = Testing::Shapes;
 using Data::Surface::GPolyhedron;
 
+std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest) {
+    return CopyWithShorterEdges(mesh, longest, std::vector<bool>(mesh.Triangles.size(), true), nullptr);
+}
+
 TEST(ShorterEdges, TheSurfaceStaysAsItWas) {
     auto meshes = Shapes::AllMeshes();
     meshes.push_back({"a fan at each end", Shapes::Cylinder(1.0, 0.4, 3000, 1)});
@@ -24,7 +28,7 @@ TEST(ShorterEdges, TheSurfaceStaysAsItWas) {
     for (const auto& [name, mesh] : meshes) {
         SCOPED_TRACE(name);
         const double longest = mesh.GetMaxDimension() / 20.0;
-        const auto finer = CopyWithShorterEdges(mesh, longest, nullptr);
+        const auto finer = WithShorterEdges(mesh, longest);
         Testing::ExpectSound(*finer);
         for (const Triangle* const t : finer->Triangles) ASSERT_LE(t->LongestEdge(), longest * (1.0 + 1e-6));
         for (std::uint32_t i = 0; i < mesh.Vertices.size(); ++i)
@@ -35,17 +39,28 @@ TEST(ShorterEdges, TheSurfaceStaysAsItWas) {
     }
 }
 
+TEST(ShorterEdges, OnlyWhatIsTooLargeIsCut) {
+    const GPolyhedron cube = Shapes::Cube(10.0);
+    std::vector<bool> areOnTop;
+    for (const Triangle* const t : cube.Triangles) areOnTop.push_back(t->GetNormal(1).z > 0.5);
+    const auto finer = CopyWithShorterEdges(cube, 0.5, areOnTop, nullptr);
+    Testing::ExpectSound(*finer);
+    for (const Triangle* const t : finer->Triangles)
+        EXPECT_LE(t->GetNormal(1).z > 0.5 ? t->LongestEdge() : 0.0, 0.5001);
+    for (const auto* const v : finer->Vertices) EXPECT_TRUE(v->Position.z == 10.0 || v->TableIndex < 8);
+}
+
 TEST(ShorterEdges, AsManyAreMadeInMetresAsInMillimetres) {
     const GPolyhedron mesh = Shapes::Tube(20.0, 100.0, 64, 1);
     const GPolyhedron inMetres = Shapes::Mapped(mesh, [](const GPointDouble& p) { return p * 0.001; });
-    const double count = CopyWithShorterEdges(mesh, 2.0, nullptr)->Vertices.size();
-    EXPECT_NEAR(CopyWithShorterEdges(inMetres, 0.002, nullptr)->Vertices.size(), count, 0.01 * count);
+    const double count = WithShorterEdges(mesh, 2.0)->Vertices.size();
+    EXPECT_NEAR(WithShorterEdges(inMetres, 0.002)->Vertices.size(), count, 0.01 * count);
 }
 
 // The ends need some 700 new vertices each, though each spoke is twenty times too long.
 TEST(ShorterEdges, ThousandsOfSliversDontStaySlivers) {
     const GPolyhedron mesh = Shapes::Cylinder(1.0, 0.05, 8000, 1);
-    const auto finer = CopyWithShorterEdges(mesh, 0.1, nullptr);
+    const auto finer = WithShorterEdges(mesh, 0.1);
     EXPECT_LT(finer->Vertices.size(), mesh.Vertices.size() + 4000);
 }
 
@@ -59,7 +74,7 @@ TEST(ShorterEdges, ClassesStayWhereTheyAre) {
         return static_cast<MeshClassificationExtraData*>(const_cast<Triangle*>(t)->ExtraData.GetExtraData(id))->Content;
     };
     for (const Triangle* const t : cube.Triangles) classOf(t) = side(t);
-    const auto finer = CopyWithShorterEdges(cube, 0.3, nullptr);
+    const auto finer = WithShorterEdges(cube, 0.3);
     ASSERT_TRUE(finer->IsExtraDataDefinedOnAllTriangles(id));
     for (const Triangle* const t : finer->Triangles) EXPECT_EQ(classOf(t), side(t));
 }
