@@ -176,17 +176,26 @@ std::optional<Flatness> MeasureFlatness(std::span<const GPointDouble> points, do
     for (const GPointDouble& p : points)
         if (p.IsValid()) box.Update(p);
     const double radius = std::min(0.5 * rulerLength, std::numeric_limits<double>::max());
-    auto [columns, rows] = FloorFlatnessInternal::GetNumberOfCylinders(box, GVector3::ZDir, radius);
-    // Side by side, cylinders cover all up to the root of 3/4 of their radius. A floor that ends farther out gets
-    // another row of them.
+    const auto [columns, rows] = FloorFlatnessInternal::GetNumberOfCylinders(box, GVector3::ZDir, radius);
+    // Side by side, cylinders cover all up to the root of 3/4 of their radius. Where a floor ends farther out, another
+    // row of them measures what is left, and nothing else.
     const GVector3 size = box.GetDiagonal();
     const auto endsBeyond = [&](double length, std::uint32_t count) {
         return count > 0 && count < NoNode && length - (count - 1.0) * radius > std::sqrt(0.75) * radius;
     };
-    columns += endsBeyond(size.x, columns);
-    rows += endsBeyond(size.y, rows);
-    if (columns == 0 || std::uint64_t(columns) * rows >= NoNode) return {};
-    return Floor(points, {box.GetLowerPt(), radius, columns, rows}, rim).Measure(progress);
+    const std::uint32_t moreColumns = columns + endsBeyond(size.x, columns), moreRows = rows + endsBeyond(size.y, rows);
+    if (columns == 0 || std::uint64_t(moreColumns) * moreRows >= NoNode) return {};
+    const bool isCovered = moreColumns == columns && moreRows == rows;
+    ProgressStages stages(progress, {1.0, isCovered ? 0.0 : 1.0});
+    Flatness flatness = Floor(points, {box.GetLowerPt(), radius, columns, rows}, rim).Measure(stages.Next());
+    if (isCovered) return flatness;
+    const Flatness rest = Floor(points, {box.GetLowerPt(), radius, moreColumns, moreRows}, rim).Measure(stages.Next());
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        if (flatness.Heights[i] != Flatness::NotMeasured || rest.Heights[i] == Flatness::NotMeasured) continue;
+        flatness.Heights[i] = rest.Heights[i];
+        flatness.Range.Add(rest.Heights[i]);
+    }
+    return flatness;
 }
 
 }  // namespace kyl::Algo::Analysis::Details

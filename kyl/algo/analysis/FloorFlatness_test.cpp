@@ -70,19 +70,24 @@ TEST(FloorFlatness, AgreesWithEveryCylinderFittedByItself) {
     const GPointDouble corner = cloud.ComputeBoundingBox().GetLowerPt();
 
     Values expected(points.size(), Inspections::None);
-    for (int node = 0; node < 8 * 6; ++node) {  // also beyond the last edges, whose corners would else be left out
+    const auto lay = [&](int column, int row, const Values& former) {
         const auto isInside = [&](const GPointDouble& p) {
-            return std::hypot(p.x - corner.x - node % 8, p.y - corner.y - node / 8) <= 1.0;
+            return std::hypot(p.x - corner.x - column, p.y - corner.y - row) <= 1.0;
         };
         GPointDouble centre;
         GVector3 normal;
-        if (Clouds::From(Clouds::PointsOf(cloud, isInside)).Convert().BestPlane(centre, normal, nullptr) != 0) continue;
+        if (Clouds::From(Clouds::PointsOf(cloud, isInside)).Convert().BestPlane(centre, normal, nullptr) != 0) return;
         for (std::size_t i = 0; i < points.size(); ++i) {
             const double height = Dot(points[i] - centre, normal.z < 0.0 ? -normal : normal);
-            if (isInside(points[i]) && (expected[i] == Inspections::None || std::abs(height) > std::abs(expected[i])))
+            if (isInside(points[i]) && former[i] == Inspections::None &&
+                (expected[i] == Inspections::None || std::abs(height) > std::abs(expected[i])))
                 expected[i] = height;
         }
-    }
+    };
+    const Values none = expected;
+    for (int node = 0; node < 7 * 5; ++node) lay(node % 7, node / 7, none);
+    const Values former = expected;  // further ones, beyond the last edges, measure only what these left out
+    for (int node = 0; node < 8 * 6; ++node) lay(node % 8, node / 8, former);
     const auto [one, eight] = OnOneAndEightThreads([&] {
         PointCloud copy = cloud.Clone();
         EXPECT_EQ(Measure(copy, 2.0), CloudCode::Success);
