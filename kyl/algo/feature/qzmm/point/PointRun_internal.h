@@ -28,7 +28,7 @@ struct PointRun {
 
 using PointList = std::vector<MF_ExtendedSurfacePoint::PointComputation>;
 
-// Whether the first three nominal points that coincide with no other lie on a ray from the first.
+// Whether the first three nominal points at places of their own lie on a ray from the first.
 bool AreNominalPointsCollinear(const PointRun& run, const PointList& points);
 // That of SECTION_PLN, or the one through the nominal points; a default one when there are only two. Throws when they
 // give none, or don't lie in it.

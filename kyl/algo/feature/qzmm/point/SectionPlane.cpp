@@ -21,7 +21,7 @@ Types UsableTypes(const PointRun& run, const PointList& points) {
     return types;
 }
 
-// Of points that coincide, none is kept.
+// Of points that coincide, the first is kept: a drawing may give one place for two purposes.
 Types KeepDistinctNominalPoints(const PointRun& run, const Types& types) {
     Types distinct;
     for (const SurfacePointTypeId type : types) {
@@ -29,7 +29,7 @@ Types KeepDistinctNominalPoints(const PointRun& run, const Types& types) {
             return (run.Nominal(other).Center - run.Nominal(type).Center).SquareLength() <
                    Math::Utility::s_AbsoluteAccuracySquare;
         };
-        if (std::ranges::count_if(types, coincides) <= 1) distinct.push_back(type);
+        if (std::ranges::none_of(distinct, coincides)) distinct.push_back(type);
     }
     return distinct;
 }
@@ -68,7 +68,7 @@ FPlane DefineSectionPlane(const PointRun& run, const PointList& points, bool are
         origin = run.Nominal(distinct[0]).Center;
         normal = Cross(Direction(run, distinct[0], distinct[1]), Direction(run, distinct[0], distinct[2]));
     } else {  // the points give only a line: the plane also holds the normal of the first
-        const SurfacePointTypeId first = distinct.empty() ? usable[0] : distinct[0];
+        const SurfacePointTypeId first = distinct[0];
         origin = run.Nominal(first).Center;
         const SurfacePointTypeId farthest = std::ranges::max(
             usable, {}, [&](SurfacePointTypeId type) { return (run.Nominal(type).Center - origin).Length(); });
