@@ -14,7 +14,9 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/PointOnMesh.h"
 #include "kyl/graphics/Colormap.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -22,6 +24,7 @@ using namespace kyl::Examples;
 using Algo::Approximation::MatrixFit;
 using Algo::Registration::BestFit;
 using Data::Cloud::CloudRange;
+using Data::Primitive::PointOnMesh;
 namespace Component = Data::Cloud::Component;
 
 namespace {
@@ -89,10 +92,10 @@ Inspection Measure(const PointCloud& scan, Mesh& model, const Matrix3x4& motion)
     return result;
 }
 
-// The distance within which half of the scan lies.
-double Median(const Inspection& inspection) {
-    const std::size_t half = inspection.Cloud.GetPointCount() / 2;
-    return half < inspection.Deviations.size() ? std::abs(inspection.Deviations[half].Value) : HUGE_VAL;
+// The distance of the part's own points: of the nearest quarter of those over the model, whatever else was scanned,
+// such as the table below. "count" is that of all over the model.
+double Nearness(const Inspection& inspection, std::size_t count) {
+    return count / 4 < inspection.Deviations.size() ? std::abs(inspection.Deviations[count / 4].Value) : HUGE_VAL;
 }
 
 // Two starts are tried: where the scan lies, and where its principal axes meet those of the model.
@@ -106,10 +109,32 @@ Inspection Inspect(const PointCloud& scan, Mesh& model) {
         const std::optional<Matrix3x4> motion = Refine(scan, model, start);
         if (!motion) continue;
         const Inspection inspection = Measure(scan, model, *motion);
-        if (Median(inspection) < 0.9 * Median(best)) best = inspection;  // a symmetric part isn't turned for nothing
+        const std::size_t count = std::max(inspection.Deviations.size(), best.Deviations.size());
+        if (Nearness(inspection, count) < 0.9 * Nearness(best, count)) best = inspection;  // not turned for nothing
     }
-    if (Median(best) == HUGE_VAL) throw std::runtime_error("the scan doesn't fit the model; have they the same unit?");
+    if (best.Deviations.size() < 10)
+        throw std::runtime_error("the scan doesn't fit the model; have they the same unit?");
     return best;
+}
+
+// Whether so large deviations may have been measured from the wrong side of a wall: another one is as near.
+bool AreWallsThin(const Inspection& inspection, const Mesh& model) {
+    constexpr double Nearly = 2.5;  // times the deviation: from half the thickness on, the other side is nearer
+    constexpr std::size_t Enough = 20000, Strays = 1000;  // points that are looked at; one of so many
+    auto* const octree = model.Convert().OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const std::vector<Deviation>& all = inspection.Deviations;
+    const std::size_t step = all.size() / Enough + 1;
+    std::size_t thin = 0;
+    for (std::size_t i = 0; i < all.size(); i += step) {
+        int where = 0;
+        double square = 0.0;
+        const Triangle* const t = octree->GetTriangle(all[i].Place, 0.0, where, square, HUGE_VAL, nullptr, 0.0);
+        if (!t) continue;
+        const GPointDouble foot = PointOnMesh::Below(all[i].Place, *t, where).Foot;
+        const GVector3 back = -t->GetNormal(1);
+        thin += octree->GetTriangle(foot, 0.0, where, square, Nearly * std::abs(all[i].Value), &back, 0.5) != nullptr;
+    }
+    return thin * step * Strays > all.size();
 }
 
 std::ostream& Show(const auto& p) { return std::cout << p.x << ' ' << p.y << ' ' << p.z; }
@@ -136,7 +161,8 @@ void TellFigures(const Inspection& inspection, const GBBox& model) {
         std::cout << name << d.Value << " at ";
         Show(d.Place) << "\n";
     }
-    if (Median(inspection) > size / 200.0) std::cout << "That is a poor fit: another part, or a wrong pose?\n";
+    if (Nearness(inspection, all.size()) > size / 200.0)
+        std::cout << "That is a poor fit: another part, or a wrong pose?\n";
 }
 
 // The colour map makes points without a deviation grey.
@@ -172,6 +198,9 @@ int main(int argc, char** argv) try {
     Paint(inspection.Cloud, range);
     WriteCloud(inspection.Cloud, files[2]);
     TellFigures(inspection, model.ComputeBoundingBox());
+    if (AreWallsThin(inspection, model))
+        std::cout << "Some walls are hardly thicker than the deviations there, which may be larger than they look:\n"
+                     "a point beyond the middle of a wall is measured from its other side\n";
     std::cout << "From blue at " << -range << " to red at " << range << ": " << files[2] << "\n";
     return 0;
 } catch (const std::exception& error) {
