@@ -92,10 +92,10 @@ Inspection Measure(const PointCloud& scan, Mesh& model, const Matrix3x4& motion)
     return result;
 }
 
-// The distance of the part's own points: of the nearest quarter of those over the model, whatever else was scanned,
+// The distance of the part's own points: of the nearest third of those over the model, whatever else was scanned,
 // such as the table below. "count" is that of all over the model.
 double Nearness(const Inspection& inspection, std::size_t count) {
-    return count / 4 < inspection.Deviations.size() ? std::abs(inspection.Deviations[count / 4].Value) : HUGE_VAL;
+    return count / 3 < inspection.Deviations.size() ? std::abs(inspection.Deviations[count / 3].Value) : HUGE_VAL;
 }
 
 // Two starts are tried: where the scan lies, and where its principal axes meet those of the model.
@@ -117,7 +117,7 @@ Inspection Inspect(const PointCloud& scan, Mesh& model) {
     return best;
 }
 
-// Whether so large deviations may have been measured from the wrong side of a wall: another one is as near.
+// Whether points that lie within a wall may have been measured from its wrong side: the other one is as near.
 bool AreWallsThin(const Inspection& inspection, const Mesh& model) {
     constexpr double Nearly = 2.5;  // times the deviation: from half the thickness on, the other side is nearer
     constexpr std::size_t Enough = 20000, Strays = 1000;  // points that are looked at; one of so many
@@ -126,6 +126,7 @@ bool AreWallsThin(const Inspection& inspection, const Mesh& model) {
     const std::size_t step = all.size() / Enough + 1;
     std::size_t thin = 0;
     for (std::size_t i = 0; i < all.size(); i += step) {
+        if (all[i].Value >= 0.0) continue;
         int where = 0;
         double square = 0.0;
         const Triangle* const t = octree->GetTriangle(all[i].Place, 0.0, where, square, HUGE_VAL, nullptr, 0.0);

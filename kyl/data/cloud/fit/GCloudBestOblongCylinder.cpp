@@ -3,8 +3,6 @@
 #include "kyl/data/cloud/fit/BestOblongCylinder.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
-#include "kyl/data/cloud/fit/Rejection_internal.h"
-#include "kyl/data/feature/fitted/FRoundSlot.h"
 
 namespace kyl::Data::Cloud {
 
@@ -88,38 +86,10 @@ public:
 int GCloud::BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& normal, GVector3& direction,
                                double& length, double& width, double& maxDeviation, double& rmsDeviation,
                                Thermometer*) const {
-    if (GetNumber() < 5) return FitResult::Failed;
     Forced forced(flags);
     forced.Square = false;
-    const ShapeArguments shape{centre, normal, direction, length, width};
-    const GeneralSlotData given = shape.Get();
-    if (const int refused = CheckForced(forced, given)) return refused;
-    int result = FitResult::Done;
-    Outline outline(OutlineKind::RoundSlot, given);
-    const auto fitOnce = [&](const GCloud& points, bool, Thermometer*) {
-        shape.Set(given);
-        result = FitPrism(points, OblongSection(), forced, shape, maxDeviation, rmsDeviation);
-        outline = {OutlineKind::RoundSlot, shape.Get()};
-        return result;
-    };
-    const RejectingFit fit{
-        .FewestPoints = 5,
-        .FewestKept = 5,
-        .IsOutline = true,
-        .Restart = [] {},  // each fit begins with the given shape
-        .FitOnce = fitOnce,
-        .ResidualOf = [&](const GPointDouble& p) { return std::abs(outline.Meet(p).Past); },
-        .MakeFeature = [&] { return std::make_unique<Feature::FRoundSlot>(centre, normal, direction, length, width); },
-        .EndsOf = [&](const Points& p) { return PointsAtEnds(OutlineKind::RoundSlot, shape.Get(), forced, p); },
-        .HasBothSides = [&](const Points& p) { return LieOnBothSides(shape.Get(), p); }};
-    if (FitWithoutFarPoints(*this, fit, maxDeviation, rmsDeviation, width, nullptr, nullptr) == 0) {
-        Oblong::computeStatistics(this, shape.Get(), maxDeviation, rmsDeviation);  // which tell of them all the same
-    } else if (result == FitResult::Done) {                                        // but the points don't tell its ends
-        result = FitResult::Failed;
-        shape.Set({});
-        maxDeviation = rmsDeviation = 1e20;
-    }
-    return result;
+    return FitPrism(*this, OblongSection(), forced, {centre, normal, direction, length, width}, maxDeviation,
+                    rmsDeviation);
 }
 
 }  // namespace kyl::Data::Cloud

@@ -69,6 +69,30 @@ TEST(BestOblongCylinder, TakesNoneOfEightProbedPointsForAStray) {
     }
 }
 
+// Metal that stands in is measured, and a single point among thousands hardly counts.
+TEST(BestOblongCylinder, IsFittedToAllPoints) {
+    const Scans::Shape outline = Scans::RoundSlot(14.0, 8.0);
+    const auto at = [&](double share) { return outline(share, std::fmod(4.0 * share, 1.0)); };
+    for (const double burr : {0.3, 0.6}) {
+        PointCloud cloud;
+        for (int i = 0; i < 400; ++i) {
+            const GPointDouble p = at((i + 0.5) / 400);
+            cloud.AddPoint(p.y == 4.0 ? p - GVector3(0.0, burr, 0.0) : p);
+        }
+        Slot slot{{{}, GVector3::ZDir, GVector3::XDir}};
+        ASSERT_EQ(slot.FitTo(cloud), 0);
+        EXPECT_LT(slot.width, 8.0 - 0.3 * burr);
+        EXPECT_GT(slot.width, 8.0 - 1.1 * burr);
+    }
+    PointCloud cloud;
+    for (int i = 0; i < 4000; ++i) cloud.AddPoint(at((i + 0.5) / 4000));
+    cloud.AddPoint({14.0, 0.0, 0.0});
+    Slot slot{{{}, GVector3::ZDir, GVector3::XDir}};
+    ASSERT_EQ(slot.FitTo(cloud), 0);
+    EXPECT_NEAR(slot.length, 14.0, 0.03);
+    EXPECT_NEAR(slot.width, 8.0, 0.03);
+}
+
 TEST(BestOblongCylinder, KeepsWhatIsForcedAndRefusesWhatCannotBe) {
     Scans::Bench bench(4);
     const PointCloud cloud = bench.Scan(Walls(20.0), 400, 0.001);

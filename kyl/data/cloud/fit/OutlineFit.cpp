@@ -154,16 +154,6 @@ std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape,
     return ends;
 }
 
-bool LieOnBothSides(const GeneralSlotData& slot, const Points& points) {
-    const GVector3 across = Cross(slot.axis, slot.direction).Normalized();
-    std::size_t left = 0, right = 0;
-    for (const GPointDouble& p : points) {
-        const double height = Dot(p - slot.center, across);
-        left += height > slot.width / 4.0, right += height < -slot.width / 4.0;
-    }
-    return 4 * std::min(left, right) > points.size();
-}
-
 // ---- The fit
 
 namespace {

@@ -87,9 +87,6 @@ Dimension ComputeDimension(const Points& points, const Outline& outline);
 std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape, const Forced& forced,
                                  const Points& points);
 
-// Whether more points lie on either long side of a round slot than strays could bring there, so that the width is sure.
-bool LieOnBothSides(const GeneralSlotData& slot, const Points& points);
-
 // From the shape that is given, as far as it is forced, to the best one. Unless allPoints, it begins with a sample. 0,
 // 1 for points without a plane or a size, or the answer of CheckForced; nothing is written then.
 int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoints, const ShapeArguments& shape,

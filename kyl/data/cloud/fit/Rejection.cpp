@@ -299,6 +299,7 @@ struct Noise {
 static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& inside) {
     constexpr double SurelyWorse = 60.0;    // variances of the noise, which may add so much to a sum of squares
     constexpr double Coarse = 0.05;         // of the extent
+    constexpr double StillNoise = 10.0;     // deviations: few kept points, without the farthest, show too small a one
     constexpr std::size_t StraysTried = 8;  // a clump of them needs no more, and others tell no end together
     if (!fit.EndsOf || count == 0) return true;
     const Points points = PointsOf(cloud);
@@ -315,6 +316,8 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::ranges::transform(all, residuals.begin(), residualOf);
 
     const Noise noise(residuals, deck.Kept);
+    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * inside.GetMaxDimension()))
+        return true;  // none is a stray
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);
@@ -357,10 +360,8 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     return fit.FitOnce(fitted, false, nullptr) == 0;
 }
 
-// beginWith(cloud, count) gives the points for the first fit.
-template <class Begin>
-static int FitFrom(const Begin& beginWith, const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit,
-                   double& maxDeviation, double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
+int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
+                     double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
     maxDeviation = rmsDeviation = fit.IsOutline ? 0.0 : 1.0;
     if (cloud.GetNumber() < fit.FewestPoints) return 1;
     const GCloud all(cloud);  // shares the points, and the cloud may also be an output
@@ -368,7 +369,8 @@ static int FitFrom(const Begin& beginWith, const GCloud& cloud, unsigned rejectC
 
     constexpr double EvenShare = 1.0 / (MostRefits + 1);
     const double firstShare = fit.IsOutline ? (count == 0 ? 1.0 : EvenShare) : (count == 0 ? 0.9 : 0.45);
-    if (Thermometer stage(firstShare, progress); fit.FitOnce(beginWith(all, count), false, &stage) != 0) return 1;
+    if (Thermometer stage(firstShare, progress); fit.FitOnce(FindBeginning(all, count, fit), false, &stage) != 0)
+        return 1;
 
     GCloud inside(all);
     if (count > 0) {
@@ -399,161 +401,6 @@ static int FitFrom(const Begin& beginWith, const GCloud& cloud, unsigned rejectC
     if (rejected && rejected->GetNumber() > 0) rejected->ComputeDeviationsToFeature(*feature);
     const Thermometer rest(1.0, ThermoShare::OfRest, progress);
     return 0;
-}
-
-int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
-                     double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
-    const auto search = [&](const GCloud& all, std::size_t count) { return FindBeginning(all, count, fit); };
-    return FitFrom(search, cloud, rejectCount, fit, maxDeviation, rmsDeviation, rejected, kept, progress);
-}
-
-namespace {
-
-// How far the points lie from a shape that was fitted without some of them.
-struct Reading {
-    std::size_t Rejected = 0;
-    std::vector<double> Residuals;
-
-    // A point beyond the limit counts as if it lay there.
-    double SquaresWithin(double limit) const {
-        double squares = 0.0;
-        for (const double residual : Residuals) squares += std::pow(std::min(residual, limit), 2);
-        return squares;
-    }
-    double NoiseWithin(double limit) const {
-        Deviations near;
-        for (const double residual : Residuals) {
-            if (residual <= limit) near.Add(residual);
-        }
-        return std::sqrt(near.Squares / std::max(near.Count - Unknowns, 1.0));
-    }
-    // Whether a point that follows this shape lies far from the other one.
-    bool Contradicts(const Reading& other, double limit) const {
-        constexpr double Far = 2.0;  // times the limit
-        for (std::size_t i = 0; i < Residuals.size(); ++i) {
-            if (Residuals[i] <= limit && other.Residuals[i] > Far * limit) return true;
-        }
-        return false;
-    }
-};
-
-// Of shapes that were fitted to the same points without more or fewer of them. The best one leaves the least squares,
-// where a stray counts as much as noise could at most: so neither a shape that leans to strays wins, nor one that
-// ignores a whole end. Of equal ones the last counts.
-struct Choice {
-    const Reading* Best = nullptr;
-    double Noise;
-    bool IsSure;  // else another shape, with an end elsewhere, explains the points nearly as well
-
-    Choice(const std::vector<Reading>& readings, double mostNoise) : Noise(mostNoise) {
-        constexpr int Rounds = 3;             // the noise is that of the best shape, and the other way round
-        constexpr double NearlyAsWell = 1.2;  // times the squares
-        for (int i = 0; i < Rounds; ++i) {
-            Best = &*std::ranges::min_element(std::views::reverse(readings), {},
-                                              [&](const Reading& r) { return r.SquaresWithin(Limit()); });
-            Noise = std::min(Noise, Best->NoiseWithin(Limit()));
-        }
-        const double most = NearlyAsWell * Best->SquaresWithin(Limit());
-        IsSure = std::ranges::none_of(readings, [&](const Reading& other) {
-            return other.SquaresWithin(Limit()) <= most && Best->Contradicts(other, Limit());
-        });
-    }
-    double Limit() const { return 3.0 * Noise + s_AbsoluteAccuracy; }
-};
-
-// From how far on a point is a stray.
-struct Strays {
-    double Far;
-    bool AreSure;
-};
-
-}  // namespace
-
-// "trial" is left with the shape that tells it, fitted to the sample. Nothing when the points aren't those of such a
-// shape at all.
-static std::optional<Strays> FindStrays(const GCloud& sample, std::size_t pointCount, const RejectingFit& trial,
-                                        double& maxDeviation, double& rmsDeviation, const double& width) {
-    constexpr double Near = 0.02;       // times the width: never a stray
-    constexpr double Likeness = 0.1;    // times the width: farther points don't follow the shape
-    constexpr double MostReach = 1.15;  // standard deviations of noise: how far its nearest three quarters lie
-    constexpr std::size_t ShareOfStrays = 4, ManyPoints = 100;
-    std::size_t last = 0;
-    const auto reachWithout = [&](std::size_t strays) {
-        last = strays;
-        const int failed =
-            FitWithRejection(sample, unsigned(strays), trial, maxDeviation, rmsDeviation, nullptr, nullptr, nullptr);
-        return failed ? Unmeasured : maxDeviation;
-    };
-    const auto farFor = [&](double noise) {
-        return std::max(FarthestOf(pointCount) * noise, Near * width) + s_AbsoluteAccuracy;
-    };
-
-    const Points points = PointsOf(sample);
-    if (points.size() >= ManyPoints && reachWithout(0) <= 0.5 * Likeness * width && trial.HasBothSides(points))
-        return Strays{farFor(rmsDeviation), true};
-
-    // All points may lie near a wrong shape that a stray has dragged to itself, above all if the true one is thin. So
-    // the noise is that of the nearest three quarters, or of more if these are too few for a shape.
-    double noise = 0.0;
-    std::size_t most = points.size() / ShareOfStrays;
-    for (; most > 0; most /= 2) {
-        const double left = double(points.size() - most), reach = reachWithout(most);
-        if (reach <= Likeness * width && left > Unknowns) {
-            noise = reach / MostReach * std::sqrt(left / (left - Unknowns)) + s_AbsoluteAccuracy;
-            break;
-        }
-    }
-    if (most == 0) return {};
-
-    std::vector<Reading> readings;
-    const auto read = [&](std::size_t rejected) {
-        Reading& reading = readings.emplace_back(rejected);
-        for (const GPointDouble& p : points) {
-            const double residual = trial.ResidualOf(p);
-            reading.Residuals.push_back(std::isnan(residual) ? RejectedFirst : residual);
-        }
-    };
-    read(most);
-    const double limit = Choice(readings, noise).Limit();
-    if (const double reach = reachWithout(0); reach > limit) {
-        if (reach != Unmeasured) read(0);
-        for (std::size_t tooFew = 0, enough = most; tooFew + 1 < enough;) {
-            const std::size_t middle = (tooFew + enough) / 2;
-            const bool isFitted = reachWithout(middle) != Unmeasured;
-            if (isFitted) read(middle);
-            (isFitted && Choice(readings, noise).Best == &readings.back() ? enough : tooFew) = middle;
-        }
-    } else {
-        read(0);
-    }
-    const Choice choice(readings, noise);
-    if (last != choice.Best->Rejected) reachWithout(choice.Best->Rejected);
-    return Strays{farFor(noise), choice.IsSure};
-}
-
-int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
-                        const double& width, GCloud* rejected, GCloud* kept) {
-    constexpr std::size_t SampleSize = 200;
-    const GCloud all(cloud);
-    RejectingFit trial = fit;
-    trial.EndsOf = {};  // only the last fit is judged
-    unsigned strays = 0;
-    {
-        const Points points = PointsOf(all);
-        const PointCloud sample = CloudOf(Sample(points, SampleSize).Get());
-        const std::optional<Strays> found =
-            FindStrays(sample.Convert(), points.size(), trial, maxDeviation, rmsDeviation, width);
-        if (found && !found->AreSure) return 1;
-        const auto addStray = [&](unsigned& sum, const GPointDouble& p) { sum += !(fit.ResidualOf(p) <= found->Far); };
-        if (found) strays = SumOver<unsigned>(points, addStray);
-    }
-    const auto nearest = [&](const GCloud&, std::size_t count) {
-        GCloud beginning(all);
-        if (count > 0) Split(all, fit.ResidualOf, count, nullptr, beginning);
-        fit.Restart();
-        return beginning;
-    };
-    return FitFrom(nearest, all, strays, fit, maxDeviation, rmsDeviation, rejected, kept, nullptr);
 }
 
 }  // namespace kyl::Data::Cloud::Fit

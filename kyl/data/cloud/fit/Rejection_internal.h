@@ -39,8 +39,6 @@ struct RejectingFit {
     std::function<std::vector<std::vector<Math::Algebra::GPointDouble>>(
         const std::vector<Math::Algebra::GPointDouble>&)>
         EndsOf = {};
-    // For FitWithoutFarPoints; see LieOnBothSides.
-    std::function<bool(const std::vector<Math::Algebra::GPointDouble>&)> HasBothSides = {};
 };
 
 // Gives the variables back the values that they have now.
@@ -60,17 +58,12 @@ constexpr double FlatShare = 0.02;  // of the extent, for the root of the mean s
 bool LiesFlat(const GCloud& cloud, std::size_t count);
 
 // Fits the points of FindBeginning, and then the best ones of all, until one of the deviations, which FitOnce writes,
-// stays the same. 0, or 1 on failure: "kept" is then untouched. It also fails when the points don't tell an end of the
-// shape: none lies there, or no more than may be rejected, and rejected points could as well stand for them. Where
-// noise is coarse, an outline is fitted at last to all points that it explains, rejected or not.
+// stays the same. 0, or 1 on failure: "kept" is then untouched. Unless all points lie near the shape, it also fails
+// when they don't tell an end of it: none lies there, or no more than may be rejected, and rejected points could as
+// well stand for them. Where noise is coarse, an outline is fitted at last to all points that it explains, rejected or
+// not.
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
-
-// For fits without a reject count. If at least three points in four follow the shape, the others are left out where
-// they lie farther from it than noise would send them, and than a fiftieth of its width: they would spoil it. The width
-// is a variable that FitOnce writes. 0, or 1 on failure.
-int FitWithoutFarPoints(const GCloud& cloud, const RejectingFit& fit, double& maxDeviation, double& rmsDeviation,
-                        const double& width, GCloud* rejected, GCloud* kept);
 
 inline GCloud* CloudBehind(PointCloud* cloud) { return cloud ? &cloud->Convert() : nullptr; }
 

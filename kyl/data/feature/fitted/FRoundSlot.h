@@ -33,9 +33,7 @@ public:
     // size, for fewer than three points, and for points in line without a normal.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* normal,
              const GVector3* xDir, const double* width, const double* length);
-    // Fits the slot to the points of a cloud, whatever the method. If up to a quarter of them lie apart from all
-    // others, farther from the slot than noise and a fiftieth of its width, they are left out and become the rejected
-    // ones. 0; else 1, and the slot is null.
+    // Fits the slot to all points of a cloud, whatever the method: none is rejected. 0; else 1, and the slot is null.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_RoundSlot method, Cloud::PointCloud* rejected,
                  Cloud::PointCloud* used);
 

@@ -2,10 +2,6 @@
 // here its deviations become a report.
 #include <optional>
 
-#include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/fit/OutlineFit_internal.h"
-#include "kyl/data/cloud/fit/Rejection_internal.h"
-#include "kyl/data/feature/FeatureQueries_internal.h"
 #include "kyl/data/feature/fitted/FRoundSlot.h"
 #include "kyl/data/feature/measured/Measuring_internal.h"
 #include "kyl/data/feature/measured/MF_Circle.h"
@@ -168,43 +164,14 @@ int FSquareSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_SquareSlot me
 int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, PointCloud* rejected, PointCloud* used) {
     return BecomeBest(
         *this, cloud, rejected, used, Outputs::InPlace, [&](FitClouds& clouds) -> std::optional<FRoundSlot> {
-            FRoundSlot best;
-            double largest = 0.0, rms = 0.0;
-            const auto distanceOf = [&](const GPointDouble& p) { return FullDistanceFrom(best, p); };
-            const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
-                GPointDouble centre;
-                GVector3 normal, direction;
-                double length = 0.0, width = 0.0;
-                const int failed =
-                    points.BestRoundSlot({}, centre, normal, direction, length, width, largest, rms, stage, false);
-                best = FRoundSlot(centre, normal, direction, length, width);
-                for (const GPointDouble& p : Cloud::CloudRange(points, Cloud::Component::Coordinate()))
-                    largest = std::max(largest, distanceOf(p));  // also above the plane
-                return failed;
-            };
-            const auto shape = [&] {
-                return Cloud::Fit::GeneralSlotData{best.Center, best.Normal, best.XDir, best.Length, best.Width};
-            };
-            const auto endsOf = [&](const std::vector<GPointDouble>& points) {
-                return Cloud::Fit::PointsAtEnds(Cloud::Fit::OutlineKind::RoundSlot, shape(), Cloud::Fit::Forced(0),
-                                                points);
-            };
-            const auto hasBothSides = [&](const std::vector<GPointDouble>& points) {
-                return Cloud::Fit::LieOnBothSides(shape(), points);
-            };
-            const Cloud::Fit::RejectingFit fit{.FewestPoints = 6,
-                                               .FewestKept = 6,
-                                               .IsOutline = true,
-                                               .Restart = [] {},  // each fit begins with nothing
-                                               .FitOnce = fitOnce,
-                                               .ResidualOf = distanceOf,
-                                               .MakeFeature = [&] { return std::make_unique<FRoundSlot>(best); },
-                                               .EndsOf = endsOf,
-                                               .HasBothSides = hasBothSides};
-            if (Cloud::Fit::FitWithoutFarPoints(clouds.All, fit, largest, rms, best.Width,
-                                                rejected ? &clouds.Rejected.Convert() : nullptr,
-                                                used ? &clouds.Kept.Convert() : nullptr) != 0)
+            GPointDouble centre;
+            GVector3 normal, direction;
+            double length = 0.0, width = 0.0, largest = 0.0, rms = 0.0;
+            if (clouds.All.BestRoundSlot({}, centre, normal, direction, length, width, largest, rms, nullptr, false))
                 return {};
+            const FRoundSlot best(centre, normal, direction, length, width);
+            clouds.Kept.Convert() = clouds.All;
+            clouds.Kept.Convert().ComputeDeviationsToFeature(best);
             return best;
         });
 }
