@@ -112,7 +112,8 @@ Inspection Inspect(const PointCloud& scan, Mesh& model) {
         const std::size_t count = std::max(inspection.Deviations.size(), best.Deviations.size());
         if (Nearness(inspection, count) < 0.9 * Nearness(best, count)) best = inspection;  // not turned for nothing
     }
-    if (best.Deviations.size() < 10)
+    constexpr std::size_t Few = 20;  // of the points, one in so many: a part is more of its scan
+    if (best.Deviations.size() * Few < scan.GetPointCount())
         throw std::runtime_error("the scan doesn't fit the model; have they the same unit?");
     return best;
 }
