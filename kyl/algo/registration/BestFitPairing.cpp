@@ -71,7 +71,8 @@ std::size_t CompleteCountOf(const BestFitComponent& component, bool wantsMany) {
 
 // Evenly from all points, in the order of the leaves. As many from each leaf would lift the component: where the wall
 // of a cell runs through the noise, the few points beyond it would count as much as the many before it.
-OwnSamples SamplesOfPoints(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor) {
+OwnSamples SamplesOfPoints(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
+                           bool wantsMany) {
     struct Source {
         const VoxOctree3D* Leaf;
         std::size_t First;  // of its points
@@ -85,8 +86,8 @@ OwnSamples SamplesOfPoints(const BestFitComponent& component, const BestFitConte
     });
 
     OwnSamples samples;
-    samples.IsComplete = divisor >= EnoughSamples / 2;
-    const std::size_t completeCount = CompleteCountOf(component, true);
+    samples.IsComplete = !wantsMany || divisor >= EnoughSamples / 2;
+    const std::size_t completeCount = CompleteCountOf(component, wantsMany);
     samples.CompleteCount = double(completeCount);
     const std::size_t count = std::min(samples.IsComplete ? completeCount : divisor, all);
     if (count == 0) return samples;
@@ -264,8 +265,8 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
     }
 
     const std::size_t mostLeaves = (component.m_PointCount + step - 1) / step;
-    if (wantsMany && (step == 1 || component.m_pOctree->leafCount <= mostLeaves))
-        return SamplesOfPoints(component, context, divisor);
+    if (step == 1 || component.m_pOctree->leafCount <= mostLeaves)
+        return SamplesOfPoints(component, context, divisor, wantsMany);
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
     GVector3 normal;
@@ -276,8 +277,6 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
                                  normal.IsValid() ? Normal(normal) : Normal(), i};
         samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
     }
-    samples.IsComplete = cursor.IsAtEnd() || step == 1;
-    if (samples.IsComplete && wantsMany) return SamplesOfPoints(component, context, divisor);
     return samples;
 }
 

@@ -174,8 +174,8 @@ struct OwnSamples {  // in the coordinates of their component
     bool IsComplete = false;     // a greater divisor would give no more
     double CompleteCount = 0.0;  // about as many there will be then
 };
-// About as many points as the divisor says, spread over the component. A large cloud gives one of each leaf of its
-// octree at the most; whoever wants many gets them evenly from all points instead, once the divisor asks for all.
+// About as many points as the divisor says, spread over the component. A large cloud gives no more than one for each
+// leaf of its octree, or four to who wants many, and in the end evenly from all points.
 OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                        bool wantsMany = false);
 // Of the work that is left, for the progress: most fits need few passes once their samples are complete.
