@@ -32,14 +32,16 @@ using Data::Cloud::FindTypicalNoise;
 using Data::Cloud::TypicalNoise;
 using Data::Cloud::WithoutRepeatedPoints;
 
-// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
-// hardly bulges, and to either side; it was seen from above.
+// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land was
+// seen from above. It hardly bulges, and to either side; or it lies between houses, and then most of what can be seen
+// of it from above is level. Of a bowl, little is.
 void Details::FaceOutwards(GPolyhedron& mesh) {
     struct Piece {  // sums over its triangles
         GPointDouble Start;
         GVector3 Moment, AreaVector;  // the first from the start
         double Area = 0.0, VolumeFromStart = 0.0;
-        double Told = 0.0;  // the area that faces as its vertices tell, less that which doesn't
+        double Told = 0.0;   // the area that faces as its vertices tell, less that which doesn't
+        double Level = 0.0;  // what looks up of the area that is about level, less what looks down
 
         void Add(const Triangle& t) {
             const GVector3 areaVector = t.GetNormal(0) * 0.5;
@@ -49,6 +51,7 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             AreaVector += areaVector;
             Moment += middle * area;
             VolumeFromStart += Dot(middle, areaVector) / 3.0;
+            if (std::abs(areaVector.z) > 0.8 * area) Level += areaVector.z;  // also where noise tilts it
             for (const MeshVertex* const v : t.Vertex)  // filled holes leave normals that only repeat the triangles'
                 if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Measured)
                     Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
@@ -60,8 +63,10 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             if (std::abs(Told) > leastTold * Area) return Told < 0.0;
             // From the centroid. That of a ball is 0.094 of the measure, that of a bowl 0.1.
             const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;
-            const bool isLand = std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
-            return (isLand ? AreaVector.z : volume) < 0.0;
+            const bool isOpenLand =
+                std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
+            const bool isStreet = std::abs(Level) > 0.12 * Area && Level / AreaVector.z > 0.6;
+            return (isOpenLand || isStreet ? AreaVector.z : volume) < 0.0;
         }
     };
     mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
@@ -107,7 +112,7 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
     work.FillHoles();
     if (iParam.HoleOption == EHoleOption::KeepHoles) ClearCutCorners(mesh);
     finishStage();
-    if (!work.UsesScanningDirections && !work.FacesOutwards) Details::FaceOutwards(mesh);
+    if (!work.UsesScanningDirections) Details::FaceOutwards(mesh);
     if (work.KnowsWalls && !box.IsValid())
         for (MeshVertex* const v : mesh.Vertices) v->ResetCompressedNormal();
     finishStage();

@@ -80,9 +80,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     } else {
         directWalls();
         extract();
-        const Sides sides = HasBorder(*Contour) ? FindSides(*Volume, *Contour, StartStep(SidesStep), Cut) : Sides::Kept;
-        FacesOutwards = sides == Sides::Outwards;
-        if (sides != Sides::Kept) {
+        if (HasBorder(*Contour) && FindSides(*Volume, *Contour, StartStep(SidesStep), Cut)) {
             directWalls();  // they know better
             extract();
         }

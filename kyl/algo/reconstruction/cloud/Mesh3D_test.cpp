@@ -1077,6 +1077,24 @@ TEST(Mesh3D, LandWithRoofsFacesUp) {
     }
 }
 
+// A street between house fronts bulges downwards, and a deviation has the sides of its surface told in another way.
+TEST(Mesh3D, StreetsFaceUpwards) {
+    constexpr double length = 60.0, width = 12.0, step = 0.5;
+    for (const double height : {3.0, 12.0, 20.0}) {
+        Random random(1);
+        Points points = Grid(int(length / step), int(width / step), 1, step);
+        for (const GPointDouble& p : Grid(int(length / step), int(height / step), 1, step))
+            for (const double y : {0.0, width}) points.emplace_back(p.x, y, p.y + step);
+        for (GPointDouble& p : points) p += random.Vector(-0.1, 0.1);
+        for (const double deviation : {0.0, 0.2}) {
+            SCOPED_TRACE(testing::Message() << height << ' ' << deviation);
+            const auto [up, down] =
+                AreasUpAndDown(MeshOf(points, -2.0 * deviation, deviation), [](double z) { return z < 0.3; });
+            EXPECT_LT(down, 0.02 * up);
+        }
+    }
+}
+
 TEST(Mesh3D, SameMeshOnAnyNumberOfThreads) {
     const Points points = SurfacePoints::BumpyBall(20000, 0.05);
     const auto corners = [&] {

@@ -446,7 +446,7 @@ bool HasBorder(const GPolyCont& contour) {
     });
 }
 
-Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress, const GBBox& cut) {
+bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress, const GBBox& cut) {
     ProgressStages stages(progress, {1, 2, 1, 1, 2});
     const Hints hints = FindHints(volume, stages.Next());
     SideSets sets(volume.Tetras.size());
@@ -467,14 +467,14 @@ Sides FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progr
     }
     const bool isTrustworthy = IsTrustworthy(division, fit, votes);
     if (isTrustworthy || (votes && IsTrustworthyBesideCuts(division, fit))) {
-        if (!FacesBothWays(contour, division.IsInside, fit, !isTrustworthy)) return Sides::Kept;
+        if (!FacesBothWays(contour, division.IsInside, fit, !isTrustworthy)) return false;
         DirectOutwards(volume, division.IsInside);
-        return division.IsClosed ? Sides::Outwards : Sides::OneFront;
+        return true;
     }
     const GVector3 front = FindFrontOfLayer(volume, contour);
-    if (front.equals(GVector3::NullVector)) return Sides::Kept;
+    if (front.equals(GVector3::NullVector)) return false;
     Direct(volume, front);
-    return Sides::OneFront;
+    return true;
 }
 
 }  // namespace kyl::Algo::Reconstruction
