@@ -18,7 +18,7 @@ using namespace Data::Primitive;
 
 namespace {
 
-constexpr double FarLonger = 3.5;      // than the usual edge; no reason known
+constexpr double FarLonger = 2.0;      // than the usual edge: above, windows lose corners, and below, borders fray
 constexpr double DeepestCorner = 0.5;  // area, in squares of its free edge: also for corners between three walls
 
 struct FreeEdge {

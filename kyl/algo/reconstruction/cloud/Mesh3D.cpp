@@ -32,9 +32,9 @@ using Data::Cloud::FindTypicalNoise;
 using Data::Cloud::TypicalNoise;
 using Data::Cloud::WithoutRepeatedPoints;
 
-// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land was
-// seen from above. It hardly bulges, and to either side; or it lies between houses, and then most of what can be seen
-// of it from above is level. Of a bowl, little is.
+// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
+// was seen from above. It hardly bulges, and to either side; or it lies between houses, and then most of what can be
+// seen of it from above is level. Of a bowl, little is.
 void Details::FaceOutwards(GPolyhedron& mesh) {
     struct Piece {  // sums over its triangles
         GPointDouble Start;

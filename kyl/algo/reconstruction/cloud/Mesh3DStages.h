@@ -111,7 +111,7 @@ public:
     std::uint64_t InsertionLimit = 0;  // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
     Data::Primitive::GBBox Cut;  // has cut the points out of a larger cloud, unless it is empty; in this frame
-    bool KnowsWalls = false;  // vertices of the contour in thin walls have the outward direction as their normal
+    bool KnowsWalls = false;     // vertices of the contour in thin walls have the outward direction as their normal
     std::unique_ptr<Data::Surface::GPolyCont> Contour;
     std::unique_ptr<Data::Surface::GPolyVolum> Volume;
 

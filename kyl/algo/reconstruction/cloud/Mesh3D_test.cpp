@@ -733,7 +733,7 @@ TEST(Mesh3D, WindowsKeepTheirCorners) {
         std::size_t borderCount;
         double longest, area;
     };
-    for (const Case& c : {Case{"window", WallWithout(isWindow), 2, 5.5, 59.0 * 59.0 - 30.0 * 30.0},
+    for (const Case& c : {Case{"window", WallWithout(isWindow), 2, 3.5, 59.0 * 59.0 - 30.0 * 30.0},
                           Case{"gap", WallWithout(isGap), 1, 12.0, 59.0 * 59.0},
                           Case{"lines", WallWithout([](double, double) { return false; }, 6.0), 1, 9.0, 59.0 * 54.0}}) {
         SCOPED_TRACE(c.name);
@@ -933,9 +933,9 @@ TEST(Mesh3D, SurfacesGoOnBehindTheirHorizon) {
         Points points;
         for (const GPointDouble& p : SurfacePoints::BumpyBall(5000))
             if (p.x > -reach && p.y > -reach) points.push_back(p);
-        const Mesh mesh = MeshOf(points, 0.0);
+        Mesh mesh = MeshOf(points, 0.0);
         EXPECT_EQ(mesh.GetVertexCount(), points.size());
-        EXPECT_LT(CountFreeEdges(mesh), 100u);  // around the outside
+        EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
     }
 }
 
