@@ -4,7 +4,8 @@
 //     const auto [merged, code] = MergeMeshes::Compute({faces, MergeMeshes::Mode::StitchFreeBorders});
 //
 // Textures, colours, normals and extra data follow their triangles and vertices; equal textures become one. The result
-// has the value type that all given meshes have. Triangles without area are left out. The given meshes are only read.
+// has the value type that all given meshes have. Triangles without area are left out, and what is there twice the same
+// way round counts once, as does a closed surface with its back. The given meshes are only read.
 // What is wrong with them stays, and welding may fold what is thinner than the tolerance: ComputeMeshDefects tells.
 #pragma once
 

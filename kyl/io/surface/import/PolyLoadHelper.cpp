@@ -1,6 +1,7 @@
 // Mostly all triangles are read at once, and linked on all cores, see TriangleSoup_internal.h. Those that carry more
-// than places, values and textures, or that are to be reduced, come one after the other, and find their corners and
-// neighbours on the border of what was read before, see OpenBorder_internal.h. Both ways give the same mesh.
+// than places, values and textures, or of which there are too many before they are reduced, come one after the other,
+// and find their corners and neighbours on the border of what was read before, see OpenBorder_internal.h. Both ways
+// give the same mesh, but for repeated triangles of the latter, which stay.
 //
 // Huge files can be reduced while they are read. Then the triangles go into pieces, and when all pieces are full they
 // are reduced and moved into the result. Triangles at the border of a piece stay as they are, since others hang on to

@@ -1,6 +1,7 @@
 // The loader behind the readers of loose triangles: makes one mesh of them, in which corners at the same place are one
 // vertex and triangles know their neighbours. It takes what it gets: orientation, and edges that fit within a tolerance
-// only, are the business of ReadExplodedPoly. Triangles that lie on each other all come, such as the sides of a sheet.
+// only, are the business of ReadExplodedPoly. What comes twice the same way round counts once, and of a closed surface
+// with a back for each triangle, one side stays; but both sides of a sheet come, and faces that solids have in common.
 #pragma once
 
 #include <cstdint>
