@@ -7,8 +7,11 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
@@ -83,6 +86,10 @@ TEST(OuterSurface, UnitesSolidsHoweverTheyLie) {
          2},
         {"inside out", {Cube(), InsideOut(Cube(1, {2, 0, 0}))}, 1, 2},
         {"touching in an edge", {Cube(), Cube(1, {1, 1, 0})}, 2, 4},
+        {"touching itself in an edge",
+         {box(0, 0, 0, {2, 2, 1}), Cube(1, {0, 0, 1}), Cube(1, {1, 1, 1}), box(0, 0, 2, {2, 2, 1})},
+         10,
+         2},  // two vertices share one edge at most, so its sides are linked across
         {"touching in a corner and in a face", {Cube(), Cube(1, {1, 1, 1}), Cube(0.5, {0.25, 0.25, 1})}, 2.125, 4},
         {"through itself",
          {Strip({{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {1, 3, 0}, {1, -2, 0}},
@@ -114,6 +121,33 @@ TEST(OuterSurface, LeavesTrianglesThatMeetNothing) {
         for (std::size_t k = 0; k < before.size(); k += 3) same += std::equal(&after[i], &after[i] + 3, &before[k]);
     EXPECT_GT(same, 1800u);
     EXPECT_LT(outside.Triangles.size(), same + 800);
+}
+
+TEST(OuterSurface, LeavesNoCracksWhereFilesRounded) {
+    std::vector<GPolyhedron> columns;  // a comb of hexagons, turned
+    const auto turned = [](const GPointDouble& p) {
+        const double y = p.y * std::cos(1.1) - p.z * std::sin(1.1), z = p.y * std::sin(1.1) + p.z * std::cos(1.1);
+        return GPointDouble(float(0.8 * p.x - 0.6 * y), float(0.6 * p.x + 0.8 * y), float(z));
+    };
+    for (const int i : {0, 1, 2, 3})
+        for (const double j : {0.0, 1.0, 2.0}) {
+            const GVector3 place(1.5 * i, std::sqrt(3.0) * (j + 0.5 * (i % 2)), 0.1 * i);
+            columns.push_back(Mapped(Moved(Cylinder(1, 5, 6, 1), place), turned));
+        }
+    const auto outside = OuterSurfaceOf(Joined(columns), 1e-5, nullptr);
+    ExpectSolid(*outside);
+    EXPECT_NEAR(outside->GetVolume(), 12 * 5 * 1.5 * std::sqrt(3.0), 1e-4);
+    EXPECT_LT(outside->Triangles.size(), 400u);
+}
+
+TEST(OuterSurface, KeepsTexturesAndValues) {
+    Mesh mesh(Joined({Sphere(2), Cube(1, {0.25, 0.5, 0}), Cube(1, {-0.5, 0, 0.25})}));
+    DrapeTexture(mesh);
+    mesh.Convert().SetType(GPolyhedron::FloatValue);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetValueFloat(float(v->Position.x));
+    Mesh outside(Cut(mesh.Convert()));
+    EXPECT_LT(FarthestTextureShift(outside), 1e-6);
+    for (const MeshVertex* const v : outside.GetVertices()) EXPECT_NEAR(v->Colour.GetValueFloat(), v->Position.x, 1e-6);
 }
 
 TEST(OuterSurface, IsTheSameOnAnyNumberOfThreads) {
