@@ -197,7 +197,7 @@ public:
     int LoadCloudPsl(const General::KylString& path, Thermometer* progress, unsigned maxPoints, unsigned options);
     // Appends a point for every three numbers of a text. Throws E_ImpossibleToOpenFile.
     void LoadCloudRaw(const General::KylString& path);
-    // The vertices replace the points of the cloud. Both throw E_ImpossibleToOpenFile. The options are those of
+    // The vertices replace the points of the cloud. Both throw exceptions of EFileError. The options are those of
     // GPolyhedron::Sample, the result is that of PLYFileLoader::LoadCloudPLY. (MeshVertices.cpp)
     void LoadCloudSTL(const General::KylString& path, Thermometer* progress, int options);
     int LoadCloudPLY(const General::KylString& path, Thermometer* progress, unsigned maxPoints);
@@ -804,7 +804,7 @@ public:
                       GCloud* rejected, GCloud* kept, Thermometer* progress, bool allPoints) const;
     // To points on the walls of a round slot, at any height along the normal, from a normal and a direction that are
     // about right. The centre comes back level with the given one. ForceLength keeps the distance between the centres
-    // of the ends, which is the length less the width. A fit that fails leaves a null shape. Strays are left out.
+    // of the ends, which is the length less the width. A fit that fails leaves a null shape. All points count.
     int BestOblongCylinder(unsigned flags, GPointDouble& centre, GVector3& normal, GVector3& direction, double& length,
                            double& width, double& maxDeviation, double& rmsDeviation, Thermometer* ignored) const;
 

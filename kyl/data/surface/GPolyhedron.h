@@ -330,7 +330,7 @@ public:
     int TextureMapping(int options, Thermometer* progress);  // (GPolyhedronTextureMapping.cpp)
     std::unique_ptr<GPolyhedron> TextureSubPolyGet(unsigned texture, bool withLegacyId) const;
 
-    // ---- Exchange formats (kyl/io/surface/). These throw E_ImpossibleToOpenFile.
+    // ---- Exchange formats (kyl/io/surface/). These throw exceptions of EFileError, mostly E_ImpossibleToOpenFile.
     // 0, or 1 when something was lost: an older file is then left as it was.
     int SaveStl(const General::KylString& path, Thermometer* progress) const;
     int SaveStlBin(const General::KylString& path, Thermometer* progress) const;
@@ -370,6 +370,10 @@ public:
     // Reads a file of a MeshImportFormat, and gives one mesh for each piece that hangs together by edges, the largest
     // first; null without triangles. Borders within the accuracy are joined (0: one that suits the size). Triangles
     // without area are left out unless they join others: err counts them, and the log, which needs no name, lists them.
+    // Those that are there twice the same way round count once, and of a closed surface with a back for each, the side
+    // that faces outwards. Half of a binary STL file throws E_PrematureEOF, and PLY strips throw E_FileError. "orient"
+    // turns triangles that disagree with their neighbours; solids from files then face outwards. Others keep their
+    // side.
     static std::unique_ptr<MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
                                                        int& err, Thermometer* progress, unsigned format,
                                                        double accuracy, bool orient);

@@ -166,7 +166,7 @@ public:
     bool FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
     bool FlipEdge(Triangle& t1, Triangle& t2);
     bool FlipEdge(Triangle& t, int edge);
-    static void AfterFlipEdgeUpdate(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
+    static void RefreshFreeEdge(Triangle& t, int edge);  // marks and links, after the edge got another neighbour
 
     // ---- Orientation and normals (GPolyhedronOrientation.cpp, GPolyhedronNormals.cpp)
     enum InvertOption : short { InvertTriangleNormals = 1, InvertVertexNormals = 2, InvertScanningDirections = 4 };

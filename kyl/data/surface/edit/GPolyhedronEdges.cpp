@@ -110,8 +110,8 @@ bool MeshCore::FlipEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     const MeshEdit edit(*this, {changed, 2});
 
     Turn(t1, edge1, t2, edge2);
-    AfterFlipEdgeUpdate(t1, edge1);
-    AfterFlipEdgeUpdate(t2, edge2);
+    RefreshFreeEdge(t1, edge1);
+    RefreshFreeEdge(t2, edge2);
     if (outer2) t1.SetAttribEdge(edge1, mark2);
     if (outer1) t2.SetAttribEdge(edge2, mark1);
     return true;
@@ -124,7 +124,7 @@ bool MeshCore::FlipEdge(Triangle& t, int edge) {
     return other && FlipEdge(t, edge, *other, other->FindVertexIndex(t.Vertex[NextCorner(edge)]));
 }
 
-void MeshCore::AfterFlipEdgeUpdate(Triangle& t, int edge) {
+void MeshCore::RefreshFreeEdge(Triangle& t, int edge) {
     if (edge < 0 || edge > 2) return;
     t.SetAttribEdge(NextCorner(edge), 0);
     t.SetAttribEdge(edge, !t.Neighbor[edge]);
