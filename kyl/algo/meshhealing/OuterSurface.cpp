@@ -275,7 +275,7 @@ std::vector<bool> FindOuter(const std::vector<Facet>& facets, const Edges& edges
         const auto [first, steps] = cells.Find(side);
         isSolid[cellOf[side]] = windings[first] && *windings[first] + steps > 0;
     }
-    if (thinnest > 0.0) IgnoreThinCells(facets, cellOf, thinnest, solids, isSolid);
+    IgnoreThinCells(facets, cellOf, thinnest, solids, isSolid);
     std::vector<bool> isOuter(facets.size());
     for (std::uint32_t i = 0; i < facets.size(); ++i)
         isOuter[i] = !isSolid[cellOf[FrontOf(i)]] && isSolid[cellOf[BackOf(i)]];
@@ -459,32 +459,42 @@ std::unique_ptr<GPolyhedron> MakeMesh(const LinkedTriangles& surface, bool carri
     return mesh;
 }
 
+// What cutting adds without need: short edges, flat triangles and points that nothing else meets.
+void TidyUp(LinkedTriangles& surface, double thinnest) {
+    surface.RemoveTraces(thinnest);
+    surface.PartDoubledEdges();
+    surface.RemoveIdlePoints(0.0, 0.25 * thinnest);
+    surface.PartDoubledEdges();
+}
+
 }  // namespace
 
 std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermometer* progress) {
     constexpr int MostPasses = 4;
+    constexpr double Rounding = 0x1p-47;  // of the largest coordinate: some rounding errors of doubles
     ThrowIfStopped(progress);
     MeshShape shape(mesh);
-    if (!std::ranges::all_of(shape.Places, [](const GPointDouble& p) { return std::isfinite(p.x + p.y + p.z); }))
-        return nullptr;
+    for (const GPointDouble& p : shape.Places) {
+        const double reach = std::abs(p.x) + std::abs(p.y) + std::abs(p.z);
+        if (!std::isfinite(reach)) return nullptr;
+        thinnest = std::max(thinnest, Rounding * reach);
+    }
     std::vector<const Triangle*> origins(mesh.Triangles.begin(), mesh.Triangles.end());
     std::optional<LinkedTriangles> outside;
-    for (int pass = 1;; ++pass) {
+    for (int pass = 1; pass <= MostPasses; ++pass) {
         auto solids = std::make_unique<GridSurface>(shape, shape.Places, thinnest, progress);
-        if (!outside && thinnest > 0.0)
-            if (auto pressed = PressTogether(*solids, thinnest, progress)) {
-                std::swap(shape.Places, *pressed);
-                solids = std::make_unique<GridSurface>(std::move(shape), std::move(*pressed), 0.0, progress);
-            }
+        auto pressed = PressTogether(*solids, thinnest, progress);
+        if (pressed) {
+            std::swap(shape.Places, *pressed);
+            solids = std::make_unique<GridSurface>(std::move(shape), std::move(*pressed), 0.0, progress);
+        }
         const std::vector<Contact> contacts = FindContacts(*solids, progress);
-        if (outside && std::ranges::none_of(contacts, [&](const Contact& c) { return IsDeep(c, *solids); })) break;
+        const auto isDeep = [&](const Contact& contact) { return IsDeep(contact, *solids); };
+        if (outside && !pressed && std::ranges::none_of(contacts, isDeep)) break;
         outside = FindOutside(*solids, contacts, origins, thinnest, progress);
         if (!outside) return nullptr;
-        if (3 * outside->FirstCut == outside->Corners.size() || pass == MostPasses) break;
-        outside->RemoveTraces(thinnest);
-        outside->PartDoubledEdges();
-        outside->RemoveIdlePoints(0.0, 0.25 * thinnest);
-        outside->PartDoubledEdges();
+        if (3 * outside->FirstCut == outside->Corners.size()) break;
+        TidyUp(*outside, thinnest);
         shape = {};
         shape.Places = outside->Places;
         origins.clear();
