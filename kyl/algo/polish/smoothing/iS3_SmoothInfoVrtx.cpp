@@ -139,15 +139,23 @@ GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointD
     return foot;
 }
 
-// Whether none of the triangles around a vertex is within the distance of where it was.
+// Whether the surface has left the place where a vertex was: no triangle around it or its neighbours, over which it may
+// have slid, is within the distance of that.
 bool IsTipGone(const MeshVertex& v, const GPointDouble& tip, double distance) {
     const double limit = distance * distance;
     if ((v.Position - tip).SquareLength() <= limit) return false;
     bool isNear = false;
-    WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+    const auto look = [&](const Triangle& t, int) {
         signed char where = 0;
         GVector3 normal;
         return isNear = t.SquareDistPtTri(tip, where, normal, limit) <= limit;
+    };
+    WalkFan(v.TriUsing, &v, look);
+    if (isNear) return false;
+    WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
+        for (const MeshVertex* const w : t.Vertex)
+            if (w != &v && !isNear) WalkFan(&t, w, look);
+        return isNear;
     });
     return !isNear;
 }
