@@ -265,8 +265,7 @@ void RemoveFlatTriangles(Mesh& mesh, ProgressLine& line, double tolerance) {
                                                        .Tolerance = tolerance,
                                                        .InitialSteps = {HealingStep::MeshAnalysis},
                                                        .ParallelSteps = {HealingStep::SuppressDegeneratedTriangles},
-                                                       .ProgressBar = line.Gauge(),
-                                                       .UndoHarm = true});
+                                                       .ProgressBar = line.Gauge()});
     if (exitCode == HealMesh::ExitCode::Success) mesh = output.Mesh;  // else they are told of at the end
     MakeManifold(mesh);
 }

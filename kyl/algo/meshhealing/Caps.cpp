@@ -21,42 +21,38 @@ using Collection::DisjointSets;
 
 namespace {
 
-// For each triangle, whether it belongs to a piece with a border that reaches about as far as the piece: the outline of
-// a sheet, which has no inside. With a cap, its hills would be solids, and the cap their bottom. But the few among
-// solids would keep these from being united, and get caps, too.
-std::vector<bool> FindSheets(const Mesh& mesh, const std::vector<Reconstruction::MeshHole>& holes) {
-    constexpr double OfPiece = 0.9;  // more than that of a cube without a face, 0.82
-    const std::vector<Piece> pieces = FindPieces(mesh);
-    std::vector<std::uint32_t> pieceOf(mesh.GetTriangleCount());
-    for (std::uint32_t i = 0; i < pieces.size(); ++i)
-        for (const Triangle* const t : pieces[i].Triangles) pieceOf[t->TableIndex] = i;
-    std::vector<bool> isSheet(pieces.size());
-    for (const Reconstruction::MeshHole& hole : holes)
-        hole.ForEachCell([&, size = hole.GetBoundingBox().GetDiagonalLength()](const auto& cell) {
-            const std::uint32_t piece = pieceOf[cell.BorderTriangle->TableIndex];
-            if (size > OfPiece * pieces[piece].Box.GetDiagonalLength()) isSheet[piece] = true;
-        });
-    constexpr double Few = 0.5;  // of the area
-    std::vector<bool> isOfSheet(mesh.GetTriangleCount());
-    double area = 0.0;
-    for (std::uint32_t t = 0; t < isOfSheet.size(); ++t) {
-        isOfSheet[t] = isSheet[pieceOf[t]];
-        if (isOfSheet[t]) area += mesh.GetTriangle(t).GetArea();
+// Whether a border reaches about as far as a piece on it: then it is the outline of a sheet, which has no inside. With
+// a cap, its hills would be solids, and the cap their bottom.
+class Outlines {
+public:
+    explicit Outlines(const Mesh& mesh) : m_SizeAt(mesh.GetTriangleCount()) {
+        for (const Piece& piece : FindPieces(mesh))
+            for (const Triangle* const t : piece.Triangles) m_SizeAt[t->TableIndex] = piece.Box.GetDiagonalLength();
     }
-    if (area < Few * mesh.ComputeSurface()) isOfSheet.assign(isOfSheet.size(), false);
-    return isOfSheet;
-}
+    bool Contain(const Reconstruction::MeshHole& hole) const {
+        constexpr double OfPiece = 0.5;
+        const double size = hole.GetBoundingBox().GetDiagonalLength();
+        bool isOutline = false;
+        hole.ForEachCell(
+            [&](const auto& cell) { isOutline |= size > OfPiece * m_SizeAt[cell.BorderTriangle->TableIndex]; });
+        return isOutline;
+    }
+
+private:
+    std::vector<double> m_SizeAt;  // of the piece that each triangle is in
+};
 
 }  // namespace
 
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
     using namespace Reconstruction;
     std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
-    const std::vector<bool> isOfSheet = FindSheets(mesh, holes);
+    if (holes.empty()) return false;
+    const Outlines outlines(mesh);
+    std::erase_if(holes, [&](const MeshHole& hole) { return outlines.Contain(hole); });
     bool isAny = false;
     Thermometer onlyForStop(0.0, progress);
     for (MeshHole& hole : holes) {
-        if (hole.IsEmpty() || isOfSheet[hole.GetContour()->First->BorderTriangle->TableIndex]) continue;
         isAny |= FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole}) == FillHole::ExitCode::Success;
         ThrowIfStopped(progress);
     }

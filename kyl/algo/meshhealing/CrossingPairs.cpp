@@ -164,20 +164,6 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshC
     return pairs;
 }
 
-bool HasDeepCrossing(MeshCore& mesh, double depth) {
-    constexpr std::uint32_t Samples = 500;  // mostly tell, where there are many
-    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    if (IsSurelyClear(mesh, nullptr)) return false;
-    bool isFound = false;
-    SampleCrossings(
-        mesh, Wanted::Through, std::max(1u, mesh.Triangles.size() / Samples), [=](const auto&) { return depth; },
-        nullptr, [&](const Cuts& cuts) { return !(isFound = cuts.Meeting > 0); });
-    if (isFound) return true;
-    Pairs pairs = FindPairs(mesh, nullptr);
-    KeepDeepPairs(mesh, depth, pairs);
-    return !pairs.empty();
-}
-
 double EstimateMeetings(const MeshCore& mesh, const Thermometer* onlyForStop) {
     constexpr std::uint32_t Samples = 500;
     const std::uint32_t step = std::max(1u, mesh.Triangles.size() / Samples);

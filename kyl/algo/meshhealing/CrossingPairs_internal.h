@@ -23,9 +23,6 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(MeshCor
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindDeepCrossingPairs(MeshCore& mesh, double depth,
                                                                            Thermometer* progress);
 
-// Whether there are any of these: soon known where the mesh crosses itself in many places, or nowhere.
-bool HasDeepCrossing(MeshCore& mesh, double depth);
-
 // About how often two cuts would meet in one triangle, and may make a vertex, if all were cut where they cross each
 // other or overlap in common planes. Looks at a sample, in a small part of the time of a search. A stop throws
 // Exception::E_Escape.

@@ -57,13 +57,4 @@ bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
     return !turned.empty();
 }
 
-void FaceOutwards(Mesh& mesh, Thermometer* progress) {
-    if (TurnOutwards(mesh, progress)) TidyUp(mesh);
-}
-
-bool DoAllFaceOutwards(const Mesh& mesh) {
-    const std::vector<Piece> pieces = FindPieces(mesh);
-    return std::ranges::all_of(pieces, &Piece::IsClosed) && FindInsideOut(pieces, nullptr).empty();
-}
-
 }  // namespace kyl::Algo::MeshHealing::Details

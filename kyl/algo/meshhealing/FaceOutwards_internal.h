@@ -9,9 +9,5 @@ namespace kyl::Algo::MeshHealing::Details {
 // cavities, and only follow it. The triangles of each piece must be oriented alike. Throws Exception::E_Escape after a
 // stop. Tells whether any was turned.
 bool TurnOutwards(Mesh& mesh, Thermometer* progress);
-void FaceOutwards(Mesh& mesh, Thermometer* progress);  // the same, and tidies up the mesh
-
-// Whether all pieces are closed, and TurnOutwards would turn none.
-bool DoAllFaceOutwards(const Mesh& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

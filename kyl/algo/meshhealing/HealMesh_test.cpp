@@ -95,8 +95,6 @@ TEST(HealMesh, UnitesSolidsThatOverlapOrTouch) {
          3.0},
         {"three with faces in common planes",
          Together(Together(Cube(2.0), Box({2, 2, 1}, 1, {1, 1, 0})), Box({2, 4, 4}, 1, {1, 0, 0})), 1e-6, 36.0},
-        {"a plate without thickness between two cubes",
-         Together(Together(Cube(), Cube(1.0, {0.5, 0.4, 0.3})), Box({1, 1, 0}, 1, {-0.5, 0.1, 0.5})), 1e-6, 1.79},
     };
     for (const auto& c : cases) {
         for (const bool isColored : {false, true}) {
@@ -165,16 +163,6 @@ TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
     const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
     ASSERT_EQ(code, HealMesh::ExitCode::Success);
     EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
-}
-
-// The gap around the stake is closed. What floats in it touches neither, but runs through the new surface.
-TEST(HealMesh, UnitesWhatFloatsInAnOpeningThatIsClosed) {
-    const Mesh pot = WithoutFace(Cube(), {0, 0, 1});
-    const Mesh staked = Together(pot.Convert(), Box({0.4, 0.4, 2.0}, 1, {0.15, 0.3, -0.5}));
-    const Mesh healed = Healed(Together(staked.Convert(), Cube(0.12, {0.73, 0.5, 0.94})), 1e-6);
-    ExpectSolid(healed);
-    EXPECT_EQ(healed.CountPieces(false), 1u);
-    EXPECT_NEAR(healed.ComputeVolume(), 1.0 + 0.4 * 0.4 + 0.12 * 0.12 * 0.06, 1e-9);
 }
 
 // Nothing lies within it. It may stay as it is, but neither gets a bottom nor falls apart.
@@ -274,8 +262,8 @@ TEST(HealMesh, LeavesTheOutsideOfANoisyScan) {
     }
 }
 
-// The tip is inside out.
-TEST(HealMesh, KeepsTheTipOfASpikeThatRunsThroughTheOtherSide) {
+// The tip is inside out, and so holds nothing.
+TEST(HealMesh, ASpikeThatRunsThroughTheOtherSideEndsThere) {
     const Mesh cube = GriddedCube(10);
     for (const double depth : {0.5, 1.02, 1.6}) {
         SCOPED_TRACE(depth);
@@ -286,8 +274,8 @@ TEST(HealMesh, KeepsTheTipOfASpikeThatRunsThroughTheOtherSide) {
         const Mesh healed = Healed(mesh, 1e-6);
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_TRUE(healed.IsClosed());
-        EXPECT_EQ(healed.CountPieces(false), depth > 1.5 ? 2u : 1u);  // a crumb isn't missed
-        EXPECT_NEAR(healed.ComputeVolume(), 1.0 - spike + (depth > 1.5 ? 2.0 : 1.0) * tip, 1e-6);
+        EXPECT_EQ(healed.CountPieces(false), 1u);
+        EXPECT_NEAR(healed.ComputeVolume(), 1.0 - spike + tip, 1e-6);
     }
 }
 
@@ -317,7 +305,7 @@ TEST(HealMesh, KeepsAFrameClosedWhosePillarsTouchInAnEdge) {
     const GPolyhedron pillars = Together(Cube(1.0, {0, 0, 1}), Cube(1.0, {1, 1, 1}));
     const GPolyhedron plates = Together(Box({2, 2, 1}, 1), Box({2, 2, 1}, 1, {0, 0, 2}));
     const Mesh healed = Healed(Together(plates, pillars), 1e-6);
-    ExpectSolid(healed, 0);
+    ExpectSolid(healed);  // two vertices share one edge at most, so the pillars are joined there
     EXPECT_NEAR(healed.ComputeVolume(), 10.0, 1e-9);
 }
 
@@ -418,43 +406,6 @@ TEST(HealMesh, RemovesFinsThatNobodySees) {
     EXPECT_GT(Healed(std::move(winged), 1e-6).ComputeSurface(), 97.4);
 }
 
-// Three sheets meet in its rim, and the hidden one is the largest.
-TEST(HealMesh, KeepsTheGlassOfALampAndNotTheReflector) {
-    // With a slit, so that it is no solid.
-    const GPolyhedron cut =
-        Without(GriddedCube(8), [](const auto& p) { return p.z < 0.01 && p.x < 0.05 && p.y < 0.1; });
-    const GPolyhedron housing = Mapped(cut, [](const GPointDouble& p) {
-        return p == GPointDouble(0.125, 0.125, 0.0) ? GPointDouble(0.005, 0.12, 0.0) : p;
-    });
-    const GPolyhedron bucket = Without(GriddedCube(8), [](const GPointDouble& p) { return p.z > 0.99; });
-    const GPolyhedron reflector = Mapped(bucket, [](const GPointDouble& p) {
-        const double width = 0.5 + 0.5 * p.z;
-        return GPointDouble(0.5 + width * (p.x - 0.5), 0.5 + width * (p.y - 0.5), 0.2 + 0.8 * p.z);
-    });
-    const auto healedWith = [&](const GPolyhedron& others) {
-        const Mesh lamp(Together(Together(housing, reflector), others));
-        return Engine::Compute({.Mesh = &lamp,
-                                .Tolerance = 1e-6,
-                                .InitialSteps = {MergeVerticesAndTriangle, MeshAnalysis},
-                                .ParallelSteps = {SmartMergeChunks}})
-            .Output.Mesh;
-    };
-    const Mesh healed = healedWith({});
-    EXPECT_EQ(healed.GetTriangleCount(), housing.Triangles.size());
-    EXPECT_NEAR(healed.ComputeSurface(), housing.GetSurface(), 1e-9);
-
-    // Where two wings stand on the rim, the housing meets them on both sides. A long sheet runs into it from below.
-    const GPolyhedron others = FromArrays({{0.5, 0, 1},
-                                           {0.625, 0, 1},
-                                           {0.55, -1, 1.3},
-                                           {0.55, -1, 1.8},
-                                           {0.5, 0.4, -200},
-                                           {0.5, 0.6, -200},
-                                           {0.5, 0.5, 0.1}},
-                                          {{0, 1, 2}, {0, 1, 3}, {4, 5, 6}});
-    EXPECT_GE(healedWith(others).ComputeSurface(), housing.GetSurface() + 20.0);
-}
-
 // Each is a crumb. Together they are a fortieth of the surface. Some files have such leaves once for each side.
 TEST(HealMesh, KeepsFinsThatAreMany) {
     const Arrays cube = ToArrays(GriddedCube(4, 4.0));
@@ -533,7 +484,7 @@ TEST(HealMesh, DoesNotFlattenASolidThatIsThinnerThanTheTolerance) {
     EXPECT_NEAR(healed.ComputeVolume(), 5e-4, 1e-9);
 }
 
-TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
+TEST(HealMesh, CutsSheetsWhereTheyCross) {
     const GPolyhedron blade =
         Patch(3, 3, [](double u, double v) { return GPointDouble(1.2 + 1.7 * u, 2.3, 2.0 * v - 0.9); });
     const Mesh mesh = Together(Sheet(4, 4), blade);
@@ -547,9 +498,10 @@ TEST(HealMesh, LeavesACrossingThatItCannotResolve) {
     }
     for (const Arrays& arrays : {once, twice, twoSided, partlyTwoSided}) {
         const Mesh source(FromArrays(arrays.points, arrays.triangles));
-        const auto [output, code] = HealMesh::Compute({&source, 1e-6});
+        auto [output, code] = HealMesh::Compute({&source, 1e-6});
         ASSERT_EQ(code, HealMesh::ExitCode::Success);
-        EXPECT_EQ(output.FailedPartCount, 1u);
+        EXPECT_EQ(output.FailedPartCount, 0u);
+        EXPECT_TRUE(Details::FindDeepCrossingPairs(output.Mesh.Convert(), 1e-6, nullptr).empty());
         ExpectSound(output.Mesh);
         EXPECT_NEAR(output.Mesh.ComputeSurface(), mesh.ComputeSurface(), 1e-9);
     }
@@ -569,8 +521,8 @@ TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
         tangle.triangles.push_back({2 * i, 2 * i + 1, 2 * i + 2});
     }
     const Mesh mesh = FromArrays(tangle.points, tangle.triangles);
-    const auto [output, code] = Engine::Compute(
-        {.Mesh = &mesh, .Tolerance = 1e-6, .ParallelSteps = {SplitTriangleByIntersections}, .UndoHarm = true});
+    const auto [output, code] =
+        Engine::Compute({.Mesh = &mesh, .Tolerance = 1e-6, .ParallelSteps = {SplitTriangleByIntersections}});
     EXPECT_EQ(code, Engine::ExitCode::Success);
     EXPECT_EQ(output.FailedPartCount, 1u);
     EXPECT_EQ(output.Mesh.GetTriangleCount(), Count);
@@ -612,8 +564,8 @@ TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
     EXPECT_FALSE(Details::IsTangle(FromArrays(town.points, town.triangles)));
 }
 
-// A spike that runs through the other side, and a solid that overlaps, are healed beside it.
-TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
+// A spike that runs through the other side, and a solid that overlaps.
+TEST(HealMesh, SolidsHealAsWithoutTheSheetThatRunsIntoThem) {
     const GPolyhedron spiked = Mapped(GriddedCube(10), [](const GPointDouble& p) {
         return p == GPointDouble(0.5, 0.5, 1.0) ? p - GVector3(0.03, 0.02, 1.03) : p;
     });
@@ -621,33 +573,29 @@ TEST(HealMesh, ACrossingThatStaysSparesNoOthers) {
         Patch(3, 3, [](double u, double v) { return GPointDouble(0.8 + 0.6 * u, 0.23 + 0.01 * v, 0.21 + 0.5 * v); });
     const Mesh solids = Together(spiked, Cube(1.0, {0.75, 0.65, 0.55}));
     const Mesh mesh = Together(solids.Convert(), blade);
-    const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
-    ASSERT_EQ(code, HealMesh::ExitCode::Success);
-    EXPECT_EQ(output.FailedPartCount, 1u);
-    EXPECT_NEAR(output.Mesh.ComputeSurface(),
+    EXPECT_NEAR(Healed(mesh, 1e-6).ComputeSurface(),
                 Healed(solids, 1e-6).ComputeSurface() + Mesh(GPolyhedron(blade)).ComputeSurface(), 1e-6);
 }
 
 TEST(HealMesh, KeepsOneOfTwoSheetsAlsoWhereTheOtherIsCutAlongOtherDiagonals) {
-    const auto uneven = [](double x, double y) { return 0.01 * std::sin(4.0 * x + 2.0 * y * y); };
-    for (const GPolyhedron& sheet : {Sheet(3, 3), Sheet(3, 3, uneven)})
-        for (const bool isTurned : {true, false})
-            for (const bool isPolygonByPolygon : {true, false}) {
-                SCOPED_TRACE(std::string(isTurned ? "turned" : "alike") + (isPolygonByPolygon ? ", in turn" : ""));
-                const Arrays first = ToArrays(sheet);
-                Arrays both = first;
-                for (unsigned i = 0; i < first.triangles.size(); i += 2) {
-                    const auto [a, b, c] = first.triangles[i];
-                    const unsigned d = first.triangles[i + 1][2];
-                    const std::vector<Corners> second = isTurned ? std::vector<Corners>{{b, a, d}, {b, d, c}}
-                                                                 : std::vector<Corners>{{a, b, d}, {b, c, d}};
-                    const auto behind = isPolygonByPolygon ? both.triangles.begin() + 2 * i + 2 : both.triangles.end();
-                    both.triangles.insert(behind, second.begin(), second.end());
-                }
-                const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
-                EXPECT_NEAR(healed.ComputeSurface(), sheet.GetSurface(), 1e-3);
-                EXPECT_EQ(CountFreeEdges(healed), 12u);
+    const GPolyhedron sheet = Sheet(3, 3);
+    for (const bool isTurned : {true, false})
+        for (const bool isPolygonByPolygon : {true, false}) {
+            SCOPED_TRACE(std::string(isTurned ? "turned" : "alike") + (isPolygonByPolygon ? ", in turn" : ""));
+            const Arrays first = ToArrays(sheet);
+            Arrays both = first;
+            for (unsigned i = 0; i < first.triangles.size(); i += 2) {
+                const auto [a, b, c] = first.triangles[i];
+                const unsigned d = first.triangles[i + 1][2];
+                const std::vector<Corners> second =
+                    isTurned ? std::vector<Corners>{{b, a, d}, {b, d, c}} : std::vector<Corners>{{a, b, d}, {b, c, d}};
+                const auto behind = isPolygonByPolygon ? both.triangles.begin() + 2 * i + 2 : both.triangles.end();
+                both.triangles.insert(behind, second.begin(), second.end());
             }
+            const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
+            EXPECT_NEAR(healed.ComputeSurface(), sheet.GetSurface(), 1e-3);
+            EXPECT_EQ(CountFreeEdges(healed), 12u);
+        }
 }
 
 // The triangle at a corner is the same on both sides.

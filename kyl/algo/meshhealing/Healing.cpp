@@ -2,7 +2,9 @@
 #include <numeric>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -15,6 +17,7 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 
 double RaiseToRounding(double tolerance, const Mesh& mesh) {
@@ -22,6 +25,20 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
     const GBBox box = mesh.ComputeBoundingBox();
     const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
     return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
+}
+
+Mesh Welded(const Mesh& mesh, double distance, Weld which) {
+    using MeshRepair::Details::MergeDoubleVertices;
+    constexpr std::uint32_t Any = MergeDoubleVertices::Input::Any;
+    std::vector<std::uint32_t> sheets(mesh.GetVertexCount(), Any);
+    const auto pieces = Data::Surface::PiecesOf(mesh.Convert().Triangles);
+    for (std::uint32_t i = 0; i < pieces.size(); ++i)
+        for (const Triangle* const t : pieces[i])
+            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Borders ? 0 : i;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Any;
+    return MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets}).Output.Mesh;
 }
 
 void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {
@@ -35,26 +52,6 @@ void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {
     }
     ThrowIfStopped(onlyForStop);
     mesh.UpdateNormals();
-}
-
-bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen) {
-    // Of what is buried, some may seem to be in sight: where it is joined to the outer wall, a look may slip by.
-    constexpr double MostInSight = 0.1, MostOfRest = 2e-3;
-    Mesh rest = mesh.Clone();
-    rest.DeleteTriangles(triangles);
-    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1e-4 * mesh.ComputeMaxDimension());
-    const Data::Surface::Details::Harm harm = judge.FindHarm(rest.Convert());
-    return harm.LostArea - harm.BuriedArea >
-           std::max(mostSeen, std::min(MostInSight * harm.LostArea, MostOfRest * rest.ComputeSurface()));
-}
-
-std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>& triangles) {
-    const double area = std::accumulate(triangles.begin(), triangles.end(), 0.0, [&](double sum, unsigned t) {
-        return sum + mesh.Convert().Triangles[t]->GetArea();
-    });
-    constexpr double MostUnchecked = 1e-3;  // of the area: more may be the legs of a plane's wheels
-    const double most = MostUnchecked * mesh.ComputeSurface();
-    return area > most && AreMissed(mesh, triangles, most) ? std::vector<unsigned>() : triangles;
 }
 
 void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles) {

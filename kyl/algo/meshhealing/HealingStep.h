@@ -11,14 +11,13 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 enum class HealingStep : std::uint8_t {
-    // Welds within t, or less where that does harm, and removes doubled triangles and fins that nobody sees.
-    MergeVerticesAndTriangle = 0,
+    MergeVerticesAndTriangle = 0,      // welds within t, and removes triangles that are there twice
     MeshAnalysis = 1,                  // labels chunks and parts anew, see MeshTriangleAnalysis
     MergeSimilarChunks = 2,            // see SuppressDoubleChunk
     MergeCommonBorders = 3,            // welds within 10 t, and closes T-junctions within 100 t, see MergeMeshes
-    SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name; then undoes folds
+    SuppressDegeneratedTriangles = 4,  // within t, see the algorithm of that name
     SplitTriangleByIntersections = 5,  // makes edges of the lines where the mesh crosses itself, see TrianglesSplit
-    SmartMergeChunks = 6,              // unites solids, else drops sheets at non-manifold edges; needs labels
+    SmartMergeChunks = 6,              // drops sheets at non-manifold edges, see the algorithm; needs labels
     FillHoles = 7,                     // all that FillHoleVolumic can close, the outline of a sheet too
     Remesh = 8,                        // flips edges, see RemeshWithoutCloud
     ReorientNormals = 9,               // see MeshAlignNormals

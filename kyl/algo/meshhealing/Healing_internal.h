@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/Fwd.h"
@@ -24,15 +25,16 @@ std::optional<std::vector<Mesh>> ExplodeByPartIds(const Mesh& mesh, Thermometer*
 // Whether links lead from one triangle to the other, around a vertex that both have.
 bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triangle& second);
 
-// Whether any triangles have the same three vertices.
-bool HasDoubleTriangles(const Mesh& mesh);
+enum class Weld {
+    Pieces,   // vertices at borders, and those of different pieces
+    Borders,  // those at borders, to any other one
+};
+// Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each
+// other, as at a narrow waist. The mesh itself, if there are none.
+Mesh Welded(const Mesh& mesh, double distance, Weld which);
 
 // After a change: drops the search octree, mends the links and computes the normals. A stop is heeded between these.
 void TidyUp(Mesh& mesh, const Thermometer* onlyForStop = nullptr);
-// Whether more than that area of some triangles can be seen, with nothing beside it that would take its place.
-bool AreMissed(const Mesh& mesh, const std::vector<unsigned>& triangles, double mostSeen);
-// Nothing where crumbs would be missed all together: thousands may be most of the mesh, like the leaves of a tree.
-std::vector<unsigned> CrumbsOrNone(const Mesh& mesh, const std::vector<unsigned>& triangles);
 // Deletes triangles by their indices, and the vertices that are unused then.
 void DeleteWithVertices(Mesh& mesh, const std::vector<unsigned>& triangles);
 

@@ -180,22 +180,4 @@ void UniteTouching(const Mesh& mesh, double tol, const std::function<std::uint32
     CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
 }
 
-WorstContact FindWorstContact(const Mesh& mesh, double tol, Thermometer* progress) {
-    std::atomic<bool> isAnyTouching = false, isAnyCrossing = false;
-    const auto isWanted = [&](const Triangle& a, const Triangle& b) { return !isAnyCrossing && MayTouch(a, b, tol); };
-    const auto note = [&](const Triangle& a, const Triangle& b) -> std::optional<PotentialIntersection> {
-        if (isAnyCrossing) return {};
-        const auto contact = FindContact(ComputeIntersectionTriTriType::All, a, b, tol);
-        if (!contact || contact->Type == ContactType::SharedVertex) return {};
-        isAnyTouching = true;
-        const auto isThrough = [](const ContactPoint& p) { return p.Kind == ContactKind::EdgeThroughFace; };
-        if (std::ranges::any_of(contact->Points, isThrough)) isAnyCrossing = true;
-        return {};
-    };
-    ThrowIfStopped(progress);
-    FindCandidates(mesh, NearbyPairs(CoreOf(mesh), tol, CommonCorner::Linked, progress), tol, isWanted, note, progress);
-    CoreOf(mesh).OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait);
-    return isAnyCrossing ? WorstContact::Crossing : isAnyTouching ? WorstContact::Touching : WorstContact::None;
-}
-
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection

@@ -43,9 +43,4 @@ struct IntersectionTriTri : PotentialIntersection {
 void UniteTouching(const Mesh& mesh, double tol, const std::function<std::uint32_t(const Triangle&)>& partOf,
                    Collection::DisjointSets& parts, Thermometer* progress);
 
-// How triangles meet at worst, but for corners and edges that they share. The first crossing tells. The mesh has no
-// octree afterwards.
-enum class WorstContact : std::uint8_t { None, Touching, Crossing };
-WorstContact FindWorstContact(const Mesh& mesh, double tol, Thermometer* progress);
-
 }  // namespace kyl::Algo::MeshHealing::Details::SelfIntersection

@@ -10,13 +10,9 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
-#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
-#include "kyl/algo/meshhealing/Fins_internal.h"
-#include "kyl/algo/meshhealing/Flaps_internal.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
-#include "kyl/algo/meshhealing/InnerWalls_internal.h"
-#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/algo/meshhealing/SmartMergeChunks.h"
@@ -25,14 +21,12 @@
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
-#include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/polish/RemeshWithoutCloud.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -85,161 +79,15 @@ bool AnalyseAfterwards(const StepContext& context, StepResult& result, Mesh* mes
     return Check(result, code, PlainNames, "in post mesh analysis: ");
 }
 
-// Welding tears a mesh, or swallows it, where the edges are no longer than the distance. So a spoilt result is tried
-// again with a tenth of the distance, and last with next to none.
-std::array<double, 3> WeldDistances(double distance) {
-    return {distance, 0.1 * distance, std::min(0.01 * distance, ContactTolerance)};
-}
-
-// Welds the vertices, and deletes flaps and the triangles that are then there twice.
-bool Weld(Mesh& mesh, double distance, StepResult& result, Thermometer* progress) {
-    const auto welded = MergeDoubleVertices::Compute({&mesh, distance * distance});
-    if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return false;
-    ThrowIfStopped(progress);
-    mesh = welded.Output.Mesh;
-    CutDoublesAlike(mesh);
-    if (const std::vector<unsigned> flaps = FindFlaps(mesh); !flaps.empty()) {
-        mesh = mesh.Clone();
-        DeleteWithVertices(mesh, flaps);
-    }
-
-    if (!mesh.IsEmpty() && !HasDoubleTriangles(mesh)) return true;
-    const auto single = SuppressDoubleTriangles::Compute({&mesh, false, false, progress});
-    if (!Check(result, single.ExitCode, DoubleTrianglesNames, "in merge triangle: ")) return false;
-    mesh = single.Output.Mesh;
-    return true;
-}
-
-// Welding across a narrow place makes non-manifold edges, and across a thin wall it opens a solid. But such faults may
-// also be the mesh's own: they are the weld's if a finer one has fewer, without leaving the mesh in pieces.
-bool WeldWithoutHarm(Mesh& mesh, double tolerance, StepResult& result, Thermometer* progress) {
-    const Mesh before = mesh;
-    if (!Weld(mesh, tolerance, result, progress)) return false;
-    if (mesh.GetVertexCount() == before.GetVertexCount()) return true;
-
-    ThrowIfStopped(progress);
-    const FaultyEdges ofInput(before);
-    FaultyEdges faults(mesh);
-    const std::size_t mostFree = 2 * faults.Free;  // a coarse weld also shortens the borders that are meant to be
-    for (const double distance : WeldDistances(tolerance) | std::views::drop(1)) {
-        const bool isOpened = faults.IsMoreOpenThan(ofInput);
-        if (faults.NonManifold == 0 && !isOpened) break;
-        ThrowIfStopped(progress);
-        Mesh finer = before;
-        if (StepResult ignored; !Weld(finer, distance, ignored, nullptr)) break;
-        const FaultyEdges ofFiner(finer);
-        if (ofFiner.Free > mostFree) break;
-        if (ofFiner.NonManifold < faults.NonManifold || (isOpened && ofFiner.Count() < faults.Count())) {
-            mesh = finer;
-            faults = ofFiner;
-        }
-    }
-    return true;
-}
-
-bool IsSpoilt(const Mesh& stitched, const Mesh& before) {
-    constexpr double MostChange = 0.1;  // of the area; closing cracks changes far less
-    const double area = before.ComputeSurface();
-    return std::abs(stitched.ComputeSurface() - area) > MostChange * area ||
-           FaultyEdges(stitched).Count() > FaultyEdges(before).Count();
-}
-
 // Replaces the mesh by its pieces, stitched.
 bool Stitch(const std::vector<Mesh>& pieces, double distance, StepResult& result, std::string_view prefix, Mesh* mesh,
             Thermometer* progress) {
-    const double least = WeldDistances(distance).back();
-    for (const double weld : WeldDistances(distance)) {
-        auto [merged, code] =
-            MergeMeshes::Compute({pieces, MergeMeshes::Mode::StitchFreeBorders, weld, 10.0 * weld, progress});
-        if (code == MergeMeshes::ExitCode::MeshBuildFailed && weld > least) continue;
-        if (!Check(result, code, MergeMeshesNames, prefix)) return false;
-        Mesh stitched;
-        stitched.AddMesh(std::move(merged.Meshes), false, nullptr);
-        if (weld > least && IsSpoilt(stitched, *mesh)) continue;
-        *mesh = stitched;
-        break;
-    }
+    auto [merged, code] =
+        MergeMeshes::Compute({pieces, MergeMeshes::Mode::StitchFreeBorders, distance, 10.0 * distance, progress});
+    if (!Check(result, code, MergeMeshesNames, prefix)) return false;
+    *mesh = Mesh();
+    mesh->AddMesh(std::move(merged.Meshes), false, nullptr);
     return true;
-}
-
-// What cuts leave, far shorter than the lines along which they were made: faults, and cracks, which the next welding
-// closes.
-constexpr double MostSpecks = 0.01, MostCracks = 1e-4;
-
-bool IsCut(Mesh& mesh, double cutLength, Thermometer* progress) {
-    constexpr double CoincidenceTolerance = 1e-9;  // in the unit of the mesh: only true crossings count
-    const auto defects = MeshRepair::Details::FindMeshDefects(mesh.Convert(), CoincidenceTolerance, progress);
-    double length = 0.0;
-    for (const MeshRepair::Intersections& crossing : defects.TriangleIntersections)
-        for (const auto& [start, end] : crossing.Segments) length += (end - start).Length();
-    return length <= MostSpecks * cutLength;
-}
-
-enum class Cuts { Made, Unknown };
-
-// Makes one solid of those that share edges, and tells whether there were any. Where the cuts have been made, faces
-// that lie on each other don't count as crossings, since the walls between solids are about to go.
-bool UniteSolids(Mesh* mesh, Cuts cuts, Facing facing, Thermometer* progress) {
-    ProgressStages stages(progress, {1, 1});
-    const InnerWalls walls = FindInnerWalls(*mesh, facing, stages.Next());
-    if (walls.Within.empty() && (facing == Facing::Unknown || walls.InsideOut.empty())) return false;
-    const FaultyEdges before(*mesh);
-    Thermometer* const checking = stages.Next();
-    Mesh united = mesh->Clone();
-    if (cuts == Cuts::Unknown && !IsCut(united, before.NonManifoldLength, checking)) return false;
-    const auto unite = [&](bool areTurned) {
-        constexpr short AllThatTurnsAlong = 0xFF;
-        if (areTurned)
-            for (const unsigned t : walls.InsideOut) united.Convert().Triangles[t]->Invert(AllThatTurnsAlong);
-        DeleteWithVertices(united, walls.Within);
-        TidyUp(united, progress);
-        ThrowIfStopped(progress);
-        return FaultyEdges(united);
-    };
-    FaultyEdges after = unite(facing == Facing::Outwards);
-    // Some may have been inside out, as where a file has all triangles on both sides.
-    if (after.TurnedLength > before.TurnedLength) {
-        MeshAlignNormals::InOut inOut{&united};
-        MeshAlignNormals::Compute({false, nullptr}, inOut);
-        after = FaultyEdges(united);
-    }
-    if (facing == Facing::Unknown && after.TurnedLength > before.TurnedLength) {
-        united = mesh->Clone();
-        after = unite(true);
-    }
-    if (after.FreeLength > before.FreeLength + MostCracks * before.NonManifoldLength ||
-        after.TurnedLength > before.TurnedLength + MostSpecks * before.NonManifoldLength ||
-        (cuts == Cuts::Made && !IsCut(united, before.NonManifoldLength, checking)))
-        return false;
-    *mesh = united;
-    return true;
-}
-
-// The larger sheets are chosen, also where others hide them. If what can be seen would go for that, the hidden ones are
-// left out of the choice, unless the mesh would be more open then.
-Result<SmartMergeChunks::Output, SmartMergeChunks::ExitCode> ChooseChunks(const StepContext& context, const Mesh& mesh,
-                                                                          Thermometer* progress) {
-    constexpr double LargestCrumb = 1e-3, Reach = 1e-4;  // of the area, and of the size
-    const auto choose = [](const Mesh& from, Thermometer* gauge) {
-        return SmartMergeChunks::Compute({&from, true, gauge, 1000, 10});
-    };
-    auto chosen = choose(mesh, progress);
-    if (chosen.Output.Mesh.IsEmpty() || chosen.Output.Mesh.GetTriangleCount() == mesh.GetTriangleCount()) return chosen;
-    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), Reach * mesh.ComputeMaxDimension());
-    Thermometer onlyForStop(0.0, progress);
-    const double lost = judge.FindVisiblyLostArea(chosen.Output.Mesh.Convert(), &onlyForStop);
-    if (lost <= LargestCrumb * mesh.ComputeSurface()) return chosen;
-    const std::vector<unsigned> hidden = FindHiddenWalls(mesh);
-    if (hidden.empty()) return chosen;
-    Mesh outside = mesh.Clone();
-    DeleteWithVertices(outside, hidden);
-    TidyUp(outside, progress);
-    if (StepResult ignored; !AnalyseAfterwards(context, ignored, &outside, &onlyForStop)) return chosen;
-    auto other = choose(outside, &onlyForStop);
-    const bool isBetter = !other.Output.Mesh.IsEmpty() &&
-                          !FaultyEdges(other.Output.Mesh).IsMoreOpenThan(FaultyEdges(chosen.Output.Mesh)) &&
-                          judge.FindVisiblyLostArea(other.Output.Mesh.Convert(), &onlyForStop) < 0.5 * lost;
-    return isBetter ? std::move(other) : std::move(chosen);
 }
 
 std::uint32_t MergedChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& datum) {
@@ -249,16 +97,18 @@ std::uint32_t MergedChunkIdOfRecord(const Data::ExtraData::MeshExtraDataBase& da
 }  // namespace
 
 void RunMergeVerticesAndTriangle(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
-    ProgressStages stages(progress, {0.9, 0.1});
+    ProgressStages stages(progress, {0.45, 0.45, 0.1});
     const std::uint32_t vertices = mesh->GetVertexCount(), triangles = mesh->GetTriangleCount();
     const bool wasLabelled = IsLabelled(*mesh);  // both algorithms make meshes without labels
 
-    if (!WeldWithoutHarm(*mesh, context.Tolerance, result, stages.Next())) return;
-    ThrowIfStopped(progress);
-    if (const std::vector<unsigned> fins = FindFins(*mesh); !fins.empty()) {
-        *mesh = mesh->Clone();
-        DeleteWithVertices(*mesh, fins);
-    }
+    const auto welded = MergeDoubleVertices::Compute({mesh, context.Tolerance * context.Tolerance});
+    if (!Check(result, welded.ExitCode, PlainNames, "in merge vertices: ")) return;
+    *mesh = welded.Output.Mesh;
+    stages.Next();
+    const auto single = SuppressDoubleTriangles::Compute({mesh, false, false, stages.Next()});
+    const bool isSingle = single.ExitCode == SuppressDoubleTriangles::ExitCode::NoDoubleTriangleFound;
+    if (!isSingle && !Check(result, single.ExitCode, DoubleTrianglesNames, "in merge triangle: ")) return;
+    if (!isSingle) *mesh = single.Output.Mesh;
     if (mesh->GetVertexCount() == vertices && mesh->GetTriangleCount() == triangles)
         return Skip(result, "no modifications");
 
@@ -295,16 +145,19 @@ void RunSuppressDegeneratedTriangles(const StepContext& context, StepResult& res
         SuppressDegeneratedTriangles::Compute({mesh, context.Tolerance, true, true, stages.Next()});
     const bool isClean = code == SuppressDegeneratedTriangles::ExitCode::NoDegeneratedTriangleWasFound;
     if (!isClean && !Check(result, code, DegeneratedNames)) return;
-    if (!isClean) *mesh = output.Mesh;
-    const bool isMended = MendFolds(*mesh, progress);
-    if (isClean && !isMended) return Skip(result, "No degenerated triangle");
+    if (isClean) return Skip(result, "No degenerated triangle");
+    *mesh = output.Mesh;
     if (AnalyseAfterwards(context, result, mesh, stages.Next()))
         result.Message = fmt::format("Bad triangles: {}", output.DegeneratedVertices.size() / 3);
 }
 
 void RunSplitTriangleByIntersections(const StepContext& context, StepResult& result, Mesh* mesh,
                                      Thermometer* progress) {
-    ProgressStages stages(progress, {0.45, 0.25, 0.1, 0.1, 0.1});
+    if (IsTangle(mesh->Convert(), progress)) {
+        result = {StepStatus::Fail, "too many intersections"};
+        return;
+    }
+    ProgressStages stages(progress, {0.45, 0.45, 0.1});
     const auto found =
         ComputeSelfIntersections::Compute({mesh, ContactTolerance, ComputeIntersectionTriTriType::All, stages.Next()});
     if (found.ExitCode == ComputeSelfIntersections::ExitCode::NoIntersectionDetected)
@@ -314,18 +167,9 @@ void RunSplitTriangleByIntersections(const StepContext& context, StepResult& res
     // As exactly as they were found: cuts that snap to vertices farther away may part on the two sheets. Short edges
     // are the business of the next welding.
     const double tolerance = std::min(context.Tolerance, ContactTolerance);
-    const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, true, stages.Next()});
+    const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, false, stages.Next()});
     if (!Check(result, split.ExitCode, SplitNames, "in triangle split : ")) return;
-    const Facing facing = DoAllFaceOutwards(*mesh) ? Facing::Outwards : Facing::Unknown;
     *mesh = split.Output.Mesh;
-    if (!UniteSolids(mesh, Cuts::Made, facing, stages.Next())) {
-        const auto single = SuppressDoubleChunk::Compute({mesh, false, stages.Next()});
-        if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) {
-            Check(result, TrianglesSplit::ExitCode::ErrorRemovingOverlappingChunks, SplitNames, "in triangle split : ");
-            return;
-        }
-        *mesh = single.Output.Mesh;
-    }
     AnalyseAfterwards(context, result, mesh, stages.Next());
 }
 
@@ -334,21 +178,10 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
         result = {StepStatus::Fail, "Extra data error."};
         return;
     }
-    ProgressStages stages(progress, {0.2, 0.3, 0.2, 0.3});
-    const bool isUnited = UniteSolids(mesh, Cuts::Unknown, Facing::Unknown, stages.Next());
-    bool isSeparated = false;
-    if (FaultyEdges(*mesh).NonManifold > 0) {  // else no solids touch. The callers may hold the mesh as it is
-        Mesh separated = mesh->Clone();
-        isSeparated = SeparateTouchingSolids(separated.Convert());
-        if (isSeparated) *mesh = separated;
-    }
-    ThrowIfStopped(progress);
-    if ((isUnited || isSeparated) &&
-        (!AnalyseAfterwards(context, result, mesh, nullptr) || FaultyEdges(*mesh).NonManifold == 0))
-        return;
     if (GetChunks(*mesh, false) != GetChunks(*mesh, true)) return Skip(result, "chunks are not consistent");
 
-    const auto chosen = ChooseChunks(context, *mesh, stages.Next());
+    ProgressStages stages(progress, {0.4, 0.2, 0.4});
+    const auto chosen = SmartMergeChunks::Compute({mesh, true, stages.Next(), 1000, 10});
     if (!Check(result, chosen.ExitCode, PlainNames, "in smart merge chunks : ")) return;
     *mesh = chosen.Output.Mesh;
     if (chosen.Output.KeptChunks.size() < 2) return Skip(result, "only one chunk");

@@ -80,12 +80,6 @@ Result<SuppressDoubleTriangles::Output, ExitCode> Run(const SuppressDoubleTriang
 
 }  // namespace
 
-bool HasDoubleTriangles(const Mesh& mesh) {
-    std::vector<Key> keys = KeysOf(mesh);
-    std::ranges::sort(keys, {}, &Key::corners);
-    return std::ranges::adjacent_find(keys, {}, &Key::corners) != keys.end();
-}
-
 Result<SuppressDoubleTriangles::Output, ExitCode> SuppressDoubleTriangles::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::Error, Run, iParam);
 }

@@ -59,6 +59,7 @@ private:
 struct Cluster {
     GPointDouble founder;
     Cell cell;
+    std::uint32_t sheet;
 };
 
 class Founders {
@@ -68,17 +69,18 @@ public:
           m_ByPlace(count, m_Tolerance > 0.0 ? std::sqrt(m_Tolerance) : 1.0, 2.0) {}
 
     // The first one in order that is close to the vertex, or None.
-    std::uint32_t Find(const GPointDouble& p, const Cell& cell) const {
+    std::uint32_t Find(const GPointDouble& p, const Cell& cell, std::uint32_t sheet) const {
         std::uint32_t best = None;
         m_ByPlace.ForEachNear(p, [&](std::uint32_t c) {
-            if (IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
+            const bool areApart = sheet != MergeDoubleVertices::Input::Any && sheet == m_Clusters[c].sheet;
+            if (!areApart && IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
         });
         return best;
     }
-    std::uint32_t Add(const GPointDouble& p, const Cell& cell) {
+    std::uint32_t Add(const GPointDouble& p, const Cell& cell, std::uint32_t sheet) {
         const auto number = std::uint32_t(m_Clusters.size());
         m_ByPlace.Add(number, p);
-        m_Clusters.push_back({p, cell});
+        m_Clusters.push_back({p, cell, sheet});
         return number;
     }
     const std::vector<Cluster>& GetAll() const { return m_Clusters; }
@@ -121,8 +123,9 @@ Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Inp
     for (std::uint32_t i = 0; i < mesh.GetVertexCount(); ++i) {
         const GPointDouble& p = mesh.GetVertex(i).Position;
         const Cell cell = grid.CellOf(p);
-        clusterOf[i] = founders.Find(p, cell);
-        if (clusterOf[i] == None) clusterOf[i] = founders.Add(p, cell);
+        const std::uint32_t sheet = iParam.Sheets ? (*iParam.Sheets)[i] : MergeDoubleVertices::Input::Any;
+        clusterOf[i] = founders.Find(p, cell, sheet);
+        if (clusterOf[i] == None) clusterOf[i] = founders.Add(p, cell, sheet);
     }
     const std::vector<Cluster>& clusters = founders.GetAll();
     if (clusters.size() == clusterOf.size()) return {{mesh}, ExitCode::Success};

@@ -2,6 +2,9 @@
 // colours, values and extra data are kept.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/Result.h"
 
@@ -11,6 +14,9 @@ struct MergeDoubleVertices {
     struct Input {
         const Data::Surface::Mesh* Mesh = nullptr;
         double Tolerance = 0.0;  // SQUARED distances below it are close
+        // By vertex, if any: two with the same number never become one, unless it is Any.
+        const std::vector<std::uint32_t>* Sheets = nullptr;
+        static constexpr std::uint32_t Any = ~0u;
     };
     struct Output {
         Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one

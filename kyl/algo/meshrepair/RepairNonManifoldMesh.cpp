@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <vector>
 
-#include "kyl/algo/meshhealing/InnerWalls_internal.h"
+#include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/meshrepair/NonManifoldBoundaries.h"
 #include "kyl/algo/reconstruction/FillContours.h"
 #include "kyl/data/surface/GPolyhedron.h"

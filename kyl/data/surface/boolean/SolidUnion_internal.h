@@ -18,16 +18,4 @@ namespace kyl::Data::Surface::Details {
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
                                                       Thermometer* progress);
 
-// The parts of a mesh, which are solids that may cross or touch, as one mesh without what lies within others. Solids
-// that touch no other stay, wherever they are. Null when a part isn't closed, crosses itself, or faces differently.
-std::unique_ptr<GPolyhedron> UniteTouchingParts(const GPolyhedron& mesh, Thermometer* progress);
-
-// Closed surfaces that face outwards, each with its cavities, united where they cross or touch, without what lies
-// within others. Solids that touch no other stay, wherever they are. One that can't be united with the others stays as
-// it is: so it takes one mesh for all, unless there are such. The doubtful ones, as those that cross themselves, come
-// last. Throws Exception::E_Escape after a stop.
-std::vector<std::unique_ptr<GPolyhedron>> UniteWherePossible(std::vector<std::unique_ptr<GPolyhedron>> solids,
-                                                             std::vector<std::unique_ptr<GPolyhedron>> doubtful,
-                                                             Thermometer* progress);
-
 }  // namespace kyl::Data::Surface::Details

@@ -27,7 +27,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
-#include "kyl/data/surface/repair/InSight_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -167,12 +166,6 @@ public:
         hint = FindTriangleIn(Near * reach, place, measured);
         if (!hint) hint = FindTriangleIn(reach, place, measured);
         return hint || measured < MostMeasured ? std::optional(hint.has_value()) : std::nullopt;
-    }
-
-    bool IsInSight(const GPointDouble& place) const {
-        assert(m_Tree);
-        return Details::IsInSight(
-            *m_Tree, [this](std::uint32_t triangle) { return (*this)[triangle]; }, place);
     }
 
 private:
@@ -537,29 +530,6 @@ double SumAreas(const std::vector<Gap>& gaps) {
     return std::accumulate(gaps.begin(), gaps.end(), 0.0, [](double sum, const Gap& gap) { return sum + gap.Area; });
 }
 
-// Those of some gaps that can be seen, with the areas for which they stand: looking out takes far longer than finding
-// gaps.
-std::vector<Gap> FindVisible(const std::vector<Gap>& gaps, const MeshShape& shape, Thermometer* progress) {
-    if (gaps.empty()) return {};
-    const Surface after(shape, Everything);
-    after.GetTree();
-    constexpr std::size_t MostAsked = 1000;  // about
-    const std::size_t stride = gaps.size() / MostAsked + 1;
-    std::vector<Gap> visible((gaps.size() + stride - 1) / stride);
-    const auto look = [&](std::size_t i) {
-        visible[i] = gaps[i * stride];
-        if (!after.IsInSight(visible[i].Place)) visible[i].Area = -visible[i].Area;
-    };
-    Thermometer onlyForStop(0.0, progress);
-    ParallelForEach(Indices<std::size_t>(0, visible.size(), 1), look, &onlyForStop);
-    const double asked = std::accumulate(visible.begin(), visible.end(), 0.0,
-                                         [](double sum, const Gap& gap) { return sum + std::abs(gap.Area); });
-    std::erase_if(visible, [](const Gap& gap) { return !(gap.Area > 0.0); });
-    const double share = SumAreas(gaps) / asked;
-    for (Gap& gap : visible) gap.Area *= share;
-    return visible;
-}
-
 // ---- Edges and vertices
 
 std::size_t CountPinched(const MeshShape& shape, const EdgeTable& edges) {
@@ -719,22 +689,6 @@ std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, The
     return places;
 }
 
-std::vector<HarmJudge::Loss> HarmJudge::FindVisibleLosses(const GPolyhedron& mesh, Thermometer* progress) const {
-    const MeshShape after(mesh);
-    std::vector<Loss> losses;
-    const double reach = std::max(m_Reach, GetTolerance());
-    Thermometer onlyForStop(0.0, progress);
-    const std::vector<Gap> lost = FindLost(m_Before, after, reach, Probes::For::Areas, &onlyForStop);
-    for (const Gap& gap : FindVisible(lost, after, &onlyForStop)) losses.push_back({gap.Triangle, gap.Area});
-    return losses;
-}
-
-double HarmJudge::FindVisiblyLostArea(const GPolyhedron& mesh, Thermometer* progress) const {
-    const std::vector<Loss> losses = FindVisibleLosses(mesh, progress);
-    return std::accumulate(losses.begin(), losses.end(), 0.0,
-                           [](double sum, const Loss& loss) { return sum + loss.Area; });
-}
-
 std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
     const double tolerance = GetTolerance();
@@ -780,7 +734,6 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh, Thermometer* progress) const {
                                            stages.Next());
     ThrowIfStopped(progress);
     harm.LostArea = SumAreas(lost);
-    harm.BuriedArea = harm.LostArea - SumAreas(FindVisible(lost, after, progress));
     harm.AddedArea = SumAreas(more);
     for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
     MakeUnique(harm.Triangles);

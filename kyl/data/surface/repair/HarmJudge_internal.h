@@ -31,8 +31,7 @@ struct Harm {
     std::size_t Crossings = 0;        // pairs of triangles that run through each other
     std::size_t Folds = 0;            // pairs of neighbours that lie on each other, and triangles that are there twice
     double LostArea = 0.0;            // of the former surface, farther than the reach from the new one: estimated
-    double BuriedArea = 0.0;  // the part of it from which no line leads out of the new mesh, as between united solids
-    double AddedArea = 0.0;   // of the new surface, farther than that from the former one, as where a hole was filled
+    double AddedArea = 0.0;  // of the new surface, farther than that from the former one, as where a hole was filled
     // The triangles of the new mesh that cross, are folded or are added, by ascending indices.
     std::vector<std::uint32_t> Triangles;
     std::vector<std::uint32_t> Twisted;  // those of them that cross or are folded
@@ -56,14 +55,6 @@ public:
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
     std::vector<GPointDouble> FindLostPlaces(
         const GPolyhedron& after, Thermometer* progress = nullptr) const;  // samples of the former surface there
-    // Samples of the former surface that is lost though it could be seen: its triangles, and the areas for which they
-    // stand.
-    struct Loss {
-        std::uint32_t Triangle;
-        double Area;
-    };
-    std::vector<Loss> FindVisibleLosses(const GPolyhedron& after, Thermometer* progress = nullptr) const;
-    double FindVisiblyLostArea(const GPolyhedron& after, Thermometer* progress = nullptr) const;  // the sum of these
     // Only those of Harm::Twisted that the former mesh hadn't: takes a small part of that time. Also those at an edge
     // through which more triangles run one way than the other, though some have vertices of their own in the same
     // places.

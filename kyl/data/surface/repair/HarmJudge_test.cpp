@@ -59,7 +59,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         double Open = 0.0;
         std::size_t Pinched = 0;
         bool Crosses = false, Folds = false;
-        double Lost = 0.0, Buried = 0.0;
+        double Lost = 0.0;
     };
     struct Case {
         std::string Name;
@@ -82,7 +82,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         {"a sheet laid on another that it touched", touching, closed, {.Folds = true, .Lost = 1.0}},
         {"solids welded in a point", Hourglass(false), Hourglass(true), {.Pinched = 1}},
         {"solids parted in a point", Hourglass(true), Hourglass(false), {}},
-        {"what lies within is gone", boxInBox, Shapes::Cube(3), {.Lost = 6.0, .Buried = 6.0}},
+        {"what lies within is gone", boxInBox, Shapes::Cube(3), {.Lost = 6.0}},
     };
     for (const double unit : {1.0, 0.001})
         for (const auto& [name, before, after, expected] : cases) {
@@ -97,7 +97,6 @@ TEST(HarmJudge, TellsWhatGotWorse) {
             EXPECT_EQ(harm.Crossings > 0, expected.Crosses);
             EXPECT_EQ(harm.Folds > 0, expected.Folds);
             EXPECT_NEAR(harm.LostArea / (unit * unit), expected.Lost, 0.1 * expected.Lost + 1e-9);
-            EXPECT_NEAR(harm.BuriedArea / (unit * unit), expected.Buried, 0.1 * expected.Buried + 1e-9);
             EXPECT_EQ(harm.IsAny(), expected.Open + expected.Lost > 0.0 || expected.Pinched > 0 || expected.Crosses);
         }
 }

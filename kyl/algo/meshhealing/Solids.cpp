@@ -1,0 +1,297 @@
+// A surface is closed when nothing is left to take away from its free edges: sheets are eaten up from there, also where
+// they stand on a solid. At each edge of what is left, as many triangles must run one way as the other. Holes get caps
+// before, but for the outline of a sheet.
+#include "kyl/algo/meshhealing/Solids_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <iterator>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "kyl/algo/meshhealing/Caps_internal.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
+#include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/surface/GetSubMesh.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/PlaceHash_internal.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+using Collection::DisjointSets;
+using Data::Primitive::NoTableIndex;
+using Indices = std::vector<unsigned>;
+
+namespace {
+
+// With links of its own: the old ones may have led to what isn't in it.
+Mesh PartOf(const Mesh& mesh, const Indices& triangles) {
+    if (triangles.empty()) return {};
+    Mesh part = MeshToolbox::GetSubMesh::Compute({mesh, triangles}).Output.ExtractedMesh;
+    for (Triangle* const t : part.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
+    Reconstruction::BuildNeighborhood(part);
+    return part;
+}
+
+// ---- What is there twice
+
+struct Key {
+    std::array<std::uint32_t, 3> Corners;  // ascending
+    bool IsOdd;                            // the triangle runs through them the other way
+    unsigned Index;
+
+    auto operator<=>(const Key&) const = default;
+};
+
+// For each triangle the one with the same corners that faces the other way.
+Indices FindBacks(const Mesh& mesh) {
+    std::vector<Key> sorted;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        std::array c{t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex};
+        std::ranges::rotate(c, std::ranges::min_element(c));
+        const bool isOdd = c[1] > c[2];
+        if (isOdd) std::swap(c[1], c[2]);
+        sorted.push_back({c, isOdd, t->TableIndex});
+    }
+    std::ranges::sort(sorted);
+    Indices backs(sorted.size(), NoTableIndex);
+    for (auto first = sorted.begin(), end = first; first != sorted.end(); first = end) {
+        end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Corners != first->Corners; });
+        const auto middle = std::find_if(first, end, [](const Key& key) { return key.IsOdd; });
+        for (auto front = first, back = middle; front != middle && back != end; ++front, ++back) {
+            backs[front->Index] = back->Index;
+            backs[back->Index] = front->Index;
+        }
+    }
+    return backs;
+}
+
+// Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
+// around.
+Mesh WithoutBacks(const Mesh& mesh) {
+    const Indices backs = FindBacks(mesh);
+    const auto hasBack = [&](const EdgeTable::Side& side) { return backs[side.Owner] != NoTableIndex; };
+    if (std::ranges::count(backs, NoTableIndex) == std::ssize(backs)) return mesh;
+
+    const EdgeTable edges(mesh);
+    DisjointSets sheetOf(backs.size());
+    const auto forEachEdge = [&](const auto& visit) {
+        edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+            const auto first = std::ranges::find_if(sides, hasBack);
+            if (first != sides.end()) visit(first->Owner, sides);
+        });
+    };
+    forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides)
+            if (hasBack(side)) sheetOf.unite_lock_free(first, side.Owner);
+    });
+    struct Sheet {
+        bool IsBetweenSolids = false, EndsElsewhere = false;
+    };
+    std::vector<Sheet> sheets(backs.size());
+    forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
+        const auto others = std::ranges::count_if(sides, [&](const auto& side) { return !hasBack(side); });
+        Sheet& sheet = sheets[sheetOf.find(first)];
+        sheet.IsBetweenSolids |= others > 0;
+        sheet.EndsElsewhere |= others % 2 == 1 || sides.size() == 2;
+    });
+    Indices kept;
+    for (unsigned t = 0; t < backs.size(); ++t) {
+        const Sheet& sheet = sheets[sheetOf.find(t)];
+        if (backs[t] == NoTableIndex || backs[t] > t || (sheet.IsBetweenSolids && !sheet.EndsElsewhere))
+            kept.push_back(t);
+    }
+    return kept.size() == backs.size() ? mesh : PartOf(mesh, kept);
+}
+
+// ---- What is closed
+
+// The triangles that are left when those with a free edge go, until there are none.
+Indices FindClosed(const Mesh& mesh) {
+    struct Edge {
+        std::uint32_t Count = 0, Owners = 0;  // of the triangles there: their indices, by exclusive or
+    };
+    std::vector<Edge> edges;
+    std::vector<std::array<std::uint32_t, 3>> edgesOf(mesh.GetTriangleCount());
+    std::vector<std::uint32_t> open;  // each edge where one triangle is left
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        Edge& edge = edges.emplace_back();
+        for (const EdgeTable::Side& side : sides) {
+            edgesOf[side.Owner][side.Edge] = std::uint32_t(edges.size() - 1);
+            ++edge.Count;
+            edge.Owners ^= side.Owner;
+        }
+        if (edge.Count == 1) open.push_back(std::uint32_t(edges.size() - 1));
+    });
+    std::vector<bool> isGone(edgesOf.size());
+    while (!open.empty()) {
+        const Edge edge = edges[open.back()];
+        open.pop_back();
+        if (edge.Count != 1) continue;
+        isGone[edge.Owners] = true;
+        for (const std::uint32_t i : edgesOf[edge.Owners]) {
+            --edges[i].Count;
+            edges[i].Owners ^= edge.Owners;
+            if (edges[i].Count == 1) open.push_back(i);
+        }
+    }
+    Indices closed;
+    for (unsigned t = 0; t < isGone.size(); ++t)
+        if (!isGone[t]) closed.push_back(t);
+    return closed;
+}
+
+double AreaOf(const Piece& piece) {
+    double area = 0.0;
+    for (const Triangle* const t : piece.Triangles) area += t->GetArea();
+    return area;
+}
+
+// Of a mesh without free edges, the triangles of solids. These are parts in which as many run one way through each edge
+// as the other. The two sides of a leaf are closed, too, but hold nothing.
+std::vector<bool> FindSolid(const Mesh& mesh, double tolerance) {
+    struct Part {
+        double Volume = 0.0, Area = 0.0;
+        bool IsPairedUp = true, HoldsAnything = false;
+    };
+    const EdgeTable edges(mesh);
+    DisjointSets partOf(mesh.GetTriangleCount());
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) partOf.unite_lock_free(sides[0].Owner, side.Owner);
+    });
+    std::vector<Part> parts(mesh.GetTriangleCount());  // by the root
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (2 * std::ranges::count_if(sides, &EdgeTable::Side::Rises) != std::ssize(sides))
+            parts[partOf.find(sides[0].Owner)].IsPairedUp = false;
+    });
+    const auto holdsAnything = [=](double volume, double area) { return std::abs(volume) > 0.5 * tolerance * area; };
+    for (const Piece& piece : FindPieces(mesh)) {  // some may be inside out
+        Part& part = parts[partOf.find(piece.Triangles[0]->TableIndex)];
+        part.HoldsAnything |= piece.IsClosed && holdsAnything(piece.Volume, AreaOf(piece));
+    }
+    const GPointDouble origin = mesh.GetVertex(0).Position;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        Part& part = parts[partOf.find(t->TableIndex)];
+        part.Volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin)) / 6.0;
+        part.Area += t->GetArea();
+    }
+    std::vector<bool> isSolid;
+    for (std::uint32_t t = 0; t < parts.size(); ++t) {
+        const Part& part = parts[partOf.find(t)];
+        isSolid.push_back(part.IsPairedUp && (part.HoldsAnything || holdsAnything(part.Volume, part.Area)));
+    }
+    return isSolid;
+}
+
+// Turns those that face against most of their neighbours, as far as two triangles are alone at an edge.
+void TurnOddOnes(Mesh& mesh) {
+    for (Triangle* const t : mesh.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() != 2) return;
+        Triangle &a = mesh.GetTriangle(sides[0].Owner), &b = mesh.GetTriangle(sides[1].Owner);
+        a.Neighbor[sides[0].Edge] = &b;
+        b.Neighbor[sides[1].Edge] = &a;
+    });
+    const std::vector<bool> isTurned = Data::Surface::FindTurnedTriangles(mesh.Convert().Triangles);
+    constexpr short AllThatTurnsAlong = 0xFF;
+    for (std::uint32_t t = 0; t < isTurned.size(); ++t)
+        if (isTurned[t]) mesh.GetTriangle(t).Invert(AllThatTurnsAlong);
+}
+
+// Takes the solids out of a mesh. Their triangles, if any, by their indices.
+struct Divided {
+    Mesh Solids;
+    Indices Others;
+};
+
+Divided Divide(const Mesh& mesh, double tolerance) {
+    std::vector<bool> isSolid(mesh.GetTriangleCount());
+    Divided found;
+    if (const Indices closed = FindClosed(mesh); !closed.empty()) {
+        Mesh part = PartOf(mesh, closed);
+        TurnOddOnes(part);
+        const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
+        Indices solid;
+        for (unsigned i = 0; i < closed.size(); ++i) {
+            isSolid[closed[i]] = isOfSolid[i];
+            if (isOfSolid[i]) solid.push_back(i);
+        }
+        found.Solids = PartOf(part, solid);
+    }
+    for (unsigned t = 0; t < isSolid.size(); ++t)
+        if (!isSolid[t]) found.Others.push_back(t);
+    return found;
+}
+
+}  // namespace
+
+SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    const Mesh single = WithoutBacks(mesh);
+    const bool isContradictory =
+        single.GetTriangleCount() < mesh.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
+    ThrowIfStopped(progress);
+    auto [solids, others] = Divide(single, tolerance);
+    SolidsAndSheets found{solids, PartOf(single, others)};
+    // What isn't closed as it is may be so once it is there only once, and has caps.
+    const auto takeMore = [&](const Mesh& changed, std::uint32_t count) {
+        auto [more, rest] = Divide(changed, tolerance);
+        if (more.IsEmpty()) return false;
+        found.Solids.AddMesh(std::move(more), false, nullptr);
+        std::erase_if(rest, [=](unsigned t) { return t >= count; });
+        found.Sheets = PartOf(found.Sheets, rest);
+        return true;
+    };
+    if (!found.Sheets.IsEmpty()) {
+        const auto once = SuppressDoubleTriangles::Compute({&found.Sheets});
+        if (once.ExitCode == SuppressDoubleTriangles::ExitCode::Success) {
+            found.Sheets = once.Output.Mesh;
+            takeMore(found.Sheets, found.Sheets.GetTriangleCount());
+        }
+    }
+    if (!found.Sheets.IsEmpty()) {
+        Mesh capped = found.Sheets.Clone();
+        if (AddCaps(capped, progress)) found.HaveCaps = takeMore(capped, found.Sheets.GetTriangleCount());
+    }
+    if (found.Solids.IsEmpty()) return found;
+    found.WereInsideOut = !isContradictory && found.Solids.ComputeVolume() < 0.0;
+    TurnOutwards(found.Solids, progress);
+    return found;
+}
+
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids) {
+    std::unordered_set<std::uint64_t> places;
+    for (const MeshVertex* const v : solids.GetVertices()) places.insert(Math::Algebra::PlaceHash(v->Position));
+    const auto standsOnSolid = [&](const Triangle* t) {
+        return std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) {
+                   return places.contains(Math::Algebra::PlaceHash(v->Position));
+               }) >= 2;
+    };
+    std::vector<Piece> pieces = FindPieces(solids);
+    const std::size_t solidCount = pieces.size();
+    std::ranges::move(FindPieces(sheets), std::back_inserter(pieces));
+    const Nesting nesting(pieces);
+    const auto isOfSolid = [=](std::uint32_t i) { return i < solidCount; };
+    Indices seen, fins;
+    double areaOfFins = 0.0;
+    for (std::uint32_t i = std::uint32_t(solidCount); i < pieces.size(); ++i) {
+        const auto around = nesting.FindAround(i, isOfSolid);
+        if (around && pieces[*around].Volume > 0.0) continue;
+        const bool isFin = std::ranges::any_of(pieces[i].Triangles, standsOnSolid);
+        for (const Triangle* const t : pieces[i].Triangles) (isFin ? fins : seen).push_back(t->TableIndex);
+        if (isFin) areaOfFins += AreaOf(pieces[i]);
+    }
+    constexpr double MostCrumbs = 1e-3;  // of the area: more may be the leaves of a tree, or a plane's thin wings
+    if (areaOfFins > MostCrumbs * solids.ComputeSurface()) seen.insert(seen.end(), fins.begin(), fins.end());
+    std::ranges::sort(seen);
+    return seen.size() == sheets.GetTriangleCount() ? sheets : PartOf(sheets, seen);
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details

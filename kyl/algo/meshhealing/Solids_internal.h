@@ -1,0 +1,23 @@
+// Tells what of a mesh has an inside.
+#pragma once
+
+#include "kyl/data/surface/Mesh.h"
+#include "kyl/Fwd.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+
+// The solids are closed, maybe by caps; all face outwards, but for cavities. The sheets are as they were.
+struct SolidsAndSheets {
+    Mesh Solids, Sheets;  // may be empty
+    bool HaveCaps = false;
+    bool WereInsideOut = false;  // all of them together: the triangles agreed on it
+};
+
+// Of a welded mesh. What is there twice is in it once, but for walls between solids that touch. Throws
+// Exception::E_Escape after a stop.
+SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress);
+
+// Without those that lie within a solid, and without fins: the few crumbs that stand on one.
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids);
+
+}  // namespace kyl::Algo::MeshHealing::Details
