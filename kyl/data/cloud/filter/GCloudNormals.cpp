@@ -302,8 +302,8 @@ struct NormalInPlace {
 class NormalEstimation {
 public:
     NormalEstimation(const GCloud& cloud, double radius, double scanningFactor)
-        : m_Cloud(cloud), m_Radius(radius), m_FollowsNoise(!(radius > 0.0)) {
-        if (m_FollowsNoise) {
+        : m_Cloud(cloud), m_Radius(radius), m_IsByDensity(!(radius > 0.0)) {
+        if (m_IsByDensity) {
             const PointCloud handle(const_cast<GCloud*>(&cloud), Conversion::DontTakeOwnership());
             m_Radius = 3.0 * Algo::CloudToolbox::ComputeMeanDistance(handle);
         }
@@ -317,7 +317,7 @@ public:
     // The points from first up to, not including, end, which are those of the tree. Returns whether all have a normal.
     bool Run(const KDTree& tree, std::uint64_t first, std::uint64_t end, bool keepExisting,
              General::Thermometer* progress) const {
-        const ScanNoise noise = m_FollowsNoise ? ScanNoise(tree, m_Cloud, first, end) : ScanNoise();
+        const ScanNoise noise(tree, m_Cloud, first, end);
         const CloudRange points(m_Cloud, first, end, Component::Coordinate(), NormalInPlace());
         const auto isWanted = [&](const auto& stored) { return !keepExisting || !stored.GetValue().IsValid(); };
         constexpr double None = std::numeric_limits<double>::quiet_NaN();
@@ -360,7 +360,7 @@ private:
     GVector3 Estimate(Neighborhood& neighbours, const ScanNoise& noise, std::uint64_t index,
                       const GPointDouble& point) const {
         // The usual radius holds some 30 points, unless they lie denser than elsewhere.
-        const unsigned most = m_FollowsNoise ? 64 : MaximumCount, enough = m_FollowsNoise ? 32 : MaximumCount;
+        const unsigned most = m_IsByDensity ? 64 : MaximumCount, enough = m_IsByDensity ? 32 : MaximumCount;
         for (const double factor : RadiusFactors) {
             const bool isLast = factor == RadiusFactors.back();
             neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());
@@ -373,15 +373,14 @@ private:
                 sums = neighbours.SumUp<Falloff::Sharp>();
             }
             if (!isLast && !(neighbours.IsLargeEnough() && (isDense || areArea()))) continue;
-            const FittedPlane plane = FitPlane(sums);
-            return m_FollowsNoise ? SeeThroughNoise(neighbours, noise, point, plane) : plane.Normal;
+            return SeeThroughNoise(neighbours, noise, point, FitPlane(sums));
         }
         return {};
     }
 
     // The plane is that of the neighbours as they are.
-    static GVector3 SeeThroughNoise(Neighborhood& neighbours, const ScanNoise& noise, const GPointDouble& point,
-                                    const FittedPlane& plane) {
+    GVector3 SeeThroughNoise(Neighborhood& neighbours, const ScanNoise& noise, const GPointDouble& point,
+                             const FittedPlane& plane) const {
         constexpr double CountPerNoise = 1300.0;  // noise of a tenth of the spacing takes all 128 points
         constexpr double Tolerance = 1.3;         // of the spread: few points vary that much
         constexpr double Step = 1.4;              // of the squared radius
@@ -393,7 +392,9 @@ private:
         };
         if (!(countFor(plane.Spread) > count)) return plane.Normal;  // most points of a clean scan
         const double deviation = noise.At(point), wanted = countFor(deviation);
-        if (!(wanted > count) || !neighbours.TakeWithin(least * wanted / count, Crowd)) return plane.Normal;
+        const double widest = m_IsByDensity ? HUGE_VAL : Square(RadiusFactors.back() * m_Radius);
+        if (!(wanted > count) || !neighbours.TakeWithin(std::min(least * wanted / count, widest), Crowd))
+            return plane.Normal;
         for (; neighbours.GetSquareRadius() > least; neighbours.NarrowTo(neighbours.GetSquareRadius() / Step)) {
             const FittedPlane wider = FitPlane(neighbours.SumUp<Falloff::Even>());
             if (wider.Spread <= Tolerance * deviation) return wider.Normal;
@@ -403,7 +404,7 @@ private:
 
     const GCloud& m_Cloud;
     double m_Radius;
-    bool m_FollowsNoise;  // the caller gave no radius
+    bool m_IsByDensity;  // the radius: the caller gave none
     ScannerTables m_Scanner;
 };
 

@@ -105,6 +105,19 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
     }
 }
 
+// Within the radius lie some 28 points. They hide their plane where they are as far off it as from each other.
+TEST(GCloudNormals, SeeThroughNoiseFromAGivenRadiusOn) {
+    for (const double unit : {1.0, 1e-3}) {
+        const auto ball = [&](double u, double v) {
+            const SurfacePoint sample = OnSphere(u, v);
+            return SurfacePoint{GPointDouble() + 28.0 * unit * GVector3(sample.Point), sample.Normal};
+        };
+        Samples samples(ball, 10'000, unit);
+        EXPECT_EQ(samples.Cloud.ComputePointNormals(3.0 * unit, 0, nullptr), 0);
+        EXPECT_LT(samples.GetMeanError(), 3.0);
+    }
+}
+
 // Two sheets, 5 spacings apart. Against noise it takes wide neighbourhoods, which would reach from one to the other.
 TEST(GCloudNormals, OfThinWallsWhoseNoiseVaries) {
     constexpr double Spacing = 0.01;
