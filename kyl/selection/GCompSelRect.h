@@ -2,7 +2,7 @@
 // along the view, or in a perspective view the rays from the eye through it.
 //
 // Of other outlines, components take the first corners for those of a rectangle, or nothing. For a lasso, see
-// CloudSeparateWithBox and SelectTrianglesWithPolygon.
+// SeparatePointsWithMultiline and SelectTrianglesWithPolygon.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // Splits a cloud in two by a polyline: into the points in a tube around it and the others, or into those that it
 // encloses like a lasso and the others. A lasso goes right through, to what lies behind: the guide shows under "In a
-// viewer" how to take the front only. Points in hidden parts of the cloud never count as enclosed. Both clouds get the
-// parts of the whole one.
+// viewer" how to take the front only. It never takes points in hidden parts of the cloud; a tube does. Both clouds get
+// the parts of the whole one.
 //
 //     SeparatePointsWithMultiline::Input input{cloud, lasso};  // the lasso is closed
 //     input.Method = SeparatePointsWithMultiline::SeparationMethod::SeparateWithPolygonalContour;

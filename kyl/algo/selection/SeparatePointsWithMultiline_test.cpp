@@ -35,6 +35,16 @@ TEST(SeparatePointsWithMultiline, TubeAndContour) {
                 [&](const GPointDouble& p) { return offAxis(p) < (5.0 - p.z) / 5.0; });
 }
 
+TEST(SeparatePointsWithMultiline, ALassoTakesOnlyWhatIsShownAndATubeAll) {
+    PointCloud cloud = Clouds::InCube(3000, 2.0);
+    const Multiline square = Polylines::Rectangle(2, 2, {-1, -1, 0});
+    Clouds::HideBeyond(0.3, cloud);
+    ExpectSplit({cloud, square, SeparateAroundMultiline, 0.4},
+                [&](const GPointDouble& p) { return Polylines::DistanceTo(square, p) < 0.4; });
+    ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, GVector3::ZDir},
+                [](const GPointDouble& p) { return std::max(std::abs(p.x), std::abs(p.y)) < 1.0 && p.x <= 0.3; });
+}
+
 TEST(SeparatePointsWithMultiline, ChecksInOrder) {
     const PointCloud cloud = Clouds::InCube(10, 1.0), noCloud;
     const Multiline open{{0, 0, 0}, {1, 0, 0}}, noLine;

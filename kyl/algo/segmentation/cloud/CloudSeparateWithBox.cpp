@@ -25,7 +25,7 @@ Result<CloudSeparateWithBox::Output, ExitCode> Run(const CloudSeparateWithBox::I
     const int result =
         cloud.ApplySelectionProcedure(box, inside, outside, iParam.ProgressBar, GCloud::AutoCompactOption::None);
     if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
-    Data::Cloud::FinishDrawnSelection(cloud, inside, outside);
+    Data::Cloud::FinishSelection(cloud, inside, outside);
     return {std::move(parts), ExitCode::Success};
 }
 

@@ -1,7 +1,7 @@
-// The points of a cloud inside and outside of the solid that a closed profile sweeps along a direction. Points in
-// hidden parts of the cloud are outside, and both clouds get its parts.
+// The points of a cloud inside and outside of the solid that a closed profile sweeps along a direction, also those in
+// hidden parts of the cloud. Both clouds get its parts. Mind the exit codes: Success isn't 0.
 //
-// For a lasso in a view the direction is Camera::GetDirection. Mind the exit codes: Success isn't 0.
+// For a lasso in a view, which takes only what is shown, see SeparatePointsWithMultiline.h.
 #pragma once
 
 #include <cstdint>

@@ -98,20 +98,22 @@ TEST(CloudSeparateWithBox, WallsAndEndsAreInside) {
     }
 }
 
-TEST(CloudSeparateWithBox, HiddenPointsAreOutsideAndStayHidden) {
+TEST(CloudSeparateWithBox, HiddenPointsAreWhereTheyLieAndStayHidden) {
     PointCloud cloud = InCube(4000, 3.0);
-    const auto isHidden = [](const GPointDouble& p) { return p.x > 0.3; };
-    const auto isInside = [&](const GPointDouble& p) {
-        return std::max(std::abs(p.x), std::abs(p.y)) <= 1.0 && !isHidden(p);
-    };
+    const auto isInside = [&](const GPointDouble& p) { return std::max(std::abs(p.x), std::abs(p.y)) <= 1.0; };
     const unsigned short part = HideBeyond(0.3, cloud);
+    const std::size_t hiddenCount = cloud.Convert().GetSplitEDataEltsNumber(part);
 
     const auto [parts, exitCode] = CloudSeparateWithBox::Compute({BothInsideAndOutside, cloud, Square(), {0, 0, 1}});
     ASSERT_EQ(exitCode, ExitCode::Success);
     EXPECT_EQ(PointsOf(parts.InsideCloud), PointsOf(cloud, isInside));
     EXPECT_EQ(PointsOf(parts.OutsideCloud), PointsOf(cloud, std::not_fn(isInside)));
-    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataEltsNumber(part), PointsOf(cloud, isHidden).size());
-    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataColor(part), Data::SplitEData::HiddenColor);
+    std::size_t count = 0;
+    for (const PointCloud& side : {parts.InsideCloud, parts.OutsideCloud}) {
+        EXPECT_EQ(side.Convert().GetSplitEDataColor(part), Data::SplitEData::HiddenColor);
+        count += side.Convert().GetSplitEDataEltsNumber(part);
+    }
+    EXPECT_EQ(count, hiddenCount);
 }
 
 TEST(CloudSeparateWithBox, AProfileSeenFromTheSideEnclosesNothing) {

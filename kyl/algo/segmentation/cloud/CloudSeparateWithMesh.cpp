@@ -55,7 +55,7 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
                            ? separate(BandOverFaces(*tree, iParam.MinDistance, iParam.MaxDistance))
                            : separate(SelPrcPntDistPoly(*tree, iParam.MinDistance, iParam.MaxDistance));
     if (result == GCloud::SelectedPoints::Failure) return {{}, ExitCode::SelectionFailed};
-    Data::Cloud::FinishDrawnSelection(cloud, inside, outside);
+    Data::Cloud::FinishSelection(cloud, inside, outside);
     return {std::move(parts), ExitCode::Success};
 }
 

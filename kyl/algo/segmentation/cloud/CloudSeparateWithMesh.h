@@ -1,5 +1,5 @@
-// The points of a cloud by their signed distance from a mesh. Those in hidden parts of the cloud are outside, and both
-// clouds get its parts.
+// The points of a cloud by their signed distance from a mesh, also those in hidden parts of the cloud. Both clouds get
+// its parts.
 #pragma once
 
 #include <cstdint>

@@ -88,17 +88,18 @@ TEST(CloudSeparateWithMesh, FeetOnFreeEdgesAndVerticesMayBeLeftOut) {
     }
 }
 
-TEST(CloudSeparateWithMesh, HiddenPointsAreOutsideAndStayHidden) {
+TEST(CloudSeparateWithMesh, HiddenPointsAreWhereTheyLieAndStayHidden) {
     PointCloud cloud = InCube(4000, 4.0);
     const Mesh cube(Shapes::Cube(4.0, {-2, -2, -2}));
     const auto isHidden = [](const GPointDouble& p) { return p.x > 0.3; };
-    const auto isInside = [&](const GPointDouble& p) { return FromCube(p) <= 0.0 && !isHidden(p); };
+    const auto isInside = [&](const GPointDouble& p) { return FromCube(p) <= 0.0; };
     const unsigned short part = HideBeyond(0.3, cloud);
 
     const auto parts = CloudSeparateWithMesh::Compute({cloud, cube, -1e17, 0.0, true, true}).Output;
     EXPECT_EQ(PointsOf(parts.InsideCloud), PointsOf(cloud, isInside));
     EXPECT_EQ(PointsOf(parts.OutsideCloud), PointsOf(cloud, std::not_fn(isInside)));
-    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataEltsNumber(part), PointsOf(cloud, isHidden).size());
+    EXPECT_EQ(parts.OutsideCloud.Convert().GetSplitEDataEltsNumber(part),
+              PointsOf(parts.OutsideCloud, isHidden).size());
 }
 
 TEST(CloudSeparateWithMesh, ChecksItsInput) {

@@ -317,22 +317,27 @@ std::unique_ptr<GCloud> GCloud::CreateFromSplitEData(std::span<const unsigned sh
     }
 }
 
-void FinishDrawnSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected) {
-    if (const SplitEDataTable* const table = cloud.GetSplitEData()) {
-        std::vector<std::uint8_t> isHidden;
-        for (const std::uint32_t color : table->Colors) isHidden.push_back(color == HiddenColor);
-        std::vector<LightTableOfBit> bits;
-        for (const GCloudSubset* const subset : cloud.GetSubsets())
-            bits.push_back(PointsInParts(*subset, *table, isHidden, nullptr));
-        const std::unique_ptr<GCloud> hidden(cloud.GetClone());
-        hidden->ApplyBitTables(bits);
-        if (selected) *selected -= *hidden;
-        if (rejected) *rejected |= *hidden;
-        for (GCloud* const part : {selected, rejected})
-            if (part) part->UpdateSplitEData(table->Colors);
+void RejectHidden(const GCloud& cloud, GCloud& selected, GCloud& rejected) {
+    const SplitEDataTable* const table = cloud.GetSplitEData();
+    if (!table) return;
+    std::vector<std::uint8_t> isHidden;
+    for (const std::uint32_t color : table->Colors) isHidden.push_back(color == HiddenColor);
+    std::vector<LightTableOfBit> bits;
+    for (const GCloudSubset* const subset : cloud.GetSubsets())
+        bits.push_back(PointsInParts(*subset, *table, isHidden, nullptr));
+    const std::unique_ptr<GCloud> hidden(cloud.GetClone());
+    hidden->ApplyBitTables(bits);
+    selected -= *hidden;
+    rejected |= *hidden;
+}
+
+void FinishSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected) {
+    const SplitEDataTable* const table = cloud.GetSplitEData();
+    for (GCloud* const part : {selected, rejected}) {
+        if (!part) continue;
+        if (table) part->UpdateSplitEData(table->Colors);
+        part->AutoCompact();
     }
-    for (GCloud* const part : {selected, rejected})
-        if (part) part->AutoCompact();
 }
 
 }  // namespace kyl::Data::Cloud

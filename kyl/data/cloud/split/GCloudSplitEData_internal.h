@@ -31,9 +31,11 @@ void ForEachPart(const GCloud& cloud, const PartNumbers& numbers, std::uint64_t 
     }
 }
 
-// Ends a selection that a user has drawn, whose outputs are clones of the cloud, or null. Nobody can mean what isn't
-// shown: hidden points go to the rejected ones. Both clouds get the parts, and are compacted.
-void FinishDrawnSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected);
+// For a selection that a user has drawn, whose outputs are clones of the cloud: nobody can mean what isn't shown, so
+// hidden points go to the rejected ones.
+void RejectHidden(const GCloud& cloud, GCloud& selected, GCloud& rejected);
+// Ends any selection with such outputs, or null: both get the cloud's parts, and are compacted.
+void FinishSelection(const GCloud& cloud, GCloud* selected, GCloud* rejected);
 
 void CountPointsOfParts(const GCloud& cloud, const PartNumbers& numbers, SplitEDataTable& table);
 
