@@ -51,15 +51,27 @@ VertexCurvature CurvatureAtOrigin(const Quadric& c, const UVPlane& plane) {
     return result;
 }
 
-VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const std::vector<GVector3>& normals,
+struct Around {  // vertices, by TableIndex
+    std::vector<GVector3> Normals;
+    std::vector<std::uint32_t> TriangleCounts;
+};
+
+VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selector, const Around& vertices,
                             const MeshCurvature::Input& iParam) {
+    const auto& normals = vertices.Normals;
     const GVector3 normal = normals[v.TableIndex];
     const auto facesAlike = [&](const MeshVertex& other) {
         return Dot(normals[other.TableIndex], normal) > RightAngle;
     };
+    // From the rim of a fine disc, rings would reach across its middle to all n corners: in all, n² steps for what
+    // isn't near.
+    const auto isBeside = [&](const MeshVertex& other) {
+        constexpr std::uint32_t Crowd = 500;
+        return facesAlike(other) && (vertices.TriangleCounts[other.TableIndex] <= Crowd || &other == &v);
+    };
     const double radius = iParam.SelectionRadius;
     VerticesSelector::Vertices neighbors = radius != 0.0 ? selector.GetWithDistance(v, radius * radius, facesAlike)
-                                                         : selector.GetWithKRing(v, iParam.RingSize, facesAlike);
+                                                         : selector.GetWithKRing(v, iParam.RingSize, isBeside);
     if (!neighbors.empty()) neighbors.pop_front();  // the vertex itself
     if (neighbors.size() < Quadric().size()) return {};
 
@@ -80,13 +92,16 @@ Result<MeshCurvature::Output, ExitCode> Run(const MeshCurvature::Input& iParam) 
     const VerticesSelector selector(mesh, radius > 0.0 ? radius : NoLimit);
     if (!selector.IsValid()) return {{}, ExitCode::InvalidMesh};
 
-    std::vector<GVector3> normals;  // uncompressed once, not for each neighbour
-    normals.reserve(mesh.GetVertexCount());
-    for (const MeshVertex* const v : mesh.GetVertices()) normals.push_back(v->GetCompressedNormal());
+    Around vertices;  // the normals are uncompressed once, not for each neighbour
+    vertices.Normals.reserve(mesh.GetVertexCount());
+    for (const MeshVertex* const v : mesh.GetVertices()) vertices.Normals.push_back(v->GetCompressedNormal());
+    vertices.TriangleCounts.resize(mesh.GetVertexCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const MeshVertex* const v : t->Vertex) ++vertices.TriangleCounts[v->TableIndex];
     std::deque<VertexCurvature> curvatures(mesh.GetVertexCount());
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices<std::uint32_t>(0, mesh.GetVertexCount()),
-        [&](std::uint32_t i) { curvatures[i] = CurvatureAt(mesh.GetVertex(i), selector, normals, iParam); },
+        [&](std::uint32_t i) { curvatures[i] = CurvatureAt(mesh.GetVertex(i), selector, vertices, iParam); },
         iParam.ProgressBar);
     return {{std::move(curvatures)}, ExitCode::Success};
 }

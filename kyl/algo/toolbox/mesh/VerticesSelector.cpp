@@ -25,7 +25,6 @@ using Multithread::TBBHelper::ParallelForEach;
 namespace {
 
 constexpr std::uint32_t BlockLength = 1024;  // vertices
-constexpr std::size_t MostHandedOn = 500;    // neighbours: a query for each of n would take n² steps
 constexpr std::uint32_t AllRings = std::numeric_limits<std::uint32_t>::max();
 
 bool IsWithin(const MeshVertex& v, const MeshVertex& centre, double squaredDistance) {
@@ -98,14 +97,12 @@ private:
     std::unique_ptr<Search> m_Search;
 };
 
-VerticesSelector::~VerticesSelector() = default;
-
 VerticesSelector::VerticesSelector(const Mesh& mesh, double greatestDistance)
-    : m_Mesh(mesh),
+    : m_Mesh(&CoreOf(mesh)),
       m_VertexCount(mesh.GetVertexCount()),
       m_Neighbors((m_VertexCount + BlockLength - 1) / BlockLength),
       m_Ends(m_VertexCount),
-      m_Searches(std::make_unique<Searches>()) {
+      m_Searches(std::make_shared<Searches>()) {
     constexpr int TrustLinks = 1;
     constexpr double Rounding = 1.0 + 1e-9;
     const double longest = 4.0 * greatestDistance * greatestDistance * Rounding;  // squared: across the whole ball
@@ -140,7 +137,7 @@ template <class Accept>
 VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::uint32_t ringCount,
                                                   const Accept& accept) const {
     if (start.TableIndex >= m_Ends.size()) return {};
-    const auto& vertices = CoreOf(m_Mesh).Vertices;
+    const auto& vertices = m_Mesh->Vertices;
     BorrowedSearch borrowed(*this);
     Search& search = *borrowed;
     search.AddNew(std::span(&start.TableIndex, 1));
@@ -150,10 +147,7 @@ VerticesSelector::Vertices VerticesSelector::Walk(const MeshVertex& start, std::
             const MeshVertex& v = *vertices[i];
             if (!accept(v)) continue;
             search.Found.push_back(&v);
-            if (ring == ringCount) continue;
-            const auto neighbors = NeighborsOf(i);
-            if (&v != &start && ringCount != AllRings && neighbors.size() > MostHandedOn) continue;
-            search.AddNew(neighbors);
+            if (ring != ringCount) search.AddNew(NeighborsOf(i));
         }
     }
     return Vertices(search.Found.begin(), search.Found.end());

@@ -17,6 +17,10 @@
 
 #include "kyl/Fwd.h"
 
+namespace kyl::Data::Surface {
+class MeshCore;
+}
+
 namespace kyl::Algo::MeshToolbox {
 
 class VerticesSelector {
@@ -27,13 +31,11 @@ public:
     // With a greatest distance, that is all that queries may ask for, and no rings. It spares them the long edges of
     // slivers: around a fine disc these take most of the time.
     explicit VerticesSelector(const Mesh& mesh, double greatestDistance = std::numeric_limits<double>::infinity());
-    ~VerticesSelector();
 
     bool IsValid() const { return m_Ends.size() == m_VertexCount; }  // every vertex has a triangle; else none is found
 
     // Breadth first along the edges, from the start, which comes first. The walk doesn't pass a vertex that is too far,
-    // or that the predicate refuses. The distance is the straight one. Rings don't pass a vertex with more than 500
-    // neighbours either, unless it is the start: what lies across the middle of a fine disc isn't near its rim.
+    // or that the predicate refuses. The distance is the straight one.
     Vertices GetWithKRing(const MeshVertex& start, std::uint32_t ringCount) const;
     Vertices GetWithKRing(const MeshVertex& start, std::uint32_t ringCount, const Predicate& accept) const;
     Vertices GetWithDistance(const MeshVertex& start, double squaredDistance) const;
@@ -48,12 +50,12 @@ private:
     template <class Accept>
     Vertices Walk(const MeshVertex& start, std::uint32_t ringCount, const Accept& accept) const;
 
-    const Mesh& m_Mesh;
+    const Data::Surface::MeshCore* m_Mesh;
     std::uint64_t m_VertexCount;
     // For each block of vertices their one-rings, one behind the other; and for each vertex where its own ends there.
     std::vector<std::vector<std::uint32_t>> m_Neighbors;
     std::vector<std::uint32_t> m_Ends;
-    std::unique_ptr<Searches> m_Searches;
+    std::shared_ptr<Searches> m_Searches;  // copies work with the same
 };
 
 }  // namespace kyl::Algo::MeshToolbox

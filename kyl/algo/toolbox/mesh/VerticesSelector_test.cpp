@@ -47,8 +47,8 @@ TEST(VerticesSelector, GivesRingAfterRing) {
     }
 }
 
-TEST(VerticesSelector, RingsDontReachAcrossTheMiddleOfAFineDisc) {
-    for (const unsigned count : {400u, 600u}) {
+TEST(VerticesSelector, ReachesAcrossTheMiddleOfAFineDiscAlsoWithACopy) {
+    for (const unsigned count : {5u, 600u}) {
         std::vector<GPointDouble> points{{0, 0, 0}};
         std::vector<Testing::Shapes::Corners> triangles;
         for (unsigned i = 0; i < count; ++i) {
@@ -57,9 +57,12 @@ TEST(VerticesSelector, RingsDontReachAcrossTheMiddleOfAFineDisc) {
             triangles.push_back({0, 1 + i, 1 + (i + 1) % count});
         }
         const Mesh disc(Testing::Shapes::FromArrays(points, triangles));
-        const VerticesSelector selector(disc);
-        EXPECT_EQ(selector.GetWithKRing(disc.GetVertex(0), 1).size(), 1 + count);
-        EXPECT_EQ(selector.GetWithKRing(disc.GetVertex(7), 2).size(), count == 400 ? 1 + count : 6);
+        VerticesSelector selector(disc);
+        const VerticesSelector copy = selector;
+        for (const VerticesSelector& each : {copy, std::move(selector)}) {
+            EXPECT_EQ(each.GetWithKRing(disc.GetVertex(0), 1).size(), 1 + count);
+            EXPECT_EQ(each.GetWithKRing(disc.GetVertex(3), 2).size(), 1 + count);
+        }
     }
 }
 
