@@ -6,9 +6,8 @@
 // the boundary of a region, so they alone always make rings on a closed mesh. They are followed first. The rest are
 // edges on the value: rims between a plateau and higher ground, and last the bottoms of valleys and tops of ridges.
 //
-// Of a solid, these count only as rings, or from one singular point of the field to another. Where a face in the plane
-// is a step between lower and higher ground, the boundary runs along the one side of it already, and what is left of
-// its rim is an open line.
+// Of a solid, a plateau between lower and higher ground has no rim: the boundary runs around it already, and what rises
+// from there only stands on it.
 #include "kyl/algo/section/GradientLinesAtValue.h"
 
 #include <algorithm>
@@ -64,7 +63,7 @@ struct Segment {
 // triangle from the first one to the last, and else only for them.
 class Marks {
 public:
-    enum Mark : std::uint8_t { Absent, Free, Taken };
+    enum Mark : std::uint8_t { Absent, Free, Taken, Step };  // the last: of a plateau that has lower ground beside it
 
     explicit Marks(std::vector<std::uint32_t> triangles) : m_Indices(std::move(triangles)) {
         assert(std::ranges::is_sorted(m_Indices));
@@ -139,20 +138,17 @@ public:
 
     std::vector<std::unique_ptr<GMultiLine>> TraceAll() {
         std::vector<std::unique_ptr<GMultiLine>> lines;
-        const auto trace = [&](const Segment& segment) {
-            if (auto line = Trace(segment)) lines.push_back(std::move(line));
-        };
         std::vector<const Triangle*> rims, ridges;
         std::size_t place = 0;
         while (const std::optional<std::uint32_t> i = m_Marks.FindFree(place)) {
             const Segment segment = Cut(*m_Solids.GetMesh().Triangles[*i]);
-            if (segment.Is == Segment::Kind::Boundary) trace(segment);
+            if (segment.Is == Segment::Kind::Boundary) lines.push_back(Trace(segment));
             if (segment.Is == Segment::Kind::Rim) rims.push_back(segment.In);
             if (segment.Is == Segment::Kind::Ridge) ridges.push_back(segment.In);
         }
         for (const std::vector<const Triangle*>* triangles : {&rims, &ridges})
             for (const Triangle* t : *triangles)
-                if (m_Marks.Get(t) == Marks::Free) trace(Cut(*t));
+                if (m_Marks.Get(t) == Marks::Free) lines.push_back(Trace(Cut(*t)));
         return lines;
     }
     const std::vector<Triangle*>& GetEndTriangles() const { return m_EndTriangles; }
@@ -197,17 +193,47 @@ private:
 
     // Of the two triangles at an edge on the iso value, one gets the segment: the lower one, or else the first.
     Segment::Kind KindOfEdge(const Triangle& t, int edge, double ownHeight) {
-        double otherHeight = 0.0;
         const Triangle* const other = t.Neighbor[edge];
-        const int otherEdge =
-            m_Marks.Get(other) != Marks::Absent ? other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]) : -1;
-        if (otherEdge >= 0) otherHeight = HeightOf(*other->Vertex[PreviousCorner(otherEdge)]);
-        if (IsLevel(otherHeight)) otherHeight = 0.0;
-
+        const double otherHeight = HeightBeyond(t, edge);
         if (otherHeight != 0.0 && (ownHeight < 0.0) == (otherHeight < 0.0))
             return t.TableIndex < other->TableIndex ? Segment::Kind::Ridge : Segment::Kind::None;
         if (ownHeight < 0.0) return Segment::Kind::Boundary;
-        return otherHeight < 0.0 ? Segment::Kind::None : Segment::Kind::Rim;
+        return otherHeight < 0.0 || IsStepOfSolid(other) ? Segment::Kind::None : Segment::Kind::Rim;
+    }
+
+    // Of the triangle across an edge on the iso value, that of its third corner: 0 also where there is none.
+    double HeightBeyond(const Triangle& t, int edge) {
+        const Triangle* const other = t.Neighbor[edge];
+        if (m_Marks.Get(other) == Marks::Absent) return 0.0;
+        const int otherEdge = other->GetEdge(t.Vertex[edge], t.Vertex[NextCorner(edge)]);
+        const double height = otherEdge >= 0 ? HeightOf(*other->Vertex[PreviousCorner(otherEdge)]) : 0.0;
+        return IsLevel(height) ? 0.0 : height;
+    }
+
+    // Marks the whole plateau, so that each is walked over once.
+    bool IsStepOfSolid(const Triangle* level) {
+        const Marks::Mark* const mark = m_Marks.Find(level);
+        if (!mark || *mark == Marks::Absent || !m_Solids.Contain(*level)) return false;
+        if (*mark != Marks::Free) return *mark == Marks::Step;
+
+        bool hasLowerGround = false;
+        std::vector<const Triangle*> plateau;
+        const auto add = [&](const Triangle* t) {
+            if (m_Marks.Get(t) != Marks::Free) return;
+            *m_Marks.Find(t) = Marks::Taken;
+            plateau.push_back(t);
+        };
+        add(level);
+        for (std::size_t i = 0; i < plateau.size(); ++i) {
+            for (int edge = 0; edge < 3; ++edge) {
+                const double height = HeightBeyond(*plateau[i], edge);
+                if (height == 0.0) add(plateau[i]->Neighbor[edge]);
+                hasLowerGround |= height < 0.0;
+            }
+        }
+        if (hasLowerGround)
+            for (const Triangle* const t : plateau) *m_Marks.Find(t) = Marks::Step;
+        return hasLowerGround;
     }
 
     // Whether an edge passes the value opposite to the iso value, or the singular point, in a field with a period.
@@ -369,7 +395,6 @@ private:
         return true;
     }
 
-    // Null for an open line that is no section of its solid.
     std::unique_ptr<GMultiLine> Trace(const Segment& start) {
         // The field is asked about the first segment that is long enough to have a direction.
         std::optional<bool> isWellOriented;
@@ -384,7 +409,6 @@ private:
         std::vector<GPointDouble>& points = m_Points;
         points.assign(1, ends[0]);
         std::vector<GPointDouble> before;
-        std::vector<Triangle*> endTriangles;
         bool isRing = false;
         for (const int end : {1, 0}) {
             std::vector<GPointDouble>& way = end == 1 ? points : before;
@@ -397,14 +421,8 @@ private:
                 isRing = end == 1 && at.End.Meets(start.Ends[0]);
             }
             if (isRing) break;
-            endTriangles.push_back(const_cast<Triangle*>(at.In));
+            m_EndTriangles.push_back(const_cast<Triangle*>(at.In));
         }
-        const auto isSectionOfSolid = [&] {
-            return start.Is == Segment::Kind::Boundary || isRing ||
-                   (m_Field.IsSingularAt(points.back()) && m_Field.IsSingularAt(before.back()));
-        };
-        if (!isSectionOfSolid() && m_Solids.Contain(*start.In)) return nullptr;
-        m_EndTriangles.insert(m_EndTriangles.end(), endTriangles.begin(), endTriangles.end());
         if (!before.empty()) points.insert(points.begin(), before.rbegin(), std::prev(before.rend()));
         if (!isWellOriented.value_or(true)) std::ranges::reverse(points);
         return std::make_unique<GMultiLine>(points, m_Accuracy);

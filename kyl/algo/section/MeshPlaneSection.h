@@ -4,10 +4,10 @@
 //         {.Mesh = mesh, .Normal = GVector3::ZDir, .PointOnTheFirstPlane = origin, .DistanceBetweenPlanes = 0.5});
 //
 // The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane, or
-// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim. On solids, the
-// pieces of the mesh without free edges, all polylines are closed: where a face is a step between lower and higher
-// ground, the outline of the solid below it is given, and not the foot of what rises from there. An edge in the plane
-// at which a solid narrows to nothing, as the ridge of a roof, encloses no area, and gives no polyline.
+// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim, and an edge
+// itself, as the ridge of a roof. Of solids, the pieces of the mesh without free edges, all other polylines are closed:
+// where a face is a step between lower and higher ground, the outline of the solid below it is given, and not the foot
+// of what rises from there.
 //
 // The first polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned
 // with the one before it: so how it runs doesn't tell an outline from a hole.

@@ -133,6 +133,31 @@ TEST(MeshPlaneSection, OfASolidAllLinesAreClosed) {
     }
 }
 
+TEST(MeshPlaneSection, RidgesOfSolidsAreCutAndTheFeetOfTowersArent) {
+    const GPolyhedron house =
+        Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {10, 6, 0}, {0, 6, 0}, {0, 3, 4}, {10, 3, 4}},
+                           {{0, 2, 1}, {0, 3, 2}, {0, 1, 5}, {0, 5, 4}, {1, 2, 5}, {2, 3, 4}, {2, 4, 5}, {3, 0, 4}});
+    // A square tower of 2 by 2 on a block of 6 by 6, with as many squares between.
+    const GPolyhedron tower = Shapes::Mapped(Shapes::Cylinder(1, 3, 4, 3), [](const GPointDouble& p) {
+        const double side = p.z > 1.5 ? std::numbers::sqrt2 : 3.0 * std::numbers::sqrt2;
+        const double heights[] = {0.0, 3.0, 3.0, 8.0};
+        return GPointDouble(side * p.x, side * p.y, heights[std::lround(p.z)]);
+    });
+    const struct {
+        const GPolyhedron& Solid;
+        double Height, Length;
+    } cases[] = {{house, 4.0, 10.0}, {house, 2.0, 26.0}, {house, 0.0, 32.0}, {tower, 0.0, 24.0},
+                 {tower, 3.0, 24.0}, {tower, 5.0, 8.0},  {tower, 8.0, 8.0}};
+    for (const auto& [solid, height, length] : cases) {
+        SCOPED_TRACE(height);
+        for (const Mesh& mesh : BothRoads(GPolyhedron(solid))) {
+            const Lines lines = Cut({mesh, Up, {0, 0, height}, 1});
+            ASSERT_EQ(lines.size(), 1u);
+            EXPECT_NEAR(lines[0].GetLength(), length, 1e-9);
+        }
+    }
+}
+
 TEST(MeshPlaneSection, ARidgeOnThePlaneIsTracedOnceAndLeavesTheRingBesideItClosed) {
     // A hill of 3 by 3 vertices whose rim is on the plane, and a ridge that leaves the rim.
     const auto height = [](double x, double y) {
