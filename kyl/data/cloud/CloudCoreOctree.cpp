@@ -5,7 +5,7 @@
 // when it is dropped for a while.
 //
 // Readers of a constant cloud may ask for its octree together. The lock of the background task makes one build it while
-// the others wait.
+// the others wait. Those that don't want to wait, as a viewer for its frame, look at what is there.
 #include <algorithm>
 #include <array>
 #include <cassert>
@@ -42,6 +42,8 @@ namespace {
 
 constexpr std::size_t ManyPoints = 10'000;  // whose octree is built and dropped in the background
 constexpr double LeafMargin = 1.000001;     // VoxBaseMulti makes leaves that much larger than asked for
+
+std::mutex s_Exchange;  // of the octree of any cloud by a reader: held for a moment only, not while one is built
 
 std::uint16_t MaximumPerVoxel(std::size_t pointCount) {
     return std::uint16_t(std::clamp<std::size_t>(pointCount / 6000, 8, 64));
@@ -256,12 +258,11 @@ const VoxBaseMulti* CloudCore::NoiseReductGetOctree(WaitMode wait, Callback call
         if (callback) m_OctreeTask->SubmitPostProcessTask([callback, context] { callback(context); });
         return nullptr;
     }
-    std::unique_lock<Multithread::KylMutex> lock(*m_OctreeTask, std::defer_lock);
     if (wait == WaitMode::DontWait) {
-        if (!lock.try_lock()) return nullptr;  // another reader builds it
-    } else {
-        lock.lock();
+        const std::lock_guard lock(s_Exchange);
+        return m_Octree.get();
     }
+    const std::lock_guard<Multithread::KylMutex> lock(*m_OctreeTask);
     if (wait == WaitMode::Cancel) {
         if (m_OctreeTask->AsyncTaskIsRunning()) m_OctreeTask->CancelAsyncTask();
     } else {
@@ -282,7 +283,11 @@ VoxBaseMulti* CloudCore::GetOctree(bool create) {
 const VoxBaseMulti* CloudCore::GetOctree(bool create) const {
     const std::lock_guard<Multithread::KylMutex> lock(*m_OctreeTask);
     m_OctreeTask->WaitForAsyncTaskCompletion();
-    if (create && WasCancelled(*m_OctreeTask)) m_Octree.reset();
+    const auto exchange = [this](Octree octree) {
+        const std::lock_guard exchanging(s_Exchange);
+        m_Octree.swap(octree);
+    };
+    if (create && WasCancelled(*m_OctreeTask)) exchange(nullptr);
     if (create && !m_Octree && !m_NormalTable) {
         // While it waits for its loops, this thread must not take up a task that asks for the octree too.
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
@@ -293,7 +298,7 @@ const VoxBaseMulti* CloudCore::GetOctree(bool create) const {
                              WorstPointType::FarFromSurface);
             }
             OctreeFill(octree.get(), WaitMode::Wait, nullptr, nullptr, nullptr, nullptr);
-            m_Octree = std::move(octree);
+            exchange(std::move(octree));
             m_WantsOctree = true;
             m_HighestNoiseScore = 0.0;
         });
