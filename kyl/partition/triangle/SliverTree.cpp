@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <new>
 #include <tuple>
 #include <utility>
 
@@ -112,7 +113,10 @@ const SliverTree* SliverTree::Of(const VoxOctree3D& leaf, const Cell<3>& cell) {
     const SliverTreeSlot& slot = leaf.tables.slivers;
     if (const SliverTree* const tree = slot.Get()) return tree;
     if (!slot.IsSearch(WorthSearches)) return nullptr;
-    slot.Set(std::make_unique<SliverTree>(TriangleTree::TrianglesOf(leaf), cell));
+    try {
+        slot.Set(std::make_unique<SliverTree>(TriangleTree::TrianglesOf(leaf), cell));
+    } catch (const std::bad_alloc&) {  // the search goes on without it
+    }
     return slot.Get();
 }
 
