@@ -41,7 +41,8 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
         GVector3 Moment, AreaVector;  // the first from the start
         double Area = 0.0, VolumeFromStart = 0.0;
         double Told = 0.0;   // the area that faces as its vertices tell, less that which doesn't
-        double Level = 0.0;  // what looks up of the area that is about level, less what looks down
+        double Seen = 0.0;   // the area as seen from above, with all that lies over each other
+        double Level = 0.0;  // of that, what is about level and looks up, less what looks down
 
         void Add(const Triangle& t) {
             const GVector3 areaVector = t.GetNormal(0) * 0.5;
@@ -51,6 +52,7 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             AreaVector += areaVector;
             Moment += middle * area;
             VolumeFromStart += Dot(middle, areaVector) / 3.0;
+            Seen += std::abs(areaVector.z);
             if (std::abs(areaVector.z) > 0.8 * area) Level += areaVector.z;  // also where noise tilts it
             for (const MeshVertex* const v : t.Vertex)  // filled holes leave normals that only repeat the triangles'
                 if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Measured)
@@ -65,7 +67,7 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;
             const bool isOpenLand =
                 std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
-            const bool isStreet = std::abs(Level) > 0.12 * Area && Level / AreaVector.z > 0.6;
+            const bool isStreet = std::abs(Level) > 0.12 * Area && std::abs(Level) > 0.6 * Seen;
             return (isOpenLand || isStreet ? AreaVector.z : volume) < 0.0;
         }
     };

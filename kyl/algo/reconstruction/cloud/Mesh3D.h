@@ -8,7 +8,7 @@
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards, also
-// between houses. So does the floor of a wide box without a lid.
+// between houses. So does the floor of a box without a lid, unless it is deeper than wide.
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
@@ -47,7 +47,7 @@ enum class EHoleOption : std::uint32_t {
 // uneven scan, points stay where they lie 33 times as far apart as the noise is strong.
 enum class ENoiseOption : std::uint32_t {
     // Without a spacing and a deviation, noise is smoothed if it tears a mesh through all points: from a seventh of the
-    // distance between them on, in dense rows from a tenth to a quarter of that within a row. With one, it is kept.
+    // distance between them on, in dense rows from a tenth to a third of that within a row. With one, it is kept.
     SmoothUnlessMeasured = 0,
     Smooth = 1,  // if it is more than a twentieth of that distance
     Keep = 2,

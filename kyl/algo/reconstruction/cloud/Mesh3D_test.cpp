@@ -1062,6 +1062,31 @@ TEST(Mesh3D, AFewNormalsTurnNoPiece) {
     }
 }
 
+// From above, as much of a closed body looks up as down, and a box shows its inside only if hardly anything covers it.
+TEST(Mesh3D, BodiesOnAFlatBaseFaceOutwards) {
+    const GPolyhedron cone = Shapes::Mapped(Shapes::Cylinder(5.0, 6.0), [](const GPointDouble& p) {
+        const double share = 1.0 - 0.9 * p.z / 6.0;
+        return GPointDouble(p.x * share, p.y * share, p.z);
+    });
+    const GPolyhedron box = Shapes::Without(Shapes::Box({10, 10, 4}, 10), [](const GPointDouble& centre) {
+        return centre.z > 3.9 && std::abs(centre.x - 5.0) < 3.0 && std::abs(centre.y - 5.0) < 3.0;
+    });
+    for (const GPolyhedron& body : {cone, box})
+        for (const double turn : {0.0, 0.01, -0.01, 0.02, std::numbers::pi}) {
+            SCOPED_TRACE(turn);
+            GPolyhedron turned = Shapes::Mapped(body, [&](const GPointDouble& p) {
+                return GPointDouble(p.x, p.y * std::cos(turn) - p.z * std::sin(turn),
+                                    p.y * std::sin(turn) + p.z * std::cos(turn));
+            });
+            const GVector3 outwards = turned.Triangles[0]->GetNormal(0);
+            for (int i = 0; i < 2; ++i) {
+                Details::FaceOutwards(turned);
+                EXPECT_GT(Dot(turned.Triangles[0]->GetNormal(0), outwards), 0.0);
+                turned.Invert(0);
+            }
+        }
+}
+
 // Roofs without walls, as seen from above. The surface climbs to them over steep triangles here and there.
 TEST(Mesh3D, LandWithRoofsFacesUp) {
     for (unsigned seed = 1; seed < 6; ++seed) {
