@@ -2,6 +2,7 @@
 //
 //     extract_ground survey.pts terrain.ply     and terrain_contours.asc
 //     extract_ground                            generated hills, with houses and trees
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <iomanip>
@@ -9,6 +10,7 @@
 
 #include "Files.h"
 #include "kyl/algo/experimental/CloudDensityFilter.h"
+#include "kyl/algo/reconstruction/hole/RemoveLargeTriangles.h"
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
 #include "kyl/data/cloud/Bulk.h"
@@ -24,6 +26,7 @@ namespace {
 const std::string Usage =
     "usage: extract_ground [SCAN OUTPUT [SLOPE]]\n  SCAN    a cloud whose z points up: " + CloudsRead +
     "\n  OUTPUT  the terrain: " + MeshesWritten + R"(
+          It also runs under houses and trees, and over bays of its outline up to a tenth as wide as the survey.
           Its contour lines are written beside it, as NAME_contours.asc.
   SLOPE   in degrees, 30 without one. Less takes away lower and wider buildings, more keeps sharper ridges.
 Without files, a sample is written into the current folder, and worked on.)";
@@ -68,6 +71,17 @@ ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step,
     return terrain;
 }
 
+// The ground is bridged where no point shows it. That is right under houses and trees, but not in wide bays of the
+// survey's outline: these open again. The steps are for small surveys, whose usual triangles are that long.
+void OpenBays(Mesh& terrain, double step) {
+    using Algo::Reconstruction::RemoveLargeTrianglesFromMesh;
+    const double widest = std::max(0.1 * terrain.ComputeBoundingBox().GetDiagonal().Length(), 5.0 * step);
+    RemoveLargeTrianglesFromMesh::InOut inOut{&terrain};
+    const auto exitCode =
+        RemoveLargeTrianglesFromMesh::Compute({.MaximalAllowedLength = widest, .RemoveOnBorderOnly = true}, inOut);
+    if (exitCode != RemoveLargeTrianglesFromMesh::ExitCode::Success) throw std::runtime_error("no ground was found");
+}
+
 // 1, 2 or 5 times a power of ten, for up to 25 levels.
 double ChooseInterval(double relief) {
     const double least = relief / 25.0, power = std::pow(10.0, std::floor(std::log10(least)));
@@ -110,7 +124,8 @@ int main(int argc, char** argv) try {
 
     const double step = ChooseStep(survey);
     const std::size_t strays = RemoveStrays(survey, step);
-    const ExtractGroundFromCloud::Output terrain = FindGround(survey, step, slope);
+    ExtractGroundFromCloud::Output terrain = FindGround(survey, step, slope);
+    OpenBays(terrain.Mesh, step);
     const auto [low, high] = terrain.Mesh.ComputeBoundingBox().GetLowerAndUpperPoints();
     const double interval = ChooseInterval(std::max(high.z - low.z, step));
     const std::vector<Multiline> contours = TraceContours(terrain.Mesh, low.z, interval);
