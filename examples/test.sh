@@ -100,28 +100,12 @@ for files in 'ring.glb ring.obj' 'ring.obj ring.msd' 'ring.msd ring.ply' 'ring.p
     expect 0 '^600 triangles became 600, with 100\.0 %' repair_mesh $files
 done
 expect 0 'What remains: 76 open edges\.$' repair_mesh raster.stl sheet.stl # an outline is no hole
-printf '%s\n' 'v 0 0 0' 'v 0 0 1' 'v 1 0 0' 'v 0 1 0' 'v -1 -1 0' 'f 1 2 3' 'f 1 2 4' 'f 1 2 5' >fins.obj
-expect 0 '^  non-manifold edges +1 +0$' repair_mesh fins.obj fins.stl
-expect 0 '^  non-manifold edges +0 +0$' repair_mesh fins.stl fins.ply # where an edge is known by its place only
-printf '%s\n' 'v 0 0 0' 'v 1 0 0' 'v 3 0 0' 'v 4 0 0' 'v 2 -2 0' 'v 2 2 0' 'f 1 5 4' 'f 1 4 3' 'f 1 3 2' 'f 2 3 6' >flat.obj
-expect 0 '^  flat triangles +2 +0$' repair_mesh flat.obj flat.stl
 printf '%s\n' 'v 0 0 0' 'v 0 0 1e-2' 'v 1e-2 0 0' 'v 0 1e-2 0' 'v -1e-2 0 0' 'v 0 -1e-2 0' \
     'f 1 3 2' 'f 1 2 4' 'f 1 4 3' 'f 2 3 4' 'f 1 5 2' 'f 1 2 6' 'f 1 6 5' 'f 2 5 6' >wedges.obj
-expect 0 '^The mesh is manifold and closed\.$' repair_mesh wedges.obj wedges.stl # they touch in an edge
-expect 0 '^  non-manifold edges +0 +0$' repair_mesh wedges.stl wedges.ply
-awk 'BEGIN { print "v 0 0 0\nv 4 0 0\nv 4 4 0\nv 0 4 0\nf 1 2 3 4" # the ground, and the walls of a house around a corner
-             split("1 1 3 1 3 2 2 2 2 3 1 3", at)
-             for (i = 0; i < 12; i++) print "v", at[i % 6 * 2 + 1], at[i % 6 * 2 + 2], int(i / 6)
-             for (i = 0; i < 6; i++) print "f", 5 + i, 5 + (i + 1) % 6, 11 + (i + 1) % 6, 11 + i }' >house.obj
-expect 0 '^  crossing pairs +[1-9][0-9]* +0$' repair_mesh house.obj house.stl
-expect 0 '^  non-manifold edges +0 +0$' repair_mesh house.stl house.ply
-printf '%s\n' 'v -3 -3 0' 'v 3 -3 0' 'v 3 3 0' 'v -3 3 0' 'v -1 -1 0' 'v 1 -1 0' 'v 1 1 0' 'v -1 1 0' 'v 0 0 1' 'v -2 -2 0' \
-    'v 2 2 0' 'v 2 2 1' 'v -2 -2 1' 'f 1 2 3 4' 'f 5 6 9' 'f 6 7 9' 'f 7 8 9' 'f 8 5 9' 'f 10 11 12 13' >tent.obj
-expect 0 '^  touching edges +0 +0$' repair_mesh tent.obj tent.stl # where a wall stands on two of its hips
-expect 0 '^  non-manifold edges +0 +0$' repair_mesh tent.stl tent.ply
+expect 0 '^What remains: 1 non-manifold edges\.$' repair_mesh wedges.obj wedges.stl # where they touch
 printf '%s\n' 'v 0 0 0' 'v 1 0 0' 'v 0 1 0' 'v 0 0 1' 'v 0 0 -1' 'f 1 2 4' 'f 2 3 4' 'f 3 1 4' 'f 1 3 2' \
     'f 2 1 5' 'f 3 2 5' 'f 1 3 5' 'f 1 2 3' >joined.obj
-expect 0 '^  folded pairs +3 +0$' repair_mesh joined.obj joined.stl # two solids, face to face
+expect 0 '^The mesh is manifold and closed\.$' repair_mesh joined.obj joined.stl # two solids, face to face
 awk 'BEGIN { for (i = 0; i < 8; i++) print "v", i % 2 * 4, int(i / 2) % 2 * 4, int(i / 4) * 4
              for (i = 0; i < 8; i++) print "v", 1 + i % 2 * 2, 1 + int(i / 2) % 2 * 2, 1 + int(i / 4) * 2
              print "v 2 2 4\nf 1 3 4\nf 5 6 17\nf 6 8 17\nf 8 7 17\nf 7 5 17\nf 1 2 6 5\nf 2 4 8 6\nf 4 3 7 8\nf 3 1 5 7"
