@@ -109,60 +109,58 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
     return true;
 }
 
-// The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords. What
-// they miss is the height: this one comes from the points, as the mean of some that follow each other.
-void FollowHeights(Multiline& line, const PointCloud& points, double radius) {
+// The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords.
+// Where the cable runs beside them, the points tell: as the mean of some that follow each other.
+void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
     constexpr int PointsInMean = 16;  // at least: fewer would leave the scan's noise
     struct Sample {
-        double Way = 0.0, Height = 0.0;  // the way along the line, as seen from above
+        double Way = 0.0;  // along the line, to the foot of a point
+        GVector3 Offset;   // from there to the point
     };
-    std::vector<GPointDouble> plan(line.begin(), line.end());  // the line as seen from above
-    for (GPointDouble& p : plan) p.z = 0.0;
+    const std::vector<GPointDouble> chords(line.begin(), line.end());
     std::vector<double> ways{0.0};  // of the vertices
-    for (std::size_t i = 1; i < plan.size(); ++i) ways.push_back(ways.back() + (plan[i] - plan[i - 1]).Length());
+    for (std::size_t i = 1; i < chords.size(); ++i) ways.push_back(ways.back() + (chords[i] - chords[i - 1]).Length());
 
     std::vector<Sample> samples;
-    const PolylineTree tree(plan);
+    const PolylineTree tree(chords);
     for (const GPointDouble& p : points) {
-        const GPointDouble place(p.x, p.y, 0.0);
-        const auto nearest = tree.FindNearest(place);
+        const auto nearest = tree.FindNearest(p);
         if (!nearest) continue;
         const std::size_t i = nearest->Segment;
-        const double length = ways[i + 1] - ways[i];
-        const double along = length > 0.0 ? Dot(place - plan[i], plan[i + 1] - plan[i]) / length : 0.0;
-        samples.push_back({ways[i] + std::clamp(along, 0.0, length), p.z});
+        const GVector3 chord = chords[i + 1] - chords[i];
+        const double share = std::clamp(Dot(p - chords[i], chord) / chord.SquareLength(), 0.0, 1.0);
+        samples.push_back({std::lerp(ways[i], ways[i + 1], share), p - (chords[i] + chord * share)});
     }
-    std::ranges::sort(samples, {}, [](const Sample& s) { return std::pair(s.Way, s.Height); });
+    std::ranges::stable_sort(samples, {}, &Sample::Way);
 
     std::vector<Sample> means;
     for (std::size_t first = 0, last = 0; first < samples.size(); first = last) {
         Sample sum;
         while (last < samples.size() &&
                (last < first + PointsInMean || samples[last].Way < samples[first].Way + radius)) {
-            sum.Way += samples[last].Way, sum.Height += samples[last].Height;
+            sum.Way += samples[last].Way, sum.Offset += samples[last].Offset;
             ++last;
         }
         const double count = double(last - first);
-        if (count >= PointsInMean) means.push_back({sum.Way / count, sum.Height / count});
+        if (count >= PointsInMean) means.push_back({sum.Way / count, sum.Offset / count});
     }
     if (means.size() < 2) return;
 
     assert(std::ranges::is_sorted(means, {}, &Sample::Way));
-    // Between two means, and beyond the outermost ones, heights are linear.
-    const auto heightAt = [&](double way) {
+    // Between two means, and beyond the outermost ones, offsets are linear.
+    const auto offsetAt = [&](double way) {
         const auto next = std::ranges::lower_bound(means.begin() + 1, means.end() - 1, way, {}, &Sample::Way);
         const Sample &a = next[-1], &b = next[0];
-        return std::lerp(a.Height, b.Height, (way - a.Way) / (b.Way - a.Way));
+        return a.Offset + (b.Offset - a.Offset) * ((way - a.Way) / (b.Way - a.Way));
     };
     std::vector<GPointDouble> followed;
     auto mean = means.begin();
-    for (unsigned i = 0; i < line.GetPointCount(); ++i) {
+    for (std::size_t i = 0; i < chords.size(); ++i) {
         for (; i > 0 && mean != means.end() && mean->Way < ways[i]; ++mean) {
             const double share = (mean->Way - ways[i - 1]) / (ways[i] - ways[i - 1]);
-            const GPointDouble place = line[i - 1] + (line[i] - line[i - 1]) * share;
-            if (mean->Way > ways[i - 1]) followed.push_back({place.x, place.y, mean->Height});
+            if (share > 0.0) followed.push_back(chords[i - 1] + (chords[i] - chords[i - 1]) * share + mean->Offset);
         }
-        followed.push_back({line[i].x, line[i].y, heightAt(ways[i])});
+        followed.push_back(chords[i] + offsetAt(ways[i]));
     }
     line = Multiline(followed);
     Deformation::ReduceMultiline::InOut simplified{line};
@@ -198,7 +196,7 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
         if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, polylines, iParam))
             continue;
 
-        FollowHeights(chain.Polyline, chain.SectionPoints, iParam.Radius);
+        FollowPoints(chain.Polyline, chain.SectionPoints, iParam.Radius);
         DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);
         remaining.Convert() -= chain.SectionPoints.Convert();
         withoutLines.Convert() -= chain.SectionPoints.Convert();

@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "kyl/testing/Cables.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Polylines.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -68,6 +72,21 @@ TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
         }
         EXPECT_GT(length, 45.0);
         EXPECT_LT(vertices, 40u);
+    }
+}
+
+TEST(ExtractLineAutomatic, KeepsTheCornerOfACableThatTurnsSteeplyUp) {
+    for (const double degrees : {60.0, 85.0}) {
+        SCOPED_TRACE(degrees);
+        const double slope = degrees * std::numbers::pi / 180;
+        const GPointDouble start(0, 0, 6), corner(20, 0, 6),
+            end = corner + 15.0 * GVector3(std::cos(slope), 0, std::sin(slope));
+        PointCloud cloud = Cables({{start, corner}, {corner, end}});
+        Extract::InOut scan{cloud};
+        const auto [output, code] = Extract::Compute({.Radius = 0.5, .MaxDeviation = 0.1}, scan);
+        ASSERT_EQ(output.Lines.size(), 1u);
+        EXPECT_LT(Polylines::DistanceTo(output.Lines[0], corner), 0.03);
+        EXPECT_TRUE(Multiline::IsEqual(output.Lines[0], {start, corner, end}, 0.1));
     }
 }
 
