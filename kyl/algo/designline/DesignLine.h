@@ -40,7 +40,8 @@ struct KylDLSectionPosition {
     GVector3 Direction;  // its unit tangent there: the normal of the section's plane
 };
 
-// REP is for radius end point, where the rounding ends. DLM is for the point of the section that marks the design line.
+// REP is for radius end point, where the rounding ends: on the smoothed section, whose flanks bend a little before
+// that. So the arc is longer than the rounding itself. DLM is for the point of the section that marks the design line.
 struct KylDLSectionResults {
     // ---- The samples. All four lists have one entry for each.
     GMultiLine SmoothedSection;

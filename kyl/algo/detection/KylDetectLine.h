@@ -7,6 +7,8 @@
 //     }
 //     detector.ValidateCurrentLine(true, false, false, lines);
 //
+// In meshes from CAD, take AnyConvexity with the option SharpAndStraight.
+//
 // The current line has nodes, and between them pieces: cheapest paths along edges, through candidate vertices. A piece
 // claims its vertices and a band around them, and a validated line its vertices; later paths go around both. The
 // TableIndex of a polyline's vertex is that of its vertex in the mesh.

@@ -4,9 +4,9 @@
 //     0.5});
 //
 // The imprint is a relief on a grid: over each node the block is cleared down to the part's deepest point, so that the
-// part can be lifted out along the normal. The rim of the imprint follows the part's outline within a thousandth of
-// the grid's step, with no more points than that takes. The part may reach beyond the sides of the block. It is only
-// read.
+// part can be lifted out along the normal. Between the nodes, the block may reach into the part, beside steep walls by
+// up to a step of the grid. The rim of the imprint follows the part's outline within a thousandth of the grid's step,
+// with no more points than that takes. The part may reach beyond the sides of the block. It is only read.
 #pragma once
 
 #include <cstdint>

@@ -2,14 +2,14 @@
 //
 //     using enum MeshSegmentation::FeatureExtraction;
 //     const auto [output, code] = MeshSegmentation::Compute(
-//         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.2, .FittingTolerance = 0.05,
-//          .SmallRegionTriangleCount = 2});
+//         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.2, .FittingTolerance = 0.05});
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
 // still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. A curved
 // face is in several regions so far: these merge when spheres or cylinders fitted to them agree, or one cone fits both,
 // if such features are asked for. On a coarse bore of one row, as in meshes from CAD, facets may stay planes, and part
-// the bore: with a SmallRegionTriangleCount of 2 they join it.
+// the bore: with a SmallRegionTriangleCount of 2 they join it. But so do whole faces of two triangles, as of a box with
+// leaning walls, their neighbours.
 //
 // Read such a mesh with an accuracy above its rounding errors, as ReadExplodedPoly does: no region crosses a free edge.
 #pragma once
