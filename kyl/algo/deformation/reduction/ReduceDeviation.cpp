@@ -1,5 +1,7 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
+#include <algorithm>
+
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
@@ -41,10 +43,9 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     ReduceDeviation::Input input = iParam;
     const MeshHealing::Details::RedoRules rules{
         .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
-    const std::uint32_t before = mesh.GetTriangleCount();
-    bool isHeld = false;
+    bool isAnyFree = true;
     const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        isHeld = !stays.empty();
+        isAnyFree = stays.empty() || std::ranges::count(stays, false) > 0;
         input.ProgressBar = progress;
         Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
         reduction.Keep(stays);
@@ -58,7 +59,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     };
     const bool isDone = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
     // With every vertex held, nothing goes wrong, and nothing is reduced.
-    if (!isDone || (isHeld && mesh.GetTriangleCount() == before)) return {{}, ExitCode::UnexpectedError};
+    if (!isDone || !isAnyFree) return {{}, ExitCode::UnexpectedError};
     return {output, ExitCode::Success};
 }
 

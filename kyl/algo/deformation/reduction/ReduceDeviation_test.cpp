@@ -273,6 +273,18 @@ TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
     EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
 }
 
+TEST(ReduceDeviation, AThinWallThatIsReducedAlreadyIsNoFailure) {
+    Mesh wall(Shapes::Mapped(Shapes::Box({12.0, 12.0, 0.2}, 12), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z + std::sin(0.5 * p.x) * std::cos(0.5 * p.y));
+    }));
+    for (std::uint32_t before = 0; before != wall.GetTriangleCount();) {
+        before = wall.GetTriangleCount();
+        ReduceDeviation::InOut inOut{wall};
+        EXPECT_EQ(ReduceDeviation::Compute({.Deviation = 0.1}, inOut).ExitCode, ExitCode::Success);
+    }
+    EXPECT_LT(wall.GetTriangleCount(), 250u);
+}
+
 TEST(ReduceDeviation, ABackInTheSamePlaceHoldsNoVertices) {
     const GPolyhedron front = Shapes::Torus(10.0, 3.0, 45, 20);
     GPolyhedron back(front, /*withOptimStruct=*/false);
