@@ -369,15 +369,18 @@ private:
         return left;
     }
 
-    // The first time, the vertices only slide on the smooth surface through the mesh as it came.
+    // The first time, the vertices only slide on the smooth surface through the mesh as it came. Sharp edges stay: they
+    // would take along the faces beside them, also where these weren't scanned.
     void Smooth(bool isFirst, double share) {
         using Polish::MeshSmoothing;
+        constexpr double SharpAngle = 40.0;  // noise seldom bends edges so far, and chamfers do
         Thermometer progress(share, m_In.ProgressBar);
         const auto code = MeshSmoothing::Compute({.Intensity = 2,
                                                   .MaxDistance = isFirst ? 0.0 : -1.0,
                                                   .IsComplexSurface = isFirst,
                                                   .NeighborLevel = m_In.KeepsSharpEdges ? 3 : 1,
                                                   .MinTriangleAngle{(m_In.KeepsSharpEdges ? 5.0 : 30.0) * Degree},
+                                                  .RefineSharpEdgeAngle{{SharpAngle * Degree}},
                                                   .Thermo = &progress},
                                                  {m_Mesh});
         if (code != MeshSmoothing::ExitCode::Success)

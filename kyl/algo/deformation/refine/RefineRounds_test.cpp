@@ -273,8 +273,12 @@ TYPED_TEST(RefineRounds, ASheetKeepsItsPlaceOnWaves) {
 }
 
 TYPED_TEST(RefineRounds, AWornTopLeavesTheRestOfABlockInPlace) {
-    for (const double scale : {1.0, 0.001}) {
-        SCOPED_TRACE(scale);
+    const struct {
+        double Scale;
+        int Cells;
+    } cases[] = {{1.0, 20}, {0.001, 20}, {1.0, 4}, {1.0, 1}};
+    for (const auto& [scale, cells] : cases) {
+        SCOPED_TRACE(testing::Message() << scale << ", " << cells << " cells");
         const GVector3 size = GVector3(100, 100, 20) * scale;
         Clouds::Points top;
         for (GPointDouble p : VerticesOf(Shapes::Box(size, 100))) {
@@ -283,12 +287,14 @@ TYPED_TEST(RefineRounds, AWornTopLeavesTheRestOfABlockInPlace) {
             if (isOnTop) top.push_back(p);
         }
         const Mesh mesh =
-            this->Refined(Mesh(Shapes::Box(size, 20)), {.Cloud = Clouds::From(top), .DeviationError = 0.05 * scale});
+            this->Refined(Mesh(Shapes::Box(size, cells)), {.Cloud = Clouds::From(top), .DeviationError = 0.05 * scale});
         ExpectSolid(mesh);
         EXPECT_NEAR(mesh.ComputeVolume() / std::pow(scale, 3), 195'000, 500);
-        Clouds::Points underside = VerticesOf(Shapes::Box(size, 10));
+        Clouds::Points underside = VerticesOf(Shapes::Box(size, 20)), sides = underside;
         std::erase_if(underside, [](const GPointDouble& p) { return p.z > 0.0; });
         EXPECT_LT(FarthestFrom(mesh, underside), 1e-6 * scale);
+        std::erase_if(sides, [&](const GPointDouble& p) { return p.z > 0.85 * size.z; });
+        EXPECT_LT(FarthestFrom(mesh, sides), 0.3 * scale);
     }
 }
 

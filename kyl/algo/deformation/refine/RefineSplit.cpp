@@ -61,10 +61,10 @@ GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
     KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), &onCurve);
     const GPointDouble middle = a.Position + 0.5 * (b.Position - a.Position);
     if (!cloud) return onCurve;
-    // Farther off, nothing was scanned: where a side begins at the rim of the scan, it would bulge.
-    const double reach = 0.25 * (b.Position - a.Position).Length();
-    const double distance = DistanceToCloud(onCurve, *cloud);
-    return distance <= reach && distance < DistanceToCloud(middle, *cloud) ? onCurve : middle;
+    // Beside a sharp edge or the rim of the scan, the curve leads away from the surface, though hardly from the points.
+    constexpr double LeastGain = 0.5;  // of the way to the curve
+    const double gain = DistanceToCloud(middle, *cloud) - DistanceToCloud(onCurve, *cloud);
+    return gain > LeastGain * (onCurve - middle).Length() ? onCurve : middle;
 }
 
 // Curves over neighbouring edges may run through each other. The edges themselves don't.
