@@ -392,6 +392,40 @@ TEST(GridFinalize, SlantedPassesLeaveNoCrack) {
     }
 }
 
+// From above, the two floors are neighbours in a grid, as the riser between them is hidden. The slanted sweep alone
+// sees how all hang together.
+TEST(GridFinalize, AStepIsWholeHoweverItIsSeenOtherwise) {
+    constexpr double Floor = 15.0, Riser = 12.0;
+    const double edge = Floor / std::numbers::sqrt2, top = edge + Riser / std::numbers::sqrt2;
+    const auto turned = [](Stripes pass, double degrees) {
+        Matrix3x4 turn;
+        turn.InitRot({}, Y, degrees, 1);
+        for (StripeData& stripe : pass) stripe.Transform(turn);
+        return pass;
+    };
+    SimulatedScanner both{.Height = [&](double x, double) {
+        return x < edge ? -x : x < top ? x - 2 * edge : 2 * top - 2 * edge - x;
+    }};
+    SimulatedScanner floors{.Height = [](double x, double) { return x < Floor ? 0.0 : Riser; }};
+    SimulatedScanner riser{.Height = [](double, double) { return -Floor; }};
+    const Stripes slanted = turned(both.Pass({}, Y, 101, X, unsigned((top + edge) / both.Spacing)), -45.0);
+    const Stripes fromAbove = floors.Pass({-0.01, 0, 0}, Y, 101, X, 120);
+    const Stripes fromTheFront = turned(riser.Pass({}, Y, 101, X, 49), -90.0);
+
+    for (const auto& passes : {std::vector{slanted, fromAbove}, {fromAbove, fromTheFront, slanted}})
+        for (const int smoothing : {1, 5}) {
+            SCOPED_TRACE(10 * passes.size() + smoothing);
+            GridOptions options;
+            options.SmoothingFactor = smoothing;
+            GridTable table(0.8, options);
+            for (const Stripes& pass : passes) Scan(table, pass);
+            const Mesh mesh = table.FinalizeMesh({}, {.SkipReduction = true}, nullptr);
+            EXPECT_EQ(EulerNumber(mesh), 1);
+            EXPECT_EQ(mesh.Convert().GetNumberOfPieces(true), 1);
+            EXPECT_NEAR(mesh.Convert().GetSurface(), 25.0 * (2 * Floor + Riser), 100.0);
+        }
+}
+
 TEST(GridFinalize, ABallScannedFromSixSidesIsClosed) {
     constexpr double Radius = 10.0;
     SimulatedScanner scanner{

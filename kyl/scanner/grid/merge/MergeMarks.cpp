@@ -88,10 +88,12 @@ WhereToInsert ClassifyBorderCell(const GridHex& grid, GPoint2DIndex c, const Gri
     return InnerBorder;
 }
 
+// A step inside the overlap is a border, too: the other grid may go on where this one can't look.
 Marks BorderOf(const Party& party, const GridOptions& options) {
     Marks border;
     party.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert) {
-        if (!party.Stencil.IsSurrounded(c)) *border.GetOrCreate(c) = ClassifyBorderCell(party.Grid, c, options);
+        const WhereToInsert mark = ClassifyBorderCell(party.Grid, c, options);
+        if (mark == OuterBorder || !party.Stencil.IsSurrounded(c)) *border.GetOrCreate(c) = mark;
     });
     return border;
 }
@@ -108,6 +110,18 @@ WhereToInsert ResolveBorderCell(const GPointDouble& p, std::span<const Party> ol
         if (goesOn({}) || std::ranges::any_of(HexNeighbours, goesOn)) return OuterBorder;
     }
     return InnerBorder;
+}
+
+// Where an old grid ends and no other is sewn to it, the new grid keeps what it has, also when another old one begins
+// there.
+void GoOnWhereOldEnds(const Party& newer, Marks& newBorder, const Party& old, const Marks& oldBorder) {
+    oldBorder.ForEach([&](GPoint2DIndex c, WhereToInsert mark) {
+        if (mark != OuterBorder || old.Grid.Find(c)->state == GridCellHex::Seam) return;
+        const GPoint2DIndex at = newer.Grid.WorldPointToCell(old.Grid.CellPoint(c));
+        const auto isBorder = [&](GPoint2DIndex step) { return newBorder.Find(at + step) != nullptr; };
+        if (newer.Stencil.Find(at) && !isBorder({}) && std::ranges::none_of(HexNeighbours, isBorder))
+            *newBorder.GetOrCreate(at) = InnerBorder;
+    });
 }
 
 // What a mark becomes within reach of a border cell.
@@ -153,6 +167,8 @@ void ResolveBorders(Party& newer, std::span<Party> older, const GridOptions& opt
             if (mark == OuterBorder) mark = ResolveBorderCell(newer.Grid.CellPoint(c), older, oldBorders);
         });
     }
+
+    for (std::size_t k = 0; k < older.size(); ++k) GoOnWhereOldEnds(newer, newBorder, older[k], oldBorders[k]);
 
     const auto spread = [&](Marks& stencil, const Marks& border) {
         SpreadBorderMarks(stencil, border, options);
