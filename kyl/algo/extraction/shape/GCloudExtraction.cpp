@@ -65,6 +65,21 @@ public:
         return average;
     }
 
+    std::vector<GPointDouble> GetPlaces() const {
+        std::vector<GPointDouble> places;
+        for (const GPointDouble& p : CloudRange(Points, Component::Coordinate())) places.push_back(p);
+        return places;
+    }
+
+    // Whether the closest point to each seed stays.
+    template <class Stays>
+    bool KeepsSeeds(const Stays& stays) const {
+        return std::ranges::all_of(m_Seeds, [&](const GPointDouble& seed) {
+            GPointDouble closest;
+            return m_Cloud.GetClosestPoint(seed, closest, nullptr, 0.0, nullptr) == 0 && stays(closest);
+        });
+    }
+
     VoxBaseMulti& ListOthers() {
         Points.OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
         m_Others.emplace(*m_Cloud.GetOctree(true));
@@ -236,6 +251,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
                              .RmsDeviation = &rms}) == 0;
     };
     const auto deviationOf = [&](const GPointDouble& p) { return (p - middle).Length() - size; };
+    const auto stays = [&](const GPointDouble& p) { return std::abs(deviationOf(p)) <= tolerance; };
 
     // A hundred points of a dense scan bend less than their noise. More of them will do, unless they reach other
     // things.
@@ -247,17 +263,21 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     if (widenings > 0 && !(rms < tolerance)) return ExtractResult::Failed;
     patch.Advance();
 
+    const std::vector<GPointDouble> start = patch.GetPlaces();
     patch.ListOthers();
     for (int step = 0; step < MostSteps; ++step) {
         SelPrcSurfaceOfSphereWithTolerance shell(size, middle, tolerance, *this, patch.Reach(), &patch.Points);
         if (!patch.Grow(shell)) break;
         if (!fit()) return ExtractResult::Failed;
-        patch.Prune([&](const GPointDouble& p) { return std::abs(deviationOf(p)) <= tolerance; });
+        patch.Prune(stays);
     }
     while (patch.Prune([&](const GPointDouble& p) { return std::abs(deviationOf(p)) < tolerance; })) {
         if (!fit()) return ExtractResult::Failed;
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
+    // A ball that was fitted to several things at once grows somewhere else.
+    if (!patch.KeepsSeeds(stays) || 2 * std::ranges::count_if(start, stays) <= std::ssize(start))
+        return ExtractResult::Failed;
 
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
     steps.ThrowIfOneFailed();

@@ -111,6 +111,24 @@ TEST(ExtractSphere, FindsABallAboveAFloorHoweverDenseItIs) {
     }
 }
 
+// A ball that is small beside its cloud: the first fit takes in some of the floor, and may end up anywhere.
+TEST(ExtractSphere, FindsTheBallAtItsSeedOrNone) {
+    constexpr double Radius = 0.5;
+    const GPointDouble centre(75, 75, 1.3);
+    PointCloud ball = Scans::Bench(1, centre).Scan(Scans::Cap(Radius), 50, 0.005), cloud;
+    AddFloor(cloud, {}, 150);
+    std::vector<GPointDouble> seeds;
+    for (const GPointDouble& p : CloudRange(ball, Component::Coordinate())) seeds.push_back(p), cloud.AddPoint(p);
+    int found = 0;
+    for (const GPointDouble& seed : seeds) {
+        Extraction e({seed}), alone({seed});
+        if (e.Sphere(cloud, 0.05) == Outcome::Done) ++found, ExpectNear(e.Point, centre, 0.05);
+        ASSERT_EQ(alone.Sphere(ball, 0.05), Outcome::Done);
+        ExpectNear(alone.Point, centre, 0.05);
+    }
+    EXPECT_GE(found, 25);
+}
+
 TEST(Extraction, FailsWhereThereIsNoSuchShape) {
     PointCloud floor;
     AddFloor(floor, {}, 40);
