@@ -47,13 +47,16 @@ struct IsMisalignedOptions {       // not stored in files
 };
 
 struct GridOptions : IsMisalignedOptions {
-    double MaxMergingDist = 1.0;      // within which two tiles, grids or meshes that face alike show the same surface
+    // Within which two tiles, grids or meshes that face alike show the same surface. A length, so the default suits
+    // millimetres: it wants to be above the scanner's drift, and below the steps and walls of the part.
+    double MaxMergingDist = 1.0;
     double MaxTriangleFactor = 10.0;  // see IsSmallTriangle
     // Holes of a grid are filled when all their rim is so near to one place in them, and those of the final mesh when
     // they are no longer than a circle of this radius. 0: none.
     double MaxHoleSize = 0.0;
-    // Rings of cells that are smoothed beside a seam between grids, which rounds off details of a few cells there. A
-    // seam also keeps so far from the rim of a grid; with 0 it may lie on it, and stay open.
+    // Rings of cells that are smoothed beside a seam between grids, which rounds off details of a few cells there:
+    // machined parts want 1. A seam also keeps so far from the rim of a grid and from its steps; with 0 it may lie on
+    // them, and stay open.
     std::int32_t SmoothingFactor = 5;
     std::int32_t BorderRadius = 1;   // rings to either side of a seam that both grids keep
     std::int32_t TransferDepth = 0;  // a sliver of an older grid, up to so many rings wide, moves into the new one

@@ -1,11 +1,17 @@
 // Meshes what a hand scanner sends, while it scans: either stripes or tiles.
 //
-//     const std::unique_ptr<IGridTable> table(IGridTable::Create(0.5));
+//     // In millimetres, with points 0.25 apart.
+//     const StripeFilter filter(2.0, 5, -1.0, -1.0, 0.5, 0.1, 0.0, StripeFilter::Mode::Smooth, 0.0, 0.0, {});
+//     GridOptions options;
+//     options.MaxHoleSize = 2.0;
+//     const std::unique_ptr<IGridTable> table(IGridTable::Create(0.5, options));
 //     const auto closeGrid = [&] {
 //         table->ValidateCurrentGrid(nullptr, nullptr);
 //         table->MergeCurrentGrid();
 //     };
-//     for (const StripeData& stripe : stream) {
+//     for (const StripeData& raw : stream) {
+//         StripeData stripe;
+//         if (filter.FilterStripe(raw, stripe) != StripeFilter::Code::Done) continue;
 //         const GridElementInsertion answer = table->IsCompatible(&stripe, 0.9);
 //         if (answer == GridElementInsertion::InvalidElement) continue;  // it saw nothing
 //         if (answer != GridElementInsertion::Compatible) {
@@ -20,6 +26,9 @@
 //     }
 //     closeGrid();
 //     const Mesh mesh = table->FinalizeMesh({}, {}, nullptr);
+//
+// Both are needed: without a filter, a single wrong point draws a ridge along its stripe, and without a MaxHoleSize, a
+// sheet spans whatever wasn't seen between two stripes. The options' defaults suit millimetres, see GridOptions.h.
 //
 // Each sweep of the hand is sampled into a height field of its own, see GridHex.h; one over a curved surface into
 // several. These become one piece where they overlap by three cells: hence the six stripes, half a cell apart, that are
