@@ -135,6 +135,8 @@ TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
         {"two sides of a sheet", with(Shapes::Sheet(6, 6), Shapes::Sheet(6, 6), true), 0, 2, 8},
         {"cubes with a common face", with(Shapes::GriddedCube(3), Shapes::GriddedCube(3, 1.0, {1, 0, 0}), false), 2, 0,
          1},
+        {"a cavity and the core that fills it",
+         with(with(Shapes::Sphere(3, 2.0), Shapes::Sphere(2), true), Shapes::Sphere(2), false), 3, 0, 1},
     };
     for (const auto& [what, mesh, closed, open, orders] : cases) {
         std::vector<const Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
@@ -202,6 +204,24 @@ TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
                 std::ranges::shuffle(triangles, std::mt19937(seed));
             }
         }
+    }
+}
+
+TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
+    GPolyhedron cavity = Shapes::Sphere(2);
+    cavity.Invert(0);
+    const GPolyhedron solid = Shapes::Together(Shapes::Sphere(2, 2.0), cavity);
+    GPolyhedron back(solid);
+    back.Invert(0);
+    for (const GPolyhedron& both : {Shapes::Together(solid, back), Shapes::Together(back, solid)}) {
+        Points soup;
+        for (const Triangle* const t : both.Triangles)
+            for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
+        int err = -1;
+        double volume = 0.0;
+        const auto pieces = Read(soup, 0.0, err);
+        for (const GPolyhedron* const piece : *pieces) volume += piece->GetVolume();
+        EXPECT_NEAR(volume, 7.0 * Shapes::Sphere(2).GetVolume(), 1e-9);
     }
 }
 

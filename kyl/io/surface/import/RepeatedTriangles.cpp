@@ -1,13 +1,16 @@
 // Whether a back is needed shows at the edges. Without the backs, a closed surface has an even number of triangles at
 // each edge. A sheet has one at its border, and solids with a common face have three around that. So fronts that hang
-// together by edges either all lose their backs, or all keep them.
+// together by edges either all lose their backs, or all keep them. A closed surface with a back may also be the wall of
+// a cavity and the core that fills it: these lie within a solid.
 #include "kyl/io/surface/import/RepeatedTriangles_internal.h"
 
 #include <oneapi/tbb/parallel_sort.h>
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
+#include <numbers>
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/GVector3.h"
@@ -32,7 +35,18 @@ struct Pair {
     std::uint32_t Front, Back;
 };
 
-// Of each closed surface that has backs, the side that faces inwards.
+// How many solids are around a place: the solid angles under which it sees their triangles add up to so many spheres.
+double CountSolidsAround(const GPointDouble& place, const TriangleSoup& soup, const std::vector<Places>& triangles) {
+    double sum = 0.0;
+    for (const auto& [p, q, r] : triangles) {
+        const GVector3 a = soup.GetPlace(p) - place, b = soup.GetPlace(q) - place, c = soup.GetPlace(r) - place;
+        const double la = a.Length(), lb = b.Length(), lc = c.Length();
+        sum += std::atan2(Dot(a, Cross(b, c)), la * lb * lc + Dot(a, b) * lc + Dot(b, c) * la + Dot(c, a) * lb);
+    }
+    return sum / (2.0 * std::numbers::pi);
+}
+
+// Of closed surfaces that have backs, one side.
 void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const std::vector<Pair>& pairs,
               std::vector<std::size_t>& needless) {
     std::vector<bool> isLeftOut(places.size());
@@ -59,7 +73,6 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
 
     struct Patch {
         bool IsNeeded = false, HasBorder = false;  // where other triangles go on
-        double Volume = 0.0;
     };
     std::vector<Patch> found(pairs.size());  // by root
     for (auto first = sides.begin(); first != sides.end();) {
@@ -70,16 +83,31 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
         patch.HasBorder |= std::ptrdiff_t(all.size()) != end - first;
         first = end;
     }
+
+    for (const Pair pair : pairs) isLeftOut[pair.Front] = true;
+    std::vector<Places> single;  // the others cancel each other out
+    for (std::size_t t = 0; t < places.size(); ++t)
+        if (!isLeftOut[t]) single.push_back(places[t]);
+    ParallelForEach(Indices(pairs), [&](std::size_t i) {
+        if (patches.find(std::uint32_t(i)) != i || found[i].IsNeeded || found[i].HasBorder) return;
+        const auto [a, b, c] = places[pairs[i].Front];
+        const GPointDouble first = soup.GetPlace(a);
+        const GPointDouble middle = first + ((soup.GetPlace(b) - first) + (soup.GetPlace(c) - first)) / 3.0;
+        found[i].IsNeeded = CountSolidsAround(middle, soup, single) > 0.5;
+    });
+
+    // Backs may come first. Then they do so throughout, and the wall of a cavity still faces into it.
     const GPointDouble origin = soup.GetPlace(places[pairs[0].Front][0]);
+    double volume = 0.0;
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const auto [a, b, c] = places[pairs[i].Front];
         const auto from = [&](std::uint32_t place) { return soup.GetPlace(place) - origin; };
-        found[patches.find(i)].Volume += Dot(from(a), Cross(from(b), from(c)));
+        const Patch& patch = found[patches.find(i)];
+        if (!patch.IsNeeded && !patch.HasBorder) volume += Dot(from(a), Cross(from(b), from(c)));
     }
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const Patch& patch = found[patches.find(i)];
-        const bool isInsideOut = !patch.HasBorder && patch.Volume < 0.0;
-        if (!patch.IsNeeded) needless.push_back(isInsideOut ? pairs[i].Front : pairs[i].Back);
+        if (!patch.IsNeeded) needless.push_back(volume < 0.0 && !patch.HasBorder ? pairs[i].Front : pairs[i].Back);
     }
 }
 

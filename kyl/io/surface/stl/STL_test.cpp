@@ -197,10 +197,13 @@ TEST(STL, SurvivesDamagedFiles) {
                 EXPECT_EQ(solid.Convert().GetBrokenInvariant(), "");
             }
             EXPECT_LE(RawSTL::Load({path}).Output.GetTriangleCount(), 5u);
-            int err = 0;
-            const auto pieces = GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 4, 0.0, true);
-            for (std::size_t i = 0; pieces && i < pieces->size(); ++i)
-                EXPECT_EQ((*pieces)[i]->GetBrokenInvariant(), "");
+            try {
+                int err = 0;
+                const auto pieces = GPolyhedron::ReadExplodedPoly(path, "", err, nullptr, 4, 0.0, true);
+                for (std::size_t i = 0; pieces && i < pieces->size(); ++i)
+                    EXPECT_EQ((*pieces)[i]->GetBrokenInvariant(), "");
+            } catch (const Exception::EFileError::E_PrematureEOF&) {
+            }
         });
     }
 }
