@@ -69,7 +69,8 @@ bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, con
     return isAlike;
 }
 
-// The middles of free edges that other triangles touch, or nearly so; but for the back of a thin wall.
+// The middles of free edges that triangles touch, or nearly so, which don't hang on theirs; but for the back of a thin
+// wall.
 std::vector<GPointDouble> FindOpenSeams(const Mesh& mesh, double tolerance) {
     const std::vector<FreeEdge> edges = FreeEdgesOf(mesh);
     if (edges.empty()) return {};
@@ -83,13 +84,12 @@ std::vector<GPointDouble> FindOpenSeams(const Mesh& mesh, double tolerance) {
     });
     std::vector<GPointDouble> seams;
     for (const FreeEdge& edge : edges) {
-        const MeshVertex *const a = edge.Face->Vertex[edge.Edge],
-                                *const b = edge.Face->Vertex[Data::Primitive::NextCorner(edge.Edge)];
         const GPointDouble p = edge.At(0.5);
-        const double reach = std::min(tolerance, Alongside * (b->Position - a->Position).Length());
+        const double reach = std::min(tolerance, Alongside * (edge.At(1.0) - edge.At(0.0)).Length());
         const bool isOpen = tree.MeetsAny(Widened(GBBox(p, p), reach), [&](std::uint32_t i) {
             const Triangle& t = *triangles[i];
-            return t.FindVertexIndex(a) < 0 && t.FindVertexIndex(b) < 0 &&
+            const auto hangsOn = [&](const MeshVertex* v) { return t.FindVertexIndex(v) >= 0; };
+            return std::ranges::none_of(edge.Face->Vertex, hangsOn) &&
                    Dot(t.GetNormal(1), edge.Face->GetNormal(1)) > -AlikeCosine &&
                    (NearestPointIn(t, p) - p).Length() <= reach;
         });

@@ -210,6 +210,19 @@ TEST(StitchMeshes, ASeamBetweenSharpEdgesThatStaysOpenIsTold) {
     EXPECT_GT(closed, 2 * open);
 }
 
+// Their outlines run side by side, and slivers may stay between them.
+TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
+    const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });
+    const auto part = [&](double side) {
+        return Shapes::Without(sheet, [side](const GPointDouble& p) {
+            return side * ((p.x - 10.0) * std::cos(1.0) + (p.y - 10.0) * std::sin(1.0)) > 1.3;
+        });
+    };
+    Mesh base(part(1.0)), overlapping(Shapes::Moved(part(-1.0), {0.003, -0.002, 0.004}));
+    EXPECT_EQ(Stitch(base, overlapping, {0.02}), ExitCode::Success);
+    EXPECT_EQ(base.CountPieces(true), 1u);
+}
+
 // Faces that meet at a sharp edge look more away from each other than the same way.
 TEST(StitchMeshes, PartsThatMeetAtSharpEdgesKeepTheirSide) {
     const std::vector<GPointDouble> corners{{4, -3, 50}, {4, -3, 0}, {90, -3, 50}, {0, 3, 0},
