@@ -19,7 +19,12 @@ TEST(HardMeshes, MeshOffset) {
                                                              .Offset = 0.1,
                                                              .AlongNormals = false,
                                                              .WithoutAutoIntersection = withoutCrossings});
-            c.Succeeds(code == MeshOffset::ExitCode::Success, {"empty"});
+            const bool isDone = code == MeshOffset::ExitCode::Success;
+            // Nothing fits into the box, and where sheets meet, the copy of one crosses the other.
+            if (withoutCrossings)
+                c.Succeeds(isDone, {"empty", "thin box", "edge of three", "pinched vertex"});
+            else
+                c.Succeeds(isDone, {"empty"});
             c.ExpectSound(output.OffsetMesh);
             EXPECT_LT(FarthestFrom(mesh, VerticesOf(output.OffsetMesh)), 0.102);
         }

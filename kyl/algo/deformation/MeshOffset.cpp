@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kyl/algo/deformation/MeshOffset_internal.h"
+#include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -187,6 +188,15 @@ GPointDouble DestinationOf(const MeshVertex& v) {
     return record ? v.Position + static_cast<const iS3_InfoOffsetPoly*>(record)->Displacement : v.Position;
 }
 
+// Where a limb is thinner than the offset, what closes the gap of the removed vertices may run out through the surface.
+bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
+    Thermometer onlyForStop(0.0, progress);
+    const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
+        {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
+    ThrowIfStopped(progress);
+    return !met.Multilines.empty();
+}
+
 Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
     DebugTool::Dump().Mesh("InputMesh", iParam.MeshToBeOffset);
     if (iParam.MeshToBeOffset.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -198,7 +208,8 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
                                                                           iParam.MeshToBeOffset, iParam.AlongNormals,
                                                                           iParam.Offset, iParam.ProgressBar)
                                                                     : OffsetPlainly(iParam);
-    if (!mesh) return {{}, ExitCode::Failure};
+    if (!mesh || (iParam.WithoutAutoIntersection && DoCross(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar)))
+        return {{}, ExitCode::Failure};
     return {{*mesh}, ExitCode::Success};
 }
 

@@ -35,7 +35,9 @@ struct MeshOffset {
         Success = 0,
         IncompatibleOptions = 1,
         EmptyMesh = 2,
-        Failure = 3,  // an infinite offset, no values to scale by, or vertices that couldn't be taken out
+        // An infinite offset, no values to scale by, or vertices that couldn't be taken out, or not without the offset
+        // surface crossing the mesh: a limb is too thin.
+        Failure = 3,
         ExceptionCaught = 4,
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
