@@ -26,6 +26,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/PopulateOnAllCores_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/io/surface/import/DivergentNormals_internal.h"
 #include "kyl/io/surface/import/FindAll_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
@@ -85,6 +86,7 @@ public:
             TriangleSoup soup;
             m_Source.TakeAll(soup, stages.Next());
             stages.Next();
+            ThrowIfStopped(progress);
             BuildAtOnce(soup);
         } else {
             m_MayReduce = deviation && *deviation >= 0.0;
@@ -185,6 +187,7 @@ private:
             Remove(soup, FindNeedless(soup));
             links = LinkSoup(soup, forgets);
         }
+        ThrowIfStopped(m_Progress);
         if (links) {
             const auto lookForPieces = [&] {  // takes one thread
                 m_Result.IsOnePiece = m_Parameters.Flags & Explode && IO::MeshImport::IsOnePiece(*links);
