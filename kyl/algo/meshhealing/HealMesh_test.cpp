@@ -360,6 +360,26 @@ TEST(HealMesh, CoversWhatSheetsInOnePlaneCovered) {
     }
 }
 
+// Each file rounds its places to floats: in a plane that is turned, they lie apart by more the larger the numbers are.
+TEST(HealMesh, SeesWhatLiesOnAFaceInAnyUnit) {
+    const GPolyhedron sheets = Together(Sheet(10, 10), Moved(Sheet(10, 10), {3.3, 2.7, 0}));
+    const GPolyhedron label = Together(Box({20, 20, 1}, 5, {0, 0, -1}), Moved(Sheet(5, 5), {4.3, 4.1, 0}));
+    for (const double unit : {1e-3, 1.0, 10.0, 1e3}) {
+        SCOPED_TRACE(unit);
+        const auto inFile = [=](const GPointDouble& p) {
+            const double y = 0.6 * p.x + 0.8 * p.y;
+            return GPointDouble(float(unit * (0.8 * p.x - 0.6 * p.y)),
+                                float(unit * (y * std::cos(1.1) - p.z * std::sin(1.1))),
+                                float(unit * (y * std::sin(1.1) + p.z * std::cos(1.1))));
+        };
+        const Mesh united = Healed(Mapped(sheets, inFile), 5e-5 * unit),
+                   solid = Healed(Mapped(label, inFile), 5e-5 * unit);
+        EXPECT_NEAR(united.ComputeSurface() / (unit * unit), 200 - 6.7 * 7.3, 1e-3);
+        EXPECT_NEAR(solid.ComputeSurface() / (unit * unit), 880, 1e-3);
+        ExpectSolid(solid);
+    }
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

@@ -20,6 +20,11 @@ namespace kyl::Algo::MeshHealing::Details {
 using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 
+double ContactToleranceFor(const Mesh& mesh, double most) {
+    constexpr double Rounding = 2e-7;  // of the size: two faces, each rounded to floats
+    return std::max(ContactTolerance, std::min(most, Rounding * mesh.ComputeMaxDimension()));
+}
+
 double RaiseToRounding(double tolerance, const Mesh& mesh) {
     constexpr double RoundingError = 1e-14;  // relative to the coordinates
     const GBBox box = mesh.ComputeBoundingBox();

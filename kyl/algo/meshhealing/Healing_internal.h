@@ -1,6 +1,7 @@
 // What the algorithms of mesh healing share.
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -15,6 +16,8 @@ using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::FaultyEdges;
 
 constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: what only comes near isn't cut
+// Files round large meshes by more than that, and what only they set apart is in contact.
+double ContactToleranceFor(const Mesh& mesh, double most = HUGE_VAL);
 
 // The tolerance, or the rounding error of points computed in the mesh if that is larger.
 double RaiseToRounding(double tolerance, const Mesh& mesh);

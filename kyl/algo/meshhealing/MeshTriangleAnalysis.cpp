@@ -108,7 +108,7 @@ void LabelParts(const Mesh& mesh, const Records& records, Thermometer* progress)
     if (count == 1) return;
     const auto partOf = [&](const Triangle& t) { return records[t.TableIndex]->PartId; };
     DisjointSets parts(count);
-    SelfIntersection::UniteTouching(mesh, ContactTolerance, partOf, parts, progress);
+    SelfIntersection::UniteTouching(mesh, ContactToleranceFor(mesh), partOf, parts, progress);
     std::vector<std::uint32_t> smallest(count);  // by root
     for (std::uint32_t piece = count; piece-- > 0;) smallest[parts.find(piece)] = piece;
     for (Record* const record : records) record->PartId = smallest[parts.find(record->PartId)];

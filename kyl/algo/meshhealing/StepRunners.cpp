@@ -158,15 +158,16 @@ void RunSplitTriangleByIntersections(const StepContext& context, StepResult& res
         return;
     }
     ProgressStages stages(progress, {0.45, 0.45, 0.1});
+    const double contact = ContactToleranceFor(*mesh, context.Tolerance);
     const auto found =
-        ComputeSelfIntersections::Compute({mesh, ContactTolerance, ComputeIntersectionTriTriType::All, stages.Next()});
+        ComputeSelfIntersections::Compute({mesh, contact, ComputeIntersectionTriTriType::All, stages.Next()});
     if (found.ExitCode == ComputeSelfIntersections::ExitCode::NoIntersectionDetected)
         return Skip(result, "(no intersection)");
     if (!Check(result, found.ExitCode, IntersectionsNames, "in compute self intersection chunks : ")) return;
 
     // As exactly as they were found: cuts that snap to vertices farther away may part on the two sheets. Short edges
     // are the business of the next welding.
-    const double tolerance = std::min(context.Tolerance, ContactTolerance);
+    const double tolerance = std::min(context.Tolerance, contact);
     const auto split = TrianglesSplit::Compute({mesh, &found.Output.Intersections, tolerance, false, stages.Next()});
     if (!Check(result, split.ExitCode, SplitNames, "in triangle split : ")) return;
     *mesh = split.Output.Mesh;
