@@ -194,7 +194,7 @@ void MeasuredSurface::Finish(Thermometer* progress) {
 }
 
 double MeasuredSurface::MeasureGap(std::size_t foot) const {
-    constexpr int Places = 40;          // spread over the disc
+    constexpr int Places = 120;         // spread over the disc
     constexpr double Disc = 6.0;        // times the radius
     constexpr double More = 1.5;        // times the radius
     constexpr double Saturated = 1.15;  // at a straight border, a tenth more is covered

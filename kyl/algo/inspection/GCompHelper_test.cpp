@@ -230,7 +230,7 @@ TEST(CompareInspect, VerticesHaveValuesWhereThePartWasScanned) {
                 const bool isOnTop = z > 0.999;
                 if (isOnTop && x <= 10.0)
                     greyWhereScanned += !(std::abs(v->Colour.GetValueFloat() / unit - 0.2) < 1e-3);
-                if (!isOnTop || x > 14.0) valuedElsewhere += v->Colour.HasValue();
+                if (!isOnTop || x > 11.5) valuedElsewhere += v->Colour.HasValue();
             }
             EXPECT_EQ(greyWhereScanned, 0);
             EXPECT_EQ(valuedElsewhere, 0);
