@@ -4,9 +4,9 @@
 //     const auto [cables, code] = ExtractLineAutomatic::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
 //
 // Made for clouds in metres: a line is traced (ExtractLineSection.h) from a seed every 0.1, and simplified to 0.05.
-// With a radius above 0.4, as in millimetres, these are a quarter and an eighth of it. It follows the points, so it also
-// tells the clearance under a cable that sags. Lines may slope, but those within 3 degrees of the vertical are refused.
-// Half a million points take some 7 seconds; it is faster when the ground and walls were taken out before.
+// With a radius above 0.4, as in millimetres, these are a quarter and an eighth of it. It follows the points, so it
+// also tells the clearance under a cable that sags. Lines may slope, but those within 3 degrees of the vertical are
+// refused. Half a million points take some 7 seconds; it is faster when the ground and walls were taken out before.
 #pragma once
 
 #include <cstdint>
