@@ -52,8 +52,9 @@ namespace Experimental {
 // thinner than the tolerance counts as none. Where solids only touch, each gets an edge or a vertex of its own.
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
-// beyond the cut, with vertices of its own, and none of it goes but what is there twice, or within a solid, and a few
-// crumbs that stand on one: less than a thousandth of the area in all. An edge in which three sheets meet stays one.
+// beyond the cut, also into a solid, with vertices of its own. Nothing goes but what is there twice, sheets that lie
+// wholly within a solid, and a few crumbs that stand on one: less than a thousandth of the area in all. An edge in
+// which three sheets meet stays one.
 //
 // Triangles that face against their neighbours are turned. Solids face outwards, unless all triangles agree that the
 // mesh is inside out, as a room is. Holes stay open, and thin triangles stay: Details::HealMesh has steps for both.

@@ -6,8 +6,9 @@
 //                  sheet. A sheet that comes to that edge twice is thus two chunks. All sheets that touch no such edge
 //                  are one last chunk together.
 //   MergedChunkId  The smallest ChunkId of the sheet.
-//   PartId         Parts hang together by vertices, or touch or cross each other within 1e-6. The pieces that share
-//                  vertices are numbered in the order of the mesh, and a part has the smallest number of its pieces.
+//   PartId         Parts hang together by vertices, or touch or cross each other within 1e-6, and in large meshes
+//                  within 2e-7 of their size. The pieces that share vertices are numbered in the order of the mesh, and
+//                  a part has the smallest number of its pieces.
 #pragma once
 
 #include <cstdint>
