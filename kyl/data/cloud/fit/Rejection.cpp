@@ -316,18 +316,13 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::ranges::transform(all, residuals.begin(), residualOf);
 
     const Noise noise(residuals, deck.Kept);
-    const double reach = std::min(StillNoise * std::sqrt(noise.Variance), Coarse * inside.GetMaxDimension());
-    if (residuals.back() <= reach) return true;  // none is a stray
+    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * inside.GetMaxDimension()))
+        return true;  // none is a stray
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);
     const std::size_t fewest = far.size() < count ? 2 : 1;  // a single point may be one more stray
-    if (std::ranges::any_of(ends, [&](const Points& end) { return end.size() < fewest; })) {
-        // The refits may have left out the only points of an end, though all lie near one shape.
-        fit.Restart();
-        return fit.FitOnce(cloud, false, nullptr) == 0 &&
-               std::ranges::all_of(points, [&](const GPointDouble& p) { return fit.ResidualOf(p) <= reach; });
-    }
+    if (std::ranges::any_of(ends, [&](const Points& end) { return end.size() < fewest; })) return false;
 
     const bool needsMore =
         noise.PointCount > deck.Kept && all.size() == points.size() && noise.Far > Coarse * inside.GetMaxDimension();

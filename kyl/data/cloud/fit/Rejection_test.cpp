@@ -200,31 +200,6 @@ TEST(BestOutlines, AStrayTakesNoEndOver) {
     }
 }
 
-// Its ends have one or two points each, so rejects may leave an end without any.
-TEST(BestOutlines, NarrowOnesKeepTheirEnds) {
-    int refused = 0;
-    for (unsigned seed = 1; seed <= 40; ++seed) {
-        Bench bench(seed);
-        PointCloud cloud;
-        for (int i = 0; i < 20; ++i) {
-            const double at = std::fmod(2.4 * i + 0.12 * seed, 48.0), along = std::fmod(at, 24.0);
-            const GPointDouble p(std::min(along, 20.0) - 10.0, std::max(along - 20.0, 0.0) - 2.0, 0.0);
-            const Shape there = [&](double, double) { return p * (at < 24.0 ? 1.0 : -1.0); };
-            cloud.AddPoint(bench.Scan(there, 1, 0.01).Convert().GetPoint(0));
-        }
-        GPointDouble centre;
-        GVector3 normal, direction;
-        double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
-        if (cloud.Convert().BestRectangle(4, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
-                                          nullptr) != 0) {
-            ++refused;
-        } else {
-            EXPECT_NEAR(length, 20.0, 0.1) << seed;
-        }
-    }
-    EXPECT_LE(refused, 2);
-}
-
 // With one point at an end, the stray might as well be the end. With none it is, as far as the points tell.
 TEST(BestOutlines, FailWhereFewPointsDontTellAnEndFromAStray) {
     for (const Fit& fit : Fits()) {
