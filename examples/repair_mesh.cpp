@@ -66,8 +66,9 @@ Mesh Heal(const Mesh& mesh) {
     constexpr double Rounding = 3e-6;  // of the size: files keep six or seven digits
     ProgressLine line("Healing");
     const auto [healed, exitCode] = HealMesh::Compute({&mesh, Rounding * mesh.ComputeMaxDimension(), line.Gauge()});
-    if (exitCode != HealMesh::ExitCode::Success || healed.FailedPartCount > 0) line.Remark("not all of it");
-    return exitCode == HealMesh::ExitCode::Success ? healed.Mesh : mesh;
+    if (exitCode != HealMesh::ExitCode::Success) throw std::runtime_error("the healing failed");
+    if (healed.FailedPartCount > 0) line.Remark("not all of it");
+    return healed.Mesh;
 }
 
 // But for the outlines of sheets, and those that could only be closed across another part.

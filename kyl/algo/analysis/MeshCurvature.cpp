@@ -64,15 +64,20 @@ VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selecto
         return Dot(normals[other.TableIndex], normal) > RightAngle;
     };
     // From the rim of a fine disc, rings would reach across its middle to all n corners: in all, n² steps for what
-    // isn't near.
+    // isn't near. So the middle counts, and isn't passed.
+    VerticesSelector::Vertices crowded;
     const auto isBeside = [&](const MeshVertex& other) {
         constexpr std::uint32_t Crowd = 500;
-        return facesAlike(other) && (vertices.TriangleCounts[other.TableIndex] <= Crowd || &other == &v);
+        if (!facesAlike(other)) return false;
+        if (vertices.TriangleCounts[other.TableIndex] <= Crowd || &other == &v) return true;
+        if (std::ranges::find(crowded, &other) == crowded.end()) crowded.push_back(&other);
+        return false;
     };
     const double radius = iParam.SelectionRadius;
     VerticesSelector::Vertices neighbors = radius != 0.0 ? selector.GetWithDistance(v, radius * radius, facesAlike)
                                                          : selector.GetWithKRing(v, iParam.RingSize, isBeside);
     if (!neighbors.empty()) neighbors.pop_front();  // the vertex itself
+    neighbors.insert(neighbors.begin(), crowded.begin(), crowded.end());
     if (neighbors.size() < Quadric().size()) return {};
 
     using Fit = Approximation::PolynomialFit<VerticesSelector::Vertices>;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "kyl/algo/analysis/ApplyColorsFromCurvature.h"
 #include "kyl/math/Matrix3x4.h"
@@ -55,6 +56,22 @@ TEST(MeshCurvature, FindsTheAxisOfATubeFromOutsideAndFromInside) {
             }
         }
     }
+}
+
+// Without the tip, the vertices around a rim vertex would lie on one circle, which fits many surfaces.
+TEST(MeshCurvature, IsTheSameAllAroundAConeOfManySlivers) {
+    constexpr unsigned Count = 600;
+    std::vector<GPointDouble> points{{0, 0, 0.5}};
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < Count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Count;
+        points.emplace_back(std::cos(angle), std::sin(angle), 0.0);
+        triangles.push_back({0, i + 1, (i + 1) % Count + 1});
+    }
+    Mesh cone(Shapes::FromArrays(points, triangles));
+    const Curvatures curvatures = Measure(cone, 0.0);
+    for (unsigned i = 2; i <= Count; ++i)
+        ASSERT_NEAR(curvatures[i].MinCurvature, curvatures[1].MinCurvature, 0.05) << i;
 }
 
 TEST(MeshCurvature, KeepsTheDirectionsOfAValleyThatRunsAlongTheGrid) {

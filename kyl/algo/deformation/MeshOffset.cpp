@@ -194,7 +194,7 @@ bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
     const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
         {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
     ThrowIfStopped(progress);
-    return !met.Multilines.empty();
+    return code == Intersection::IntersectionBetweenMeshes::ExitCode::ExceptionCaught || !met.Multilines.empty();
 }
 
 Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {

@@ -234,8 +234,9 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
 
     ProgressStages stages(progress, {solids.IsEmpty() ? 0.0 : 1.0, sheets.IsEmpty() ? 0.0 : 1.0});
     HealMesh::Output healed;
+    Thermometer* const uniting = stages.Next();
     if (!solids.IsEmpty()) {
-        healed = UniteSolids(solids, tolerance, stages.Next());
+        healed = UniteSolids(solids, tolerance, uniting);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh);
         if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
         if (wereInsideOut) healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
@@ -251,7 +252,7 @@ Result<HealMesh::Output, HealMesh::ExitCode> Run(const HealMesh::Input& iParam) 
     if (!Details::IsLength(iParam.Tolerance)) return {{}, HealMesh::ExitCode::Error};
     std::optional<HealMesh::Output> healed = Heal(*iParam.Mesh, iParam.Tolerance, iParam.ProgressBar);
     ThrowIfStopped(iParam.ProgressBar);
-    if (!healed) return {{}, HealMesh::ExitCode::Error};
+    if (!healed || healed->Mesh.IsEmpty()) return {{}, HealMesh::ExitCode::Error};  // all were below the tolerance
     healed->Mesh.UpdateNormals();
     return {std::move(*healed), HealMesh::ExitCode::Success};
 }

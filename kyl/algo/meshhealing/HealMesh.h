@@ -68,7 +68,7 @@ struct HealMesh {
     };
     struct Output {
         kyl::Mesh Mesh;                     // a new one
-        std::uint32_t FailedPartCount = 0;  // where sheets still cross something
+        std::uint32_t FailedPartCount = 0;  // where sheets still cross something, and 1 more for solids that stayed
     };
     enum class ExitCode : std::uint32_t {
         EmptyMesh = 0,

@@ -43,7 +43,10 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which) {
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k]) sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Any;
-    return MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets}).Output.Mesh;
+    const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
+    if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
+        throw Exception::E_Exception("The vertices could not be merged.");
+    return merged.Mesh;
 }
 
 void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {

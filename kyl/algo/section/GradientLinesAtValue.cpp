@@ -213,7 +213,7 @@ private:
     // Marks the whole plateau, so that each is walked over once.
     bool IsStepOfSolid(const Triangle* level) {
         const Marks::Mark* const mark = m_Marks.Find(level);
-        if (!mark || *mark == Marks::Absent || !m_Solids.Contain(*level)) return false;
+        if (!mark || *mark == Marks::Absent) return false;
         if (*mark != Marks::Free) return *mark == Marks::Step;
 
         bool hasLowerGround = false;
@@ -231,9 +231,9 @@ private:
                 hasLowerGround |= height < 0.0;
             }
         }
-        if (hasLowerGround)
-            for (const Triangle* const t : plateau) *m_Marks.Find(t) = Marks::Step;
-        return hasLowerGround;
+        if (!hasLowerGround || !m_Solids.Contain(*level)) return false;
+        for (const Triangle* const t : plateau) *m_Marks.Find(t) = Marks::Step;
+        return true;
     }
 
     // Whether an edge passes the value opposite to the iso value, or the singular point, in a field with a period.

@@ -356,7 +356,7 @@ TEST(GridFinalize, TwoPassesBecomeOnePiece) {
     EXPECT_TRUE(table.FinalizeMesh(cloud, {.MinTrianglesPerPiece = 100000}, nullptr).IsEmpty());
 }
 
-// As the head of IGridTable.h shows it.
+// The loop at the head of IGridTable.h; these stripes need neither a filter nor a MaxHoleSize.
 TEST(GridFinalize, OneSweepRoundABendIsOnePiece) {
     SimulatedScanner flat{.Height = [](double, double) { return 20.0; }};
     GridTable table(0.5);

@@ -5,7 +5,7 @@
 //     std::ranges::copy(measured, stripe.GetPoints().begin());
 //     run[0] = 0, run[1] = count - 1;
 //
-// A StripeFilter drops wrong points; an IGridTable, which makes meshes of stripes, takes all for true.
+// A StripeFilter drops wrong points; an IGridTable, which makes meshes of stripes, leaves out only the wildest.
 //
 // A run is a stretch of points that belong together. The run table holds the indices of the first and the last point of
 // each. An end that isn't clean is stored as its complement, ~index.

@@ -128,7 +128,8 @@ void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
         if (!nearest) continue;
         const std::size_t i = nearest->Segment;
         const GVector3 chord = chords[i + 1] - chords[i];
-        const double share = std::clamp(Dot(p - chords[i], chord) / chord.SquareLength(), 0.0, 1.0);
+        const double square = chord.SquareLength();
+        const double share = square > 0.0 ? std::clamp(Dot(p - chords[i], chord) / square, 0.0, 1.0) : 0.0;
         samples.push_back({std::lerp(ways[i], ways[i + 1], share), p - (chords[i] + chord * share)});
     }
     std::ranges::stable_sort(samples, {}, &Sample::Way);

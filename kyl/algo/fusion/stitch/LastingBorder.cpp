@@ -131,8 +131,11 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
     std::vector<std::uint32_t> indices(m_Segments.size());
     std::iota(indices.begin(), indices.end(), 0u);
     const double reach = MostMotion * m_Reach.MaxDistance;
+    std::vector<std::uint32_t> seams(m_OpenSeams.size());
+    std::iota(seams.begin(), seams.end(), 0u);
+    const BoxTree known(seams, [&](std::uint32_t i) { return Widened(GBBox(m_OpenSeams[i], m_OpenSeams[i]), reach); });
     const auto isNew = [&](const GPointDouble& p) {
-        return std::ranges::none_of(m_OpenSeams, [&](const GPointDouble& q) { return (q - p).Length() <= reach; });
+        return !known.MeetsAny({p, p}, [&](std::uint32_t i) { return (m_OpenSeams[i] - p).Length() <= reach; });
     };
     if (std::ranges::any_of(FindOpenSeams(sewn, m_Reach.MaxDistance), isNew)) return true;
     const BoxTree tree(indices, [&](std::uint32_t i) {

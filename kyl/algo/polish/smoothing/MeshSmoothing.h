@@ -4,8 +4,8 @@
 //
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
 // in doing so. Without flips and refinement, they go less far where triangles would come to cross, as in thin walls.
-// Sharp edges stay, and so do free borders unless they are to be smoothed. Vertices keep their indices
-// unless the mesh has to be decimated; new ones come behind them.
+// Edges sharper than a RefineSharpEdgeAngle stay, and so do free borders unless they are to be smoothed. Vertices keep
+// their indices unless the mesh has to be decimated; new ones come behind them.
 //
 // Textures, colours and extra data stay in their places where a MaxDistance holds the vertices to the mesh as it was,
 // and where nothing but inner vertices moves. Else they go with the vertices, and follow flips and splits. Afterwards

@@ -73,7 +73,8 @@ struct iS3_SmoothInfoVrtx {
                                              double maxDistance, Thermometer* progress);
     static void LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance);
     // A vertex may lie near the former surface, and the new one yet be far from where the vertex was, as at the tip of
-    // an ear. Of the first so many, such vertices move back, at first halfway.
+    // an ear. Of the first so many, such vertices move back until it is near again, and those around them a part of
+    // their way.
     static void KeepTips(GPolyhedron& mesh, std::uint32_t count, double distance);
 };
 

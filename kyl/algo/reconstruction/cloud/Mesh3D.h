@@ -8,7 +8,8 @@
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards, also
-// between houses. So does the floor of a box without a lid, unless it is deeper than wide.
+// between houses. So does the floor of a box without a lid, unless it is about twice as deep as wide, or if long, four
+// times.
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //

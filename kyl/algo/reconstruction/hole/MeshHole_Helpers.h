@@ -17,7 +17,7 @@ struct MeshHole_Helpers {
 
     static std::vector<MeshHole> ExtractAllHoles(Mesh& mesh, Thermometer* progress);
     // Those through these vertices of one mesh, without a look at the rest of it. Where triangles hang in a hole by
-    // their corners only, that gives the border around them all.
+    // their corners only, that may give the outline of one of them instead.
     static std::vector<MeshHole> ExtractAllHolesFromSeeds(const std::vector<MeshVertex*>& seeds, Thermometer* progress);
     static std::vector<MeshHole> UpdateMeshHoles(const std::vector<MeshHole>& holes);  // after the mesh has changed
     // Along polylines, each taken as closed, that follow free edges in their direction. Their other points become new

@@ -293,6 +293,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     // Across a row it mixes up the points, and tears the mesh the sooner, the denser they lie.
     const double tearing = noise.CrowdInRow > 1 ? TearingRows / double(noise.CrowdInRow) : Tearing;
     noise.TearsMeshes = isNoise && half > tearing * inRow;
+    noise.RoughensMeshes |= noise.TearsMeshes;
     return noise;
 }
 

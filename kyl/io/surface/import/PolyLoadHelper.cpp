@@ -184,8 +184,10 @@ private:
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         auto links = LinkSoup(soup, forgets);
         if (!links) {
-            Remove(soup, FindNeedless(soup));
-            links = LinkSoup(soup, forgets);
+            if (const std::vector<std::size_t> needless = FindNeedless(soup); !needless.empty()) {
+                Remove(soup, needless);
+                links = LinkSoup(soup, forgets);
+            }
         }
         ThrowIfStopped(m_Progress);
         if (links) {
