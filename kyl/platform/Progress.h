@@ -75,6 +75,12 @@ private:
     std::atomic<double> m_Reported{0.0};  // the position that the parent knows of
 };
 
+// Hears of a requested stop, and moves nothing: for work within a step that advances the gauge itself.
+class StopGauge : public Thermometer {
+public:
+    explicit StopGauge(Thermometer* parent) : Thermometer(0.0, parent) {}
+};
+
 // Counts steps on what a gauge has left when the counter is made. Its destructor does not move the gauge.
 class ThermProgress {
 public:
@@ -116,5 +122,6 @@ private:
 
 namespace kyl {
 using General::ProgressMode;
+using General::StopGauge;
 using General::ThermoShare;
 }  // namespace kyl

@@ -18,7 +18,7 @@ using Projection::ProjectPointOnMesh;
 
 std::vector<DistanceAccumulator> ComputeDistancePerTriangle(const PointCloud& cloud, Mesh& mesh,
                                                             Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
     std::vector<std::uint32_t> triangles(cloud.GetPointCount(), NoTableIndex);
     std::vector<double> squareDistances(triangles.size());

@@ -12,17 +12,18 @@
 #include <vector>
 
 #include "kyl/algo/boolean/HiddenParts_internal.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshTables.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
 namespace kyl::Algo::Boolean {
 
+using Data::Surface::Details::FindFoldedPairs;
 using ExitCode = MeshBooleanExitCode;
 
 namespace {
@@ -102,7 +103,7 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
     std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
     return meshes;
 }
@@ -118,7 +119,7 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     Thermometer whole(1.0, ThermoShare::OfRest, iParam.ProgressBar);
     ProgressStages progress(&whole, {1, 7});
     progress.Next();
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    StopGauge onlyForStop(iParam.ProgressBar);
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;

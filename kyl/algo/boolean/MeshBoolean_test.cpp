@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <bitset>
 
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/projection/ProjectPointOnMesh.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
@@ -355,7 +355,7 @@ TEST(MeshBoolean, TracesOfTheCutDoNotStayFolded) {
     const Mesh a = AsRead(cube, motion), b = AsRead(Shapes::Moved(cube, {0.286, 0.0, 0.0}), motion);
     const auto [output, code] = MeshSubtract::Compute({a, b});
     ASSERT_EQ(code, ExitCode::Success);
-    for (const Mesh& mesh : output.Meshes) EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(mesh.Convert()).empty());
+    for (const Mesh& mesh : output.Meshes) EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(mesh.Convert()).empty());
 }
 
 TEST(MeshBoolean, NoCavityWithoutThicknessStays) {
@@ -366,7 +366,7 @@ TEST(MeshBoolean, NoCavityWithoutThicknessStays) {
     const auto [output, code] = MeshUnion::Compute({dented, lid});
     ASSERT_EQ(code, ExitCode::Success);
     ASSERT_EQ(output.Meshes.size(), 1u);
-    EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(output.Meshes[0].Convert()).empty());
+    EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(output.Meshes[0].Convert()).empty());
 }
 
 // There floats are coarse against the parts, and a film would stay over each hole.
@@ -383,7 +383,7 @@ TEST(MeshBoolean, HolesAsDeepAsAPlateThatLiesFarFromTheOrigin) {
         const double volume = plate.ComputeVolume() - drill.ComputeVolume();
         EXPECT_NEAR(VolumeOf<MeshSubtract>(plate, drill), volume, 1e-4);
         plate = MeshSubtract::Compute({plate, drill}).Output.Meshes.at(0);
-        EXPECT_TRUE(MeshHealing::Details::FindFoldedPairs(plate.Convert()).empty());
+        EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(plate.Convert()).empty());
     }
     EXPECT_EQ(EulerNumber(plate), 2 - 2 * 3);
 }

@@ -373,7 +373,7 @@ std::vector<GVector3> KylJoinContour::GetTangents(int side, Thermometer* progres
     }
     std::vector<int> votes(tangents.size());
     const std::size_t oneProbe = PairCount() / MostProbes + 1;  // in each chunk
-    Thermometer stopOnly(0.0, progress);
+    StopGauge stopOnly(progress);
     Multithread::TBBHelper::ParallelForEach(
         Multithread::Indices<std::size_t>(0, votes.size(), oneProbe),
         [&](std::size_t k) { votes[k] = VoteOnTangent(side, k, tangents[k]); }, progress ? &stopOnly : nullptr);

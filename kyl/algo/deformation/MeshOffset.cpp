@@ -190,7 +190,7 @@ GPointDouble DestinationOf(const MeshVertex& v) {
 
 // Where a limb is thinner than the offset, what closes the gap of the removed vertices may run out through the surface.
 bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
         {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
     ThrowIfStopped(progress);

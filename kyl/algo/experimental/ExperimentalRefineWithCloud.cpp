@@ -67,7 +67,7 @@ public:
         Mark();
         Refine::SetVertexType(m_Mesh);
         Refine::SetVertexLock(m_Mesh);
-        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        StopGauge onlyForStop(m_In.ProgressBar);
         Refine::RefineSplit(m_Mesh, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud, &onlyForStop);
     }
 

@@ -87,7 +87,7 @@ bool HasTooManyColumns(const Mesh& mesh, const Grid& grid) {
 std::vector<Multiline> CutColumns(const Input& iParam, const Grid& grid, Thermometer* gauge) {
     using Section::MeshPlaneSection;
     ThermProgress progress(gauge, double(iParam.Meshes.size()));
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     std::vector<Multiline> sections;
     for (const Mesh& mesh : iParam.Meshes) {
         const auto [output, code] = MeshPlaneSection::Compute({.Mesh = mesh,
@@ -144,7 +144,7 @@ void ScanSection(Grid& grid, const Multiline& section) {
 std::optional<Multiline> FindOutline(const std::vector<Mesh>& meshes, const GVector3& up, Thermometer* gauge) {
     using Analysis::MultilineArea;
     ThermProgress progress(gauge, double(meshes.size()) + 1.0);
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     std::vector<Multiline> contours;
     for (const Mesh& mesh : meshes) {
         const auto [output, code] =

@@ -111,7 +111,7 @@ Lines* Algorithm::ExtractEdges(const GPolyhedron* mesh, Lines* borderEdges, Line
         if (!m_ExtractedGraph && !ExtractNetworkGraph(extraction)) return nullptr;
 
         std::optional<Surface> surface;
-        Thermometer onlyForStop(0.0, progress);
+        StopGauge onlyForStop(progress);
         if (mesh) surface.emplace(*mesh, m_Hierarchy->scale, m_CurveConstraints, m_CurveDistanceRatio, &onlyForStop);
 
         Thermometer* const extension = stages.Next();

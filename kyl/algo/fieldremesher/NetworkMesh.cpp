@@ -183,7 +183,7 @@ void EvenOut(Mesh& mesh, double scale, double shortest, const std::function<bool
     }
 
     Deformation::Remesh::InOut inOut{mesh};
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
         before = mesh.GetTriangleCount();
         const auto code = RemeshCollapseEdge::Compute({.SquaredEdgeLength = shortest * shortest * scale * scale,

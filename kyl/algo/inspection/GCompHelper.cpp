@@ -87,7 +87,7 @@ private:
 std::unique_ptr<GPolyhedron> CopyForValues(const GPolyhedron& mesh, const Request& request, double longestEdge) {
     if (request.SharpEdges == 0) return std::make_unique<GPolyhedron>(mesh);
     constexpr double UsualAngle = -1.0;
-    Thermometer onlyForStop(0.0, request.Progress);
+    StopGauge onlyForStop(request.Progress);
     auto copy = mesh.Triangles.size() > 0 ? CutAtSharpEdges(mesh, UsualAngle, longestEdge, &onlyForStop) : nullptr;
     ThrowIfStopped(request.Progress);
     if (!copy) throw E_InconsistentValue();
@@ -277,7 +277,7 @@ bool HasLongerEdges(const GPolyhedron& mesh, double longest) {
 std::unique_ptr<GPolyhedron> WithShorterEdges(const GPolyhedron& mesh, double longest, const MeasuredSurface& surface,
                                               const GPolyhedron& first, Thermometer* progress) {
     if (!(longest > 0.0 && HasLongerEdges(mesh, longest))) return nullptr;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const std::vector<bool> areHiding = surface.FindHidingFaces(first, Slack * longest, &onlyForStop);
     if (std::ranges::none_of(areHiding, std::identity())) return nullptr;
     if (std::ranges::none_of(mesh.Vertices, [](const auto* v) { return Surface::HasGivenNormal(*v); }))

@@ -51,7 +51,7 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
     const Outlines outlines(mesh);
     std::erase_if(holes, [&](const MeshHole& hole) { return outlines.Contain(hole); });
     bool isAny = false;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     for (MeshHole& hole : holes) {
         isAny |= FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole}) == FillHole::ExitCode::Success;
         ThrowIfStopped(progress);

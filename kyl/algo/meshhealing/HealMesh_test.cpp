@@ -11,9 +11,9 @@
 
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/MeshJudge.h"
@@ -122,7 +122,7 @@ TEST(HealMesh, UnitesBoxesWhoseCommonPlanesAreRounded) {
                    Tolerance);
         ExpectSolid(healed);
         EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
-        EXPECT_TRUE(Details::FindFoldedPairs(healed.Convert()).empty());
+        EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(healed.Convert()).empty());
         EXPECT_NEAR(healed.ComputeVolume(), 23.0, 1e-3);
     }
 }

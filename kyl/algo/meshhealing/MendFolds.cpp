@@ -17,7 +17,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -27,6 +26,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/InSight_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -39,6 +39,8 @@ using Data::Surface::EdgeBack;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::BoxTree;
 using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::FindFoldedPairs;
+using Data::Surface::Details::LieOnEachOther;
 using Data::Surface::Details::Widened;
 
 namespace {

@@ -5,15 +5,16 @@
 #include <cmath>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
+using Data::Surface::Details::FindFoldedPairs;
 using namespace Testing;
 using namespace Testing::Shapes;
 

@@ -117,7 +117,7 @@ struct LostVolume {
 // so do those that have lost nearly as much: of a thousand plates, others would be flattened each time.
 LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round, std::size_t mostRounds,
                           Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     constexpr double LeastLeft = 2.0 / 3.0, HardlyMore = 0.8, OfThickness = 0.25;
     constexpr std::size_t Patient = 3;  // rounds
     const std::vector<Solid> solids = FindSolids(former);
@@ -370,7 +370,7 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
     // What lies beside such a part may cross its former surface. So it is tried until nothing is wrong any longer.
     const auto putAllBack = [&](const GPolyhedron& mesh, std::vector<std::uint32_t> twisted, std::size_t round) {
         constexpr int MostTries = 5;
-        Thermometer onlyForStop(0.0, rules.ProgressBar);
+        StopGauge onlyForStop(rules.ProgressBar);
         constexpr double Shares[] = {0.0, 0.025, 0.1, 0.3, 1.0};  // each further round is worth more
         const double mostShare = Shares[std::min(round, std::size(Shares) - 1)];
         for (int i = 0; i < MostTries && !twisted.empty(); ++i) {

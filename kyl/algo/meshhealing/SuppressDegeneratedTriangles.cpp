@@ -513,7 +513,7 @@ bool HasJoinedSheets(const Mesh& mesh, const Mesh& former, Thermometer* progress
     const FaultyEdges before(former);
     if (!FaultyEdges(mesh).IsLessManifoldThan(before)) return false;
     Mesh mended = mesh;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     return !MendFolds(mended, &onlyForStop) || FaultyEdges(mended).IsLessManifoldThan(before);
 }
 

@@ -16,7 +16,6 @@
 #include <utility>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -25,6 +24,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -32,6 +32,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::MeshEdit;
+using Data::Surface::Details::FindFoldedPairs;
 using Places = std::vector<GPointDouble>;
 using namespace Multithread::TBBHelper;
 

@@ -2,13 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
+using Data::Surface::Details::FindFoldedPairs;
 using namespace Testing;
 
 // The last cell comes to lie on the one before it, though no triangle crosses another.

@@ -261,7 +261,7 @@ Result<std::uint64_t, ExitCode> Run(const CorefineMesh::Input& iParam, Mesh& mes
     for (Triangle* const t : CoreOf(mesh).Triangles)
         if (isPiece.Find(t)) pieces.push_back(t);
     SetApart(CoreOf(mesh), pieces);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    StopGauge onlyForStop(iParam.ProgressBar);
     Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
     if (code == ExitCode::Success) return {0, code};
     const auto left = Details::FindMeshDefects(mesh.Convert(), iParam.Tolerance, &onlyForStop);

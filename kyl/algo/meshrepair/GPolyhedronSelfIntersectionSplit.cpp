@@ -246,7 +246,7 @@ void MendFolds(GPolyhedron& mesh, Thermometer* onlyForStop) {
 OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* progress) {
     using namespace Algo::Boolean;
     assert(!surfaces.empty());
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     {
         General::ThermProgress mended(progress, 3.0 * double(surfaces.size()));  // the rest is for the union
         for (Mesh& surface : surfaces) {
@@ -330,7 +330,7 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
         if (progress) progress->ProgressUntilMaxi();
         return std::make_unique<GPolyhedron>(*this);
     }
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     std::vector<Mesh> components = CrossingComponents(*this, &onlyForStop);
     const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
     if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) {

@@ -48,7 +48,7 @@ class TemporaryOctree {
 public:
     TemporaryOctree(Mesh& mesh, Thermometer* progress)
         : m_Mesh(mesh), m_HadOne(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) {
-        Thermometer onlyForStop(0.0, progress);
+        StopGauge onlyForStop(progress);
         Data::Surface::Details::OptimStructWithProgress(mesh.Convert(), &onlyForStop);
     }
     ~TemporaryOctree() {

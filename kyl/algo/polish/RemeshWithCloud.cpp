@@ -95,7 +95,7 @@ public:
         MarkAndType();
         ThrowIfStopped(m_In.ProgressBar);
         KylRefine::SetVertexLock(m_Mesh);
-        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        StopGauge onlyForStop(m_In.ProgressBar);
         KylRefine::RefineSplit(m_Mesh, &onlyForStop, unsigned(m_In.MaxTriangles), m_In.WorkOnSelection, &cloud);
         Detach();
     }

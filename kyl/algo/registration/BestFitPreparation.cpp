@@ -27,7 +27,7 @@ namespace {
 
 // The vertices of a mesh or a polyline; for a mesh also points a step apart on its triangles, unless that is 0.
 std::unique_ptr<GCloud> SamplesOf(GComp& component, double step, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     auto samples = std::make_unique<GCloud>();
     if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component))
         AddSamples(*mesh, step, *samples, {.Progress = &onlyForStop});

@@ -165,7 +165,7 @@ private:
 Mesh RefineForDistance(const Mesh& mesh, const InterfaceForGradLines& distance, bool isConvex, const IsoValues& iso,
                        Thermometer* progress) {
     Refinement refinement(distance, isConvex, iso, AccuracyOfSection(mesh, {}));
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     refinement.MeasureVertices(mesh, &onlyForStop);
     std::vector<std::optional<BentEdge>> bentEdges(mesh.GetTriangleCount());
     Multithread::TBBHelper::ParallelForEach(

@@ -222,7 +222,7 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     const int folds = CountFolds(mesh, foldCosine);
     if (folds == 0) return 0;
     constexpr double Reach = 4.0;  // mean edges
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const auto countCrossings = [&](GPolyhedron& of) {
         return Algo::MeshHealing::Details::FindCrossingPairs(of, &onlyForStop).size();
     };

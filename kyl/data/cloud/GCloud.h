@@ -497,8 +497,8 @@ public:
             NoPatches = 4,
         };
     };
-    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits density and noise:
-    // up to 128 neighbours where a scan is noisy for its density, which takes four times as long.
+    // From the neighbours within a radius, the nearest of which count most; 0 takes one that suits the density. Where
+    // noise hides the surface, either grows, up to nine times or 128 neighbours, which takes four times as long.
     // A scanning factor below 1 leaves out neighbours that were scanned from elsewhere: 0.5 those beyond 60 degrees.
     int ComputePointNormals(double radius, int flags, Thermometer* progress);
     int ComputePointNormalsAdvanced(double radius, int flags, double scanningFactor, Thermometer* progress);

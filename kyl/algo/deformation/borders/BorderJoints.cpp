@@ -252,7 +252,7 @@ void KylSetBordersInternal::ComputePolyhedronJoints(Thermometer* progress) {
         for (iS3_BorderRegion& region : border->m_Regions) regions.push_back(&region);
     if (regions.empty()) return;
 
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     m_Mesh.UpdateNormals();
     phase.ReInitChild(1.0, ThermoShare::OfRest);

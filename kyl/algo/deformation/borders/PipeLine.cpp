@@ -167,7 +167,7 @@ std::optional<GPointDouble> CrossingOf(const GPointDouble& a, const GPointDouble
 // halved.
 void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     General::ThermProgress steps(progress, double(m_Borders.size()));
     const auto isLong = [&](const Triangle& t, int edge) {
@@ -212,7 +212,7 @@ void KylSetBordersInternal::PrepareMesh(Thermometer* progress) {
 
 void KylSetBordersInternal::_ComputePipeLine2(Thermometer* progress) {
     if (m_Borders.empty() || m_Mesh.IsEmpty()) return;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Data::Surface::Details::OptimStructWithProgress(m_Mesh.Convert(), &onlyForStop);
     for (const auto& border : m_Borders) {
         border->MeasureWorkingLine();

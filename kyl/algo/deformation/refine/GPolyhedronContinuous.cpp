@@ -334,7 +334,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
                       char*, General::Thermometer* progress, const PatchTest& findMisfits) {
     if (triangles.empty() || !std::isfinite(tension)) return 1;
     General::ThermProgress steps(progress, 14);
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Patch patch(mesh, triangles);
     ScopeBase carried = KeepCarriedData(patch.Copy);
     const Border border = ExtractBorder(patch.Copy);

@@ -171,7 +171,7 @@ int KylRefine::RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, do
 void KylRefine::RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection,
                             const GCloud* cloud) {
     General::ThermProgress steps(progress, 2);
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles, cloud, &onlyForStop);
     steps.Progress(1, ProgressMode::Increment);
 

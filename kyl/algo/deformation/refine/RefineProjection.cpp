@@ -157,7 +157,7 @@ void VisitPoints(const Projection& in, std::size_t begin, std::size_t end, Therm
     const bool testsDirection = in.CosAngleMax > -1.0 && in.Cloud->IsScanningDirectionDefinedOnAllPoints();
     end = std::min<std::size_t>(end, in.Cloud->GetNumber());
     General::ThermProgress steps(progress, double(end - std::min(begin, end)));
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const double reach = FindReach(in, begin, end);
     for (std::size_t first = begin; first < end; first += BatchSize) {
         const std::size_t last = std::min(first + BatchSize, end);
@@ -532,7 +532,7 @@ void MoveWithoutCrossings(GPolyhedron& mesh, const std::function<void()>& move, 
     std::vector<GPointDouble> places;
     for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
     move();
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
 }
 

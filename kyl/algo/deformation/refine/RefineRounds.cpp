@@ -8,12 +8,11 @@
 #include <algorithm>
 #include <array>
 #include <memory>
-#include <numeric>
 #include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/deformation/refine/PartInWork_internal.h"
-#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/deformation/refine/RefinePreparation_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -23,16 +22,12 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/foundation/Algorithm.h"
@@ -41,11 +36,9 @@
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/ScatterBits_internal.h"
 
 namespace kyl::Algo::Deformation::Refinement {
 namespace {
@@ -53,20 +46,6 @@ namespace {
 constexpr int EnoughForNoise = 100;  // points
 constexpr int LastPulls = 2;         // more bring little
 constexpr double LastPullShare = 0.05;
-
-// At most a few thousand that stand for the whole cloud; the same ones each time. One out of each stretch of it, at any
-// place in that: scanners measure row by row, and equal steps would meet a single line across the rows.
-std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
-    constexpr std::size_t Enough = 2000;
-    std::vector<GPointDouble> points;
-    const std::size_t total = cloud.GetNumber(), count = std::min(total, Enough);
-    for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
-        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
-        if (p.IsValid()) points.push_back(p);
-    }
-    return points;
-}
 
 struct Shares {  // of the progress
     double Smoothing, Projection, LateSmoothing;
@@ -79,145 +58,6 @@ constexpr std::array<Shares, 8> RoundShares{{{0.01, 0.1, 0.01},
                                              {0.01, 0.01, 0.01},
                                              {0.01, 0.01, 0.01},
                                              {0.01, 0.01, 0.01}}};
-
-double DistanceOfPoints(const Settings& settings, double averageEdge) {
-    return settings.DistanceWrongPoint == 0.0 ? averageEdge : settings.DistanceWrongPoint.value_or(NoLimit);
-}
-
-// Where vertices come unselected, these are to stay: new ones have no part in that.
-bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
-
-// Many files have open seams: beside each free edge, others run back. They are no borders.
-bool HasOnlySeams(const Mesh& mesh, const Thermometer* onlyForStop) {
-    constexpr double Narrow = 1e-3, HardlyAny = 0.02;  // the width of a seam, and the length of borders, by the size
-    const double size = mesh.ComputeMaxDimension();
-    struct Edge {
-        GPointDouble Start, End;
-    };
-    std::vector<Edge> edges;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (!t->Neighbor[k]) edges.push_back({t->Corner(k), t->Corner(Data::Primitive::NextCorner(k))});
-    std::vector<std::uint32_t> indices(edges.size());
-    std::iota(indices.begin(), indices.end(), 0u);
-    const Data::Surface::Details::BoxTree tree(
-        indices,
-        [&](std::uint32_t i) {
-            GBBox box;
-            box.Update(edges[i].Start);
-            box.Update(edges[i].End);
-            return box;
-        },
-        onlyForStop);
-    double border = 0.0;
-    for (const Edge& edge : edges) {
-        ThrowIfStopped(onlyForStop);
-        if (border > HardlyAny * size) return false;
-        const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
-        const auto runsBack = [&](std::uint32_t i) {
-            return Dot(edges[i].End - edges[i].Start, edge.End - edge.Start) < 0.0 &&
-                   Partition::Segment::CapsuleTree::SquareDistance(middle, edges[i].Start, edges[i].End) <=
-                       Narrow * Narrow * size * size;
-        };
-        const GBBox around = Data::Surface::Details::Widened({middle, middle}, Narrow * size);
-        if (!tree.MeetsAny(around, runsBack)) border += (edge.End - edge.Start).Length();
-    }
-    return border <= HardlyAny * size;
-}
-
-std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
-                                        const std::vector<bool>& fitting) {
-    if (!(settings.WorkOnSelection || AreAllSelected(mesh)) ||
-        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
-        return {};
-    std::vector<char> isNear(mesh.GetVertexCount(), true);
-    if (!settings.MoveNonCoveredVertices)
-        TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
-                  [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
-    // Flips mark free edges, too, but those between two triangles are marked for the caller, and stay.
-    const auto hasKeptEdge = [](const Triangle& t) {
-        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) { return t.Neighbor[k] && t.GetAttribEdge(k); });
-    };
-    const auto mayChange = [&](const Triangle& t) {
-        return (t.IsSelected() || !settings.WorkOnSelection) && !hasKeptEdge(t) &&
-               std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
-    };
-    std::vector<char> changes(mesh.GetTriangleCount());
-    for (const Triangle* const t : mesh.GetTriangles())
-        changes[t->TableIndex] = mayChange(*t) && !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) {
-                                     return fitting[v->TableIndex];
-                                 });
-    // Among many that have few points, some fit by accident. A single long sliver that stays would cost the most.
-    constexpr int Passes = 2;
-    for (int i = 0; i < Passes; ++i) {
-        const std::vector<char> before = changes;
-        for (const Triangle* const t : mesh.GetTriangles())
-            if (!before[t->TableIndex] && mayChange(*t))
-                changes[t->TableIndex] =
-                    std::ranges::count_if(t->Neighbor, [&](auto* n) { return n && before[n->TableIndex]; }) > 1;
-    }
-    return FindManySlivers(mesh, changes);
-}
-
-// A large triangle that was scanned in part would take the rest of it along. So such ones are halved until they are
-// small. False if there are none.
-bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings) {
-    if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh) ||
-        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
-        return false;
-    constexpr int MostHalvings = 12, Steps = 6;
-    constexpr double Small = 4.0;      // reaches
-    constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
-    constexpr double NearlyAll = 0.95;
-    std::vector<double> distances;
-    {
-        Data::Primitive::TriangleSearchOctree octree(mesh.Convert(), nullptr);
-        for (const GPointDouble& p : SomePointsOf(cloud))
-            if (const auto near = NearestTriangleTo(octree, p, settings.DistanceWrongPoint.value_or(NoLimit));
-                near.Found)
-                distances.push_back(std::sqrt(near.SquareDistance));
-    }
-    if (distances.empty()) return false;
-    const auto farthest = distances.begin() + std::ptrdiff_t(NearlyAll * double(distances.size() - 1));
-    std::ranges::nth_element(distances, farthest);
-    const double reach = settings.JudgingReach + Sidewards * *farthest;
-    const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
-    const auto isLarge = [&](const Triangle& t) {
-        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) {
-            return (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength() > longest * longest;
-        });
-    };
-    const auto isScannedInPart = [&](const Triangle& t) {
-        bool isMet = false, isMissed = false;
-        for (int i = 0; i <= Steps; ++i)
-            for (int j = 0; i + j <= Steps && !(isMet && isMissed); ++j) {
-                const GPointDouble p = t.Corner(0) + double(i) / Steps * (t.Corner(1) - t.Corner(0)) +
-                                       double(j) / Steps * (t.Corner(2) - t.Corner(0));
-                (cloud.IsPointCloseTo(reach, p) ? isMet : isMissed) = true;
-            }
-        return isMet && isMissed;
-    };
-    const bool maySplitBorders =
-        settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar);
-    bool isAnySplit = false;
-    for (int i = 0; i < MostHalvings; ++i) {
-        ThrowIfStopped(settings.ProgressBar);
-        std::vector<char> isWanted(mesh.GetTriangleCount());
-        ForEach(mesh.Convert().Triangles,
-                [&](const Triangle& t) { isWanted[t.TableIndex] = isLarge(t) && isScannedInPart(t); });
-        constexpr double MostOfEach = 6.0;  // new triangles, with those of its neighbours
-        const std::uint32_t before = mesh.GetTriangleCount();
-        const auto count = double(std::ranges::count(isWanted, true));
-        if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
-        RemeshInternal::SplitEdgesOf(std::vector<bool>(isWanted.begin(), isWanted.end()),
-                                     {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = maySplitBorders},
-                                     mesh);
-        if (mesh.GetTriangleCount() == before) break;
-        isAnySplit = true;
-    }
-    if (isAnySplit) mesh.SelectAllVertices();
-    return isAnySplit;
-}
 
 class Rounds {
 public:
@@ -439,7 +279,7 @@ private:
         constexpr int Sweeps = 10;
         constexpr double HardlyAny = 0.02;
         const GPolyhedron& mesh = m_Mesh.Convert();
-        Thermometer onlyForStop(0.0, m_In.ProgressBar);
+        StopGauge onlyForStop(m_In.ProgressBar);
         std::size_t before = mesh.Triangles.size();
         for (int rings = 1;; ++rings) {
             if (!MeshHealing::Details::MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop))
@@ -522,24 +362,6 @@ private:
     double m_AverageEdge = 0.0, m_Distance = 0.0;
 };
 
-// Pulling and smoothing these could only round off the sharp edges of a model that lies on the cloud already.
-std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
-                                      Thermometer* progress) {
-    mesh.SetAttribFreeEdge();
-    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
-    constexpr double LargestGap = 0.25;
-    const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
-                                                            : ScanRules{settings.JudgingReach, LargestGap};
-    return FindFitting({.Cloud = &cloud,
-                        .Poly = &mesh,
-                        .Search = &octree,
-                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
-                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
-                        .CosAngleMax = settings.CosAngleMax,
-                        .Progress = progress},
-                       settings.DeviationError, rules);
-}
-
 }  // namespace
 
 void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
@@ -608,7 +430,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
-        Thermometer onlyForStop(0.0, refining);
+        StopGauge onlyForStop(refining);
         if (std::ranges::find(fitting, false) != fitting.end()) {
             isAsItCame = false;  // also after a failure amid it
             const bool isSplit = SplitAtRimOfScan(mesh, points.Convert(), own);

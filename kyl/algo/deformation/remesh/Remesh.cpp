@@ -417,7 +417,7 @@ void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh
 
 // The triangles, by their indices, that cross or lie on others, and didn't in the original.
 std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, Thermometer* gauge) {
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop)) return {};
     return Data::Surface::Details::HarmJudge(original.Convert(), 0.0).FindTwisted(mesh.Convert(), &onlyForStop);
 }
@@ -426,7 +426,7 @@ std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, 
 bool IsFarOff(const Mesh& original, const Mesh& mesh, double reach, KnownHarm& harm, Thermometer* gauge) {
     constexpr std::size_t Few = 20;
     const Data::Surface::Details::HarmJudge judge(original.Convert(), reach);
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     harm.Added = judge.FindAdded(mesh.Convert(), &onlyForStop);
     if (harm.Added.size() > Few) return true;
     harm.LostPlaces = judge.FindLostPlaces(mesh.Convert(), &onlyForStop);
@@ -511,7 +511,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     if (iParam.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
-        Thermometer onlyForStop(0.0, preparing);
+        StopGauge onlyForStop(preparing);
         LinkSharpEdges(mesh, iParam, iParam.Adaptive ? iParam.MaxEdgeLength : length, kept, findings, &onlyForStop);
     }
 
@@ -565,7 +565,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
     // again, the next round keeps more vertices there, which is faster.
     const std::size_t mostToPart = kept.Holds.empty() ? MostToPart(mesh) : FewToPart;
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     if (crossing.size() <= mostToPart &&
         MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size() <= mostToPart) {
         PartThinWalls(iParam, original, mesh, reference, gauge);

@@ -488,7 +488,7 @@ Extractor::Border Extractor::FollowBorder(const GPointDouble* seed, bool correct
     const bool oneIsEnough = seed || (call.MaxLength > 0.0 && budget > call.MaxLength);
     Border longest;
     double longestLength = 0.0, totalLength = 0.0;
-    Thermometer stopOnly(0.0, progress);  // the search for seeds may take long, and no one can tell how long
+    StopGauge stopOnly(progress);  // the search for seeds may take long, and no one can tell how long
     Index first = 0;
     do {
         Trace("\t<Border>");

@@ -130,7 +130,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     const auto advance = [&](double steps) { progress.Progress(steps, ProgressMode::Increment); };
 
     const Mesh* const mesh = iParam.Mesh ? &*iParam.Mesh : nullptr;
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    StopGauge onlyForStop(iParam.ProgressBar);
     if (mesh) Data::Surface::Details::OptimStructWithProgress(mesh->Convert(), &onlyForStop);
     VoxBaseSegment3D grid(iParam.Multilines, 1, iParam.ProgressBar);
     advance(1);

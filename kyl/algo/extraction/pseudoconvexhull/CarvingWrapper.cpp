@@ -191,7 +191,7 @@ void CarvingWrapper::CarveBehind(Faces faces, Thermometer* thermometer) {
 
 void CarvingWrapper::RemoveContourFaces() {
     if (!LiftRestrictions() && m_MaxNumberOfFaces == 0) return;
-    Thermometer stopOnly(0.0, m_Thermometer);
+    StopGauge stopOnly(m_Thermometer);
     CarveBehind(Faces::AtBox, &stopOnly);
 }
 

@@ -42,7 +42,7 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
                  offset = enlargement * std::max(iParam.Offset, LeastOffset * mesh.ComputeMaxDimension());
     mesh.Transform(EnlargedBy(enlargement));
     vertices.Convert() *= EnlargedBy(enlargement);
-    Thermometer onlyForStop(0.0, &progress);
+    StopGauge onlyForStop(&progress);
     Data::Surface::Details::OptimStructWithProgress(mesh.Convert(), &onlyForStop);
     DebugTool::Dump().Mesh("inputMesh", mesh);
     DebugTool::Dump().Cloud("MeshPoints", vertices);

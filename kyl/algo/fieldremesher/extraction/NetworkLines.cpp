@@ -97,7 +97,7 @@ TracedNetwork TraceNetwork(NetworkGraph& graph, const GPointDouble& centre, cons
             curves[v] = snapped->Curve;
         }
     };
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     ParallelForEach(Indices(0, ends.size(), Grain), anchor, &onlyForStop);
     for (std::size_t v = 0; v < ends.size(); ++v)
         if (ends[v].Anchor) graph.O[v] = ToFloat(ends[v].Point - centre);

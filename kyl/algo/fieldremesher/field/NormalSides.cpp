@@ -157,7 +157,7 @@ void unify_normal_sides(const MatrixXf& V, MatrixXf& N, const Flags& hasSide, Th
     };
     spread(hasSide, progress);
     if (std::ranges::any_of(hasSide, std::identity())) return;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     ThrowIfStopped(progress);
     if (const Flags known = TurnToOutside(V, N, FindSpacing(points, tree)); std::ranges::any_of(known, std::identity()))
         spread(known, &onlyForStop);

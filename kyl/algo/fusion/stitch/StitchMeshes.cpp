@@ -142,7 +142,7 @@ ExitCode StitchEitherWay(Mesh& base, Mesh& overlapping, StitchMeshes::Input inpu
     const ExitCode code = StitchOnce(base, overlapping, input);
     if (code == ExitCode::Success) return code;
     Mesh otherBase(std::move(formerOverlapping)), otherOverlapping(std::move(formerBase));
-    Thermometer onlyForStop(0.0, input.ProgressBar);
+    StopGauge onlyForStop(input.ProgressBar);
     input.ProgressBar = &onlyForStop;
     if (RunAlgorithm(ExitCode::StitchingFailed, StitchOnce, otherBase, otherOverlapping, input) != ExitCode::Success)
         return code;

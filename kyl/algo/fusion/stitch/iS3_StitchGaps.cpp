@@ -215,7 +215,7 @@ std::vector<std::uint32_t> iS3_Stitch::FindTwistedCorners(const GPolyhedron& mes
     };
     if (const auto turned = FindTurnedOver(mesh); turned.size() > m_TurnedOverBefore)
         for (const Triangle* const t : turned) addCornersOf(*t);
-    Thermometer onlyForStop(0.0, m_Param.ProgressBar);
+    StopGauge onlyForStop(m_Param.ProgressBar);
     const auto newToBase = m_BaseJudge->FindTwistedPairs(mesh, &onlyForStop);
     if (newToBase.empty()) return corners;
     const auto newToOverlap = m_OverlapJudge->FindTwistedPairs(mesh, &onlyForStop);

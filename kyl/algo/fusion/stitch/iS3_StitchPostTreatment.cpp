@@ -7,7 +7,6 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -15,6 +14,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
@@ -130,7 +130,7 @@ void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, co
         });
     };
     const ScopeBase carried = Data::Surface::KeepCarriedData(base.Convert());  // vertices slide far on long triangles
-    Thermometer onlyForStop(0.0, options.ProgressBar);
+    StopGauge onlyForStop(options.ProgressBar);
     MeshHealing::Details::RedoWithoutHarm(
         base, {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = &onlyForStop},
         modify);
@@ -166,7 +166,7 @@ void iS3_Stitch::PostTreatment() {
     };
     updateNormals();
     std::vector<std::uint32_t> twisted = FindTwistedCorners(m_BaseMesh.Convert());
-    if (!twisted.empty() && !MeshHealing::Details::FindFoldedPairs(base).empty()) {
+    if (!twisted.empty() && !Data::Surface::Details::FindFoldedPairs(base).empty()) {
         MendFolds(m_BaseMesh);
         twisted = FindTwistedCorners(m_BaseMesh.Convert());
     }

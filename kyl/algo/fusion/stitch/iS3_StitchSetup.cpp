@@ -174,7 +174,7 @@ void iS3_Stitch::Setup() {
     GPolyhedron &base = m_BaseMesh.Convert(), &overlap = m_OverlappingMesh.Convert();
     Step();
     RemoveFoldedBorderTriangles(base, LossReach * m_Reach.MaxDistance);
-    Thermometer onlyForStop(0.0, m_Param.ProgressBar);
+    StopGauge onlyForStop(m_Param.ProgressBar);
     for (const GPolyhedron* const mesh : {&base, &overlap})
         Data::Surface::Details::OptimStructWithProgress(*mesh, &onlyForStop);
     Step();

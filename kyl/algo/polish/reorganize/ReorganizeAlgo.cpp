@@ -100,7 +100,7 @@ private:
 
 // Of triangles with records. The links of borders may be null. The progress only tells of a stop.
 void Measure(Triangles triangles, BorderLinks* borders, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const auto measure = [&](Triangle* t) {
         Record::Of(t)->RecomputeFromTriangle(*t, true);
         Record::Of(t)->IsSettled = false;

@@ -161,7 +161,7 @@ private:
     }
 
     void Limit() {
-        Thermometer onlyForStop(0.0, m_In.Thermo);
+        StopGauge onlyForStop(m_In.Thermo);
         if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
             iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
                                                              m_In.MaxDistance, &onlyForStop);
@@ -192,7 +192,7 @@ private:
         // What the vertices leave of the way.
         const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
         MarkKeptEdges(kept, m_SharpCosine, mostHeight);
-        Thermometer onlyForStop(0.0, m_In.Thermo);
+        StopGauge onlyForStop(m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
         ThrowIfStopped(&onlyForStop);
@@ -253,7 +253,7 @@ Mesh ReferenceFor(const Input& in, const Mesh& mesh) {
     if (!IsLimited(in, MeshSmoothing::DistanceMode::Projection)) return {};
     if (in.OriginalMesh && &in.OriginalMesh->Convert() != &mesh.Convert()) return *in.OriginalMesh;
     Mesh copy = mesh.Clone();
-    Thermometer onlyForStop(0.0, in.Thermo);
+    StopGauge onlyForStop(in.Thermo);
     Data::Surface::Details::OptimStructWithProgress(CoreOf(copy), &onlyForStop);
     if (in.IsComplexSurface) copy.UpdateNormals();
     return copy;

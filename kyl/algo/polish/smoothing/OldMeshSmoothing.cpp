@@ -250,7 +250,7 @@ Code SmoothInPlace(GPolyhedron& mesh, const Settings& in, Thermometer* progress)
     std::vector<GPointDouble> places;
     for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
     const Code code = Smooth(mesh, in, progress);
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     if (code == Done) MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
     return code;
 }

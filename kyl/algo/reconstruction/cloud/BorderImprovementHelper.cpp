@@ -67,7 +67,7 @@ std::vector<NonRepresentedPoint> FindFarPoints(const GPolyhedron& mesh, const Po
         return left;
     };
     if (!search) return {};
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     return TBBHelper::ParallelReduce(Indices<std::uint64_t>(0, cloud.GetPointCount()), Points(), measure, join,
                                      &onlyForStop);
 }

@@ -60,7 +60,7 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     // Smoothing has turned directions into normals, by more points than became vertices.
     const bool knowsNormals = UsesScanningDirections && GetSmoothingRadius() > 0.0;
     std::vector<std::pair<TetraVertex*, GVector3>> walls;
-    Thermometer onlyForStop(0.0, &m_Progress);
+    StopGauge onlyForStop(&m_Progress);
     if (!knowsNormals)
         walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(
             *Volume, [this] { return StartStep(WallsStep); }, &onlyForStop);

@@ -128,7 +128,7 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
 }
 
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop)) return false;
     const auto count = [&onlyForStop](const Mesh& each) {
         Collection::TableSimpleOf<Triangle> crossing;

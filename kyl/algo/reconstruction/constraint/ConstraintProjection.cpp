@@ -260,7 +260,7 @@ Lines Project(const Mesh& mesh, const Multiline& line, const Direction& directio
 
 ConstraintProjector::ConstraintProjector(Mesh& mesh, const ConstraintsGroup& group, const ConstrainMesh::Input& input)
     : m_Mesh(mesh), m_Type(group.Type), m_Mode(group.Mode), m_Input(input) {
-    Thermometer onlyForStop(0.0, input.ProgressBar);
+    StopGauge onlyForStop(input.ProgressBar);
     Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
 }
 

@@ -90,7 +90,7 @@ PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& l
                               Thermometer* progress) {
     namespace Component = Data::Cloud::Component;
     using Projection::ProjectPointOnMesh;
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Mesh plain =
         Mesh3D::Compute({.CloudOfPoints = cloud, .MiniAverageDist = distance, .ProgressBar = &onlyForStop}).Output.Mesh;
     ThrowIfStopped(progress);

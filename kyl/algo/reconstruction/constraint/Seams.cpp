@@ -38,7 +38,7 @@ void CloseSeams(Mesh& mesh, Thermometer* onlyForStop) {
     if (RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, inOut) != RemoveDuplicatedVertex::ExitCode::Success)
         return;
     ThrowIfStopped(onlyForStop);
-    Thermometer linking(0.0, onlyForStop);
+    StopGauge linking(onlyForStop);
     LinkSeams(welded, &linking);
     ThrowIfStopped(onlyForStop);
     const auto countDoubled = [](const Mesh& each) { return Data::Surface::EdgeCounts(each.Convert()).Doubled; };

@@ -39,7 +39,7 @@ Result<CloudSeparateWithMesh::Output, ExitCode> Run(const CloudSeparateWithMesh:
     if (iParam.InputCloud.IsEmpty()) return {{}, ExitCode::InvalidInput};
     if (!iParam.FillInsideCloud && !iParam.FillOutsideCloud) return {{}, ExitCode::InvalidInput};
     const MeshCore& mesh = CoreOf(iParam.InputMesh);
-    Thermometer onlyForStop(0.0, iParam.ProgressBar);
+    StopGauge onlyForStop(iParam.ProgressBar);
     auto* const tree = Data::Surface::Details::OptimStructWithProgress(mesh, &onlyForStop);
     if (!tree || mesh.Triangles.size() == 0) return {{}, ExitCode::InvalidInput};
 

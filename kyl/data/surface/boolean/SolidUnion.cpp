@@ -102,7 +102,7 @@ public:
     // Cleans up along the cut. Returns how many pairs of triangles pass through each other by more than the margin,
     // there or where the cleaning has moved the surface, but no more than "most". Heeds a stop, but leaves the gauge.
     std::size_t TidyUp(double margin, Judged judged, std::size_t most, Thermometer* gauge) {
-        Thermometer onlyForStop(0.0, gauge);
+        StopGauge onlyForStop(gauge);
         m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
             m_IsAtCut[m_Result.Corners[h]] = true;
@@ -598,7 +598,7 @@ Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, The
         result.NeededTolerance = std::numeric_limits<double>::infinity();
     if (result.IsHeldOnce) {
         ThrowIfStopped(progress);
-        Thermometer onlyForStop(0.0, progress);
+        StopGauge onlyForStop(progress);
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, pair.IsAInverted, pair.IsBInverted, pair.Origin, tolerance,
                           accuracy, HasCarriedData(pair.A) || HasCarriedData(pair.B), &onlyForStop);
         Thermometer* const tidying = stages.Next();

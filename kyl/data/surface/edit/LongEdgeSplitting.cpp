@@ -98,7 +98,7 @@ void MoveToTargets(GPolyhedron& mesh, std::uint32_t first) {
 
 void MoveOnto(const GPolyhedron& original, GPolyhedron& mesh, std::uint32_t first, Thermometer* gauge) {
     if (first == mesh.Vertices.size()) return;
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     Primitive::TriangleSearchOctree octree(original, &onlyForStop);
     const auto move = [&](std::uint32_t i) {
         GPointDouble &p = mesh.GetVertices()[i]->Position, foot = p;

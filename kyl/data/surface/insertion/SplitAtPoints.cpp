@@ -264,7 +264,7 @@ bool AreVertices(const std::vector<GPointDouble>& places, const MeshCore& mesh) 
 void SplitAtPoints(Mesh& mesh, std::vector<Multiline>& lines, Thermometer* progress) {
     if (mesh.IsEmpty()) return;
     MeshCore& core = CoreOf(mesh);
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     Details::OptimStructWithProgress(core, &onlyForStop);
     ScopeBase dropOctree([&core] { core.OptimStruct(MeshCore::Operation::Delete, MeshCore::WaitMode::Wait); });
     {

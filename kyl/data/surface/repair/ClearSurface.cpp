@@ -163,7 +163,7 @@ struct Record {
 class Tree {
 public:
     Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
-        Thermometer onlyForStop(0.0, progress);
+        StopGauge onlyForStop(progress);
         std::vector<char> isHere(mesh.Triangles.size());
         const GBBox bounds = TBBHelper::ParallelReduce(
             TBBHelper::MakeBlockedRange(triangles), GBBox(),

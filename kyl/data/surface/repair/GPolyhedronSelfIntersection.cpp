@@ -535,7 +535,7 @@ template <class Kept>
 Kept FindCrossings(const MeshCore& mesh, const TriangleSearchOctree* searched, const Surroundings& surroundings,
                    const Kept& none, General::Thermometer* progress, const std::vector<char>* isMarked = nullptr,
                    std::span<Triangle* const> list = {}) {
-    Thermometer onlyForStop(0.0, progress);
+    StopGauge onlyForStop(progress);
     const Details::NearbyPairs pairs(mesh, searched, surroundings.GetAccuracy(), Details::CommonCorner::AnyAtOnePlace,
                                      &onlyForStop, isMarked, list);
     constexpr std::size_t grain = 256;  // groups for each task

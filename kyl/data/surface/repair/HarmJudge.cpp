@@ -27,6 +27,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -214,7 +215,6 @@ int CountCommonCorners(const MeshShape& shape, std::uint32_t a, std::uint32_t b)
 
 // For triangles with a common edge: whether both leave it in the same direction.
 bool AreFolded(const MeshShape& shape, std::uint32_t a, std::uint32_t b, double tolerance) {
-    constexpr double SmallestAngle = 1e-3;  // radians
     const auto heightOver = [&](std::uint32_t triangle, std::uint32_t other) {
         const auto& corners = shape.Corners[triangle];
         int apex = 0;
@@ -227,9 +227,7 @@ bool AreFolded(const MeshShape& shape, std::uint32_t a, std::uint32_t b, double 
         return side - Dot(side, edge) * edge;
     };
     const GVector3 heightA = heightOver(a, b), heightB = heightOver(b, a);
-    const double lengths = heightA.Length() * heightB.Length();
-    return std::min(heightA.Length(), heightB.Length()) > 10.0 * tolerance && Dot(heightA, heightB) > 0.0 &&
-           Cross(heightA, heightB).Length() < SmallestAngle * lengths;
+    return std::min(heightA.Length(), heightB.Length()) > 10.0 * tolerance && LieOnEachOther(heightA, -heightB);
 }
 
 // With one vertex for all that lie in one place, as files without common vertices have it.

@@ -425,7 +425,7 @@ NearbyPairs::NearbyPairs(const MeshCore& mesh, double tolerance, CommonCorner ki
 
 NearbyPairs::NearbyPairs(const MeshCore& mesh, const TriangleSearchOctree* octree, double tolerance, CommonCorner kind,
                          Thermometer* gauge, const std::vector<char>* isMarked, std::span<Triangle* const> list) {
-    Thermometer onlyForStop(0.0, gauge);
+    StopGauge onlyForStop(gauge);
     const bool isFullOfFans = !octree && (!list.empty() || IsFullOfFans(mesh));
     std::vector<Leaf> leaves;
     if (isFullOfFans) {

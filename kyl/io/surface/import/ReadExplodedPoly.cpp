@@ -40,7 +40,7 @@ double FindDeviation(const KylString& path, void* memory, MeshImportFormat forma
     constexpr int SampleSize = 1000;  // triangles, for the model's size
     int count = 0, ignored = 0;
     const auto read = [&](unsigned what, int& err, const int* step) {
-        Thermometer onlyForStop(0.0, progress);
+        StopGauge onlyForStop(progress);
         return IO::MeshImport::ReadMeshes({.Path = path, .Memory = memory},
                                           {.Format = format, .Flags = what, .TriangleStep = step}, err,
                                           progress ? &onlyForStop : nullptr);

@@ -33,7 +33,7 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     input.UseSelection = in.Options & ReduceOptions::UseSelection;
     if (in.SharpEdgeDeviation) input.SharpEdgeDeviation = *in.SharpEdgeDeviation;
     if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * Degree};
-    Thermometer onlyForStop(0.0, in.ProgressBar);
+    StopGauge onlyForStop(in.ProgressBar);
     input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
     const Details::HeldElements bySeams(piece);
     Mesh handle(&piece, Conversion::DontTakeOwnership());

@@ -8,7 +8,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // The table indices of neighbours that lie on each other, the lower one first, in ascending order: they face opposite
 // ways, within a thousandth of a radian. Triangles without area are in no pair. Links run between triangles that are
@@ -17,4 +17,4 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshC
 // The same of two neighbours by their normals, whatever the lengths of these.
 bool LieOnEachOther(const GVector3& a, const GVector3& b);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

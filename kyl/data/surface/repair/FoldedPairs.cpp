@@ -1,4 +1,4 @@
-#include "kyl/algo/meshhealing/FoldedPairs_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 
 #include <algorithm>
 #include <array>
@@ -7,7 +7,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 bool LieOnEachOther(const GVector3& a, const GVector3& b) {
     constexpr double SmallestAngle = 1e-3;  // radians
@@ -35,4 +35,4 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshC
     return pairs;
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,0 +1,194 @@
+#include "kyl/algo/deformation/refine/RefinePreparation_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/HeldElements_internal.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/platform/Progress.h"
+#include "kyl/platform/ScatterBits_internal.h"
+
+namespace kyl::Algo::Deformation::Refinement {
+namespace {
+
+// Where vertices come unselected, these are to stay: new ones have no part in that.
+bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
+
+// Many files have open seams: beside each free edge, others run back. They are no borders.
+bool HasOnlySeams(const Mesh& mesh, const Thermometer* onlyForStop) {
+    constexpr double Narrow = 1e-3, HardlyAny = 0.02;  // the width of a seam, and the length of borders, by the size
+    const double size = mesh.ComputeMaxDimension();
+    struct Edge {
+        GPointDouble Start, End;
+    };
+    std::vector<Edge> edges;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) edges.push_back({t->Corner(k), t->Corner(Data::Primitive::NextCorner(k))});
+    std::vector<std::uint32_t> indices(edges.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const Data::Surface::Details::BoxTree tree(
+        indices,
+        [&](std::uint32_t i) {
+            GBBox box;
+            box.Update(edges[i].Start);
+            box.Update(edges[i].End);
+            return box;
+        },
+        onlyForStop);
+    double border = 0.0;
+    for (const Edge& edge : edges) {
+        ThrowIfStopped(onlyForStop);
+        if (border > HardlyAny * size) return false;
+        const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
+        const auto runsBack = [&](std::uint32_t i) {
+            return Dot(edges[i].End - edges[i].Start, edge.End - edge.Start) < 0.0 &&
+                   Partition::Segment::CapsuleTree::SquareDistance(middle, edges[i].Start, edges[i].End) <=
+                       Narrow * Narrow * size * size;
+        };
+        const GBBox around = Data::Surface::Details::Widened({middle, middle}, Narrow * size);
+        if (!tree.MeetsAny(around, runsBack)) border += (edge.End - edge.Start).Length();
+    }
+    return border <= HardlyAny * size;
+}
+
+}  // namespace
+
+std::vector<GPointDouble> SomePointsOf(const GCloud& cloud) {
+    constexpr std::size_t Enough = 2000;
+    std::vector<GPointDouble> points;
+    const std::size_t total = cloud.GetNumber(), count = std::min(total, Enough);
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::size_t begin = i * total / count, end = (i + 1) * total / count;
+        const GPointDouble p = cloud.GetPoint(begin + ScatterBits(i) % (end - begin));
+        if (p.IsValid()) points.push_back(p);
+    }
+    return points;
+}
+
+double DistanceOfPoints(const Settings& settings, double averageEdge) {
+    return settings.DistanceWrongPoint == 0.0 ? averageEdge : settings.DistanceWrongPoint.value_or(NoLimit);
+}
+
+std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, const Settings& settings,
+                                      Thermometer* progress) {
+    mesh.SetAttribFreeEdge();
+    Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+    constexpr double LargestGap = 0.25;
+    const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
+                                                            : ScanRules{settings.JudgingReach, LargestGap};
+    return FindFitting({.Cloud = &cloud,
+                        .Poly = &mesh,
+                        .Search = &octree,
+                        .RejectBorderPoints = settings.Borders != KylRefine::GrowingBorders,
+                        .DistanceMax = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh)),
+                        .CosAngleMax = settings.CosAngleMax,
+                        .Progress = progress},
+                       settings.DeviationError, rules);
+}
+
+std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
+                                        const std::vector<bool>& fitting) {
+    if (!(settings.WorkOnSelection || AreAllSelected(mesh)) ||
+        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
+        return {};
+    std::vector<char> isNear(mesh.GetVertexCount(), true);
+    if (!settings.MoveNonCoveredVertices)
+        TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
+                  [&](MeshVertex& v, bool isClose) { isNear[v.TableIndex] = isClose; });
+    // Flips mark free edges, too, but those between two triangles are marked for the caller, and stay.
+    const auto hasKeptEdge = [](const Triangle& t) {
+        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) { return t.Neighbor[k] && t.GetAttribEdge(k); });
+    };
+    const auto mayChange = [&](const Triangle& t) {
+        return (t.IsSelected() || !settings.WorkOnSelection) && !hasKeptEdge(t) &&
+               std::ranges::any_of(t.Vertex, [&](const MeshVertex* v) { return isNear[v->TableIndex]; });
+    };
+    std::vector<char> changes(mesh.GetTriangleCount());
+    for (const Triangle* const t : mesh.GetTriangles())
+        changes[t->TableIndex] = mayChange(*t) && !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) {
+                                     return fitting[v->TableIndex];
+                                 });
+    // Among many that have few points, some fit by accident. A single long sliver that stays would cost the most.
+    constexpr int Passes = 2;
+    for (int i = 0; i < Passes; ++i) {
+        const std::vector<char> before = changes;
+        for (const Triangle* const t : mesh.GetTriangles())
+            if (!before[t->TableIndex] && mayChange(*t))
+                changes[t->TableIndex] =
+                    std::ranges::count_if(t->Neighbor, [&](auto* n) { return n && before[n->TableIndex]; }) > 1;
+    }
+    return FindManySlivers(mesh, changes);
+}
+
+bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings) {
+    if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh) ||
+        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
+        return false;
+    constexpr int MostHalvings = 12, Steps = 6;
+    constexpr double Small = 4.0;      // reaches
+    constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
+    constexpr double NearlyAll = 0.95;
+    std::vector<double> distances;
+    {
+        Data::Primitive::TriangleSearchOctree octree(mesh.Convert(), nullptr);
+        for (const GPointDouble& p : SomePointsOf(cloud))
+            if (const auto near = NearestTriangleTo(octree, p, settings.DistanceWrongPoint.value_or(NoLimit));
+                near.Found)
+                distances.push_back(std::sqrt(near.SquareDistance));
+    }
+    if (distances.empty()) return false;
+    const auto farthest = distances.begin() + std::ptrdiff_t(NearlyAll * double(distances.size() - 1));
+    std::ranges::nth_element(distances, farthest);
+    const double reach = settings.JudgingReach + Sidewards * *farthest;
+    const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
+    const auto isLarge = [&](const Triangle& t) {
+        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) {
+            return (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength() > longest * longest;
+        });
+    };
+    const auto isScannedInPart = [&](const Triangle& t) {
+        bool isMet = false, isMissed = false;
+        for (int i = 0; i <= Steps; ++i)
+            for (int j = 0; i + j <= Steps && !(isMet && isMissed); ++j) {
+                const GPointDouble p = t.Corner(0) + double(i) / Steps * (t.Corner(1) - t.Corner(0)) +
+                                       double(j) / Steps * (t.Corner(2) - t.Corner(0));
+                (cloud.IsPointCloseTo(reach, p) ? isMet : isMissed) = true;
+            }
+        return isMet && isMissed;
+    };
+    const bool maySplitBorders =
+        settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar);
+    bool isAnySplit = false;
+    for (int i = 0; i < MostHalvings; ++i) {
+        ThrowIfStopped(settings.ProgressBar);
+        std::vector<char> isWanted(mesh.GetTriangleCount());
+        ForEach(mesh.Convert().Triangles,
+                [&](const Triangle& t) { isWanted[t.TableIndex] = isLarge(t) && isScannedInPart(t); });
+        constexpr double MostOfEach = 6.0;  // new triangles, with those of its neighbours
+        const std::uint32_t before = mesh.GetTriangleCount();
+        const auto count = double(std::ranges::count(isWanted, true));
+        if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
+        RemeshInternal::SplitEdgesOf(std::vector<bool>(isWanted.begin(), isWanted.end()),
+                                     {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = maySplitBorders},
+                                     mesh);
+        if (mesh.GetTriangleCount() == before) break;
+        isAnySplit = true;
+    }
+    if (isAnySplit) mesh.SelectAllVertices();
+    return isAnySplit;
+}
+
+}  // namespace kyl::Algo::Deformation::Refinement
