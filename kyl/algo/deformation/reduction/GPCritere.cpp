@@ -198,15 +198,6 @@ double DistanceBetween(const MeshVertex& v, const std::vector<Triangle*>& fan, c
     return farthest;
 }
 
-bool HasFold(const std::vector<Triangle*>& triangles) {
-    constexpr double FoldCosine = -0.999;  // between normals: 2.5 degrees are left between the triangles
-    return std::ranges::any_of(triangles, [](const Triangle* t) {
-        const GVector3 normal = t->GetNormal(1);
-        return std::ranges::any_of(t->Neighbor,
-                                   [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
-    });
-}
-
 // Triangles that are out of a search, which may be null. Unless Commit is called, they return at the end.
 class OutOfSearch {
 public:
@@ -408,11 +399,11 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     Triangle* const seed = FindSeed(*v, fan);
     if (!seed) return 0;
 
-    const bool wasFolded = HasFold(fan);
+    const bool wasFolded = Details::HasFold(fan);
     LiftedFan lifted(mesh, *v, fan);
     if (!FillPointHole(mesh, lifted.GetHole(seed))) return 0;
     const std::vector<Triangle*> patch = lifted.Replacements();
-    if ((HasFlat(patch) && !HasFlat(fan)) || (HasFold(patch) && !wasFolded)) return 0;
+    if ((HasFlat(patch) && !HasFlat(fan)) || (Details::HasFold(patch) && !wasFolded)) return 0;
     if (mostMoved) {
         const double moved = DistanceBetween(*v, fan, patch);
         if (moved > std::exchange(*mostMoved, std::max(moved, *mostMoved))) return 0;

@@ -1,6 +1,5 @@
 // Decimation leaves ever thinner triangles, which make the next holes harder to fill. So it goes in cycles, and after
-// each one edge flips restore the shapes. No removal makes the surface cross itself, but flips may, in thin walls:
-// there the work is done again without them.
+// each one edge flips restore the shapes. No removal and no flip makes the surface cross itself.
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
 
 #include <algorithm>
@@ -11,7 +10,6 @@
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
 #include "kyl/algo/meshhealing/DoubledMesh_internal.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -19,12 +17,13 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
 
-using Data::Primitive::NextCorner;
 using Data::Surface::GPCritere;
 using Data::Surface::GPCritereData;
 using Data::Surface::MeshEdit;
@@ -52,19 +51,10 @@ void DecimateOthers(GPolyhedron& mesh, int count, const std::unordered_set<const
     mesh.Decimate(count, &progress);
 }
 
-// Vertices that stay aren't removed, nor edges at them flipped.
-void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const std::vector<bool>& stays,
-                    Thermometer* gauge) {
-    std::unordered_set<const MeshVertex*> staying;  // their indices change with each removal
-    for (const MeshVertex* const v : mesh.Vertices)
-        if (!stays.empty() && stays[v->TableIndex]) staying.insert(v);
-    std::unordered_set<const MeshVertex*> kept = staying;  // with those at seams, where flips may go on
+void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermometer* gauge) {
+    std::unordered_set<const MeshVertex*> onSeams;  // their indices change with each removal
     for (const auto& ends : Data::Surface::SeamsToKeep(mesh))
-        for (const std::uint32_t end : ends) kept.insert(mesh.Vertices[end]);
-    const auto isToStay = [&staying](const Triangle& t, int edge, int back) {
-        return staying.contains(t.Vertex[edge]) || staying.contains(t.Vertex[NextCorner(edge)]) ||
-               IsSharp(t, edge, back);
-    };
+        for (const std::uint32_t end : ends) onSeams.insert(mesh.Vertices[end]);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     General::ThermProgress progress(gauge, 100.0);
     const double ratio = double(wanted) / double(mesh.Vertices.size());
@@ -73,17 +63,19 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, const 
         const double most = left == 1 ? vertices : std::floor(vertices * ShareOfCycle);  // the last takes the rest
         const double count = std::clamp(vertices - wanted, 0.0, most);
         progress.RecalculateRatio(std::min(left * count, vertices) * (left == 1 ? 2.0 : 1.0));
-        if (kept.empty())
+        if (onSeams.empty())
             mesh.Decimate(int(count), &progress);
         else
-            DecimateOthers(mesh, int(count), kept, progress);
+            DecimateOthers(mesh, int(count), onSeams, progress);
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
         progress.Progress(0.0, ProgressMode::Increment);  // only looks for a stop
         Polish::EdgeMarks marks(mesh);
-        marks.MarkWhere(isToStay);
-        Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress);
+        marks.MarkWhere(IsSharp);
+        Data::Surface::Details::CrossingSearch crossings(mesh);
+        Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress, nullptr,
+                            nullptr, &crossings);
     }
 }
 
@@ -110,11 +102,9 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     }
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), stays, progress);
-    };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = iParam.ProgressBar}, reduce))
-        return {{}, ExitCode::UnexpectedError};
+    Data::Surface::Details::WayBack wayBack(mesh);
+    ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), iParam.ProgressBar);
+    wayBack.Drop();
     const std::uint32_t left = mesh.GetVertexCount();
     return {{before - left}, left > wanted ? ExitCode::CountNotReached : ExitCode::Success};
 }

@@ -9,6 +9,7 @@
 #include <cassert>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "kyl/algo/polish/reorganize/BorderLinks_internal.h"
@@ -98,13 +99,14 @@ private:
     std::vector<std::pair<Triangle*, void*>> m_Hidden;
 };
 
-// Of triangles with records. The links of borders may be null. The progress only tells of a stop.
-void Measure(Triangles triangles, BorderLinks* borders, Thermometer* progress) {
+// Of triangles with records. The pointers may be null. The progress only tells of a stop.
+void Measure(Triangles triangles, BorderLinks* borders, FlipChain* chain, Thermometer* progress) {
     StopGauge onlyForStop(progress);
     const auto measure = [&](Triangle* t) {
         Record::Of(t)->RecomputeFromTriangle(*t, true);
         Record::Of(t)->IsSettled = false;
         Record::Of(t)->Borders = borders;
+        Record::Of(t)->Chain = chain;
     };
     ParallelForEach(MakeBlockedRange(triangles), measure, &onlyForStop);
     const auto value = [](const Triangle* t) {
@@ -180,7 +182,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     {
         const Records records(list, true, nullptr);
         const MeshEdit edit(mesh, records.GetMembers());
-        Measure(records.GetMembers(), &borders, progress);
+        Measure(records.GetMembers(), &borders, nullptr, progress);
         FlipPatches(patches, groups, rules, stages.Next());
         if (updated) AppendFlipped(records.GetMembers(), flipped);
         records.Detach();
@@ -189,7 +191,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
         Record::ExpandSeparators(band, rules.Budget(), groups);
         const Records bandRecords(band, true, nullptr);
         std::erase_if(band, HasNoRecord);
-        Measure(band, &borders, progress);
+        Measure(band, &borders, nullptr, progress);
         FlipByIndex(band, rules, stages.Next());
         if (updated) AppendFlipped(band, flipped);
     }
@@ -233,12 +235,14 @@ short Reorganize(Triangles triangles, unsigned maximumPasses, unsigned neighbour
 
 void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumPasses, unsigned neighbourLevel,
                  double minimumAngle, std::vector<Triangle*>* updated, bool onlySelected, ThermProgress* progress,
-                 const GVector3* direction, RecordTable* records) {
+                 const GVector3* direction, RecordTable* records, Data::Surface::Details::CrossingSearch* crossings) {
     try {
         const Records attached(triangles, onlySelected, records);
         const MeshEdit edit(const_cast<GPolyhedron&>(mesh), attached.GetMembers());
         if (progress) progress->Progress(0.0, ProgressMode::Increment);  // a stop may wait since before
-        Measure(attached.GetMembers(), nullptr, nullptr);
+        std::optional<FlipChain> chain;
+        if (crossings) chain.emplace(*crossings);
+        Measure(attached.GetMembers(), nullptr, chain ? &*chain : nullptr, nullptr);
         if (progress) progress->Progress(0.0, ProgressMode::Increment);
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
         if (updated) AppendFlipped(attached.GetMembers(), *updated);

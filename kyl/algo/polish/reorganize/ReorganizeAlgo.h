@@ -24,6 +24,9 @@ namespace kyl::Collection {
 template <class T>
 class TableClusterOf;
 }
+namespace kyl::Data::Surface::Details {
+class CrossingSearch;
+}
 namespace kyl::General {
 class ThermProgress;
 }  // namespace kyl::General
@@ -82,11 +85,13 @@ short Reorganize(Collection::Span<Data::Primitive::Triangle* const> triangles, u
 
 // For few triangles: passes over them in the order given, on one thread. Those that were changed are appended to
 // "updated". The progress counts up to the square root of triangles times passes. With a table of records, element i
-// becomes that of triangle i and stays attached to it. An exception ends the work, and is reported.
+// becomes that of triangle i and stays attached to it. An exception ends the work, and is reported. With a search in
+// which all triangles of the mesh are, no flip makes some that cross others or lie on them; the search follows.
 void Reorganise2(const Data::Surface::GPolyhedron& mesh, Collection::Span<Data::Primitive::Triangle* const> triangles,
                  unsigned maximumPasses, unsigned neighbourLevel, double minimumAngle,
                  std::vector<Data::Primitive::Triangle*>* updated = nullptr, bool onlySelected = false,
                  General::ThermProgress* progress = nullptr, const Math::Algebra::GVector3* direction = nullptr,
-                 Collection::TableClusterOf<iS3_ReorgInfoTri>* records = nullptr);
+                 Collection::TableClusterOf<iS3_ReorgInfoTri>* records = nullptr,
+                 Data::Surface::Details::CrossingSearch* crossings = nullptr);
 
 }  // namespace kyl::Algo::Polish

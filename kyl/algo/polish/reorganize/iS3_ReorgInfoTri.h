@@ -15,7 +15,16 @@
 #include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
+namespace kyl::Data::Surface::Details {
+class CrossingSearch;
+}
+
 namespace kyl::Algo::Polish {
+
+struct FlipChain {
+    Data::Surface::Details::CrossingSearch& Crossings;     // of the whole mesh
+    std::vector<Data::Primitive::Triangle*> Changed = {};  // by the flips so far, two by each
+};
 
 class BorderLinks;
 struct iS3_ReorgEdge;
@@ -61,6 +70,7 @@ struct iS3_ReorgInfoTri {
     double EdgeValues[3] = {};  // see EdgeValue; 0: not computed, or not to be flipped
     double SweptVolume = 0.0;
     BorderLinks* Borders = nullptr;  // of the mesh, borrowed; without them, flips beside large fans are slow
+    FlipChain* Chain = nullptr;      // borrowed; with it, no flips make triangles cross or lie on each other
     // Each has a byte of its own, so that threads may write different ones.
     bool IsSettled = false;  // for callers that sweep until nothing changes; a flip nearby clears it
     bool IsFlipped = false;

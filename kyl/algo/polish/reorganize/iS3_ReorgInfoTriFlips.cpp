@@ -16,6 +16,7 @@
 #include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Intersection.h"
@@ -344,6 +345,13 @@ iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring, int depth) {
     return worst;
 }
 
+constexpr double Harmful = 1.0;  // as a gain, like any above 0: the flips are undone
+
+// Whether the flips so far may be all of the chain. Nearly all are undone soon, so none is asked for by itself.
+bool MayEnd(const FlipChain& chain) {
+    return !Data::Surface::Details::HasFold(chain.Changed) && !chain.Crossings.DoesAnyCross(chain.Changed);
+}
+
 // Goes on with the chain behind a flip at a node, and gives what that comes to. Above 0, the ring is as it was.
 double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth, double parallelTolerance,
                    const GVector3* direction) {
@@ -355,8 +363,11 @@ double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth,
 
     iS3_ReorgEdge added(&flip.t2, flip.j2, &node, &behind);
     added.IsDone = !flip.GoesOnAtSecond;
-    const double result = Record::FlipBestEdge(&added, flip.Gain, flip.Gain >= 0.0 ? budget - 1 : 0, depth + 1,
-                                               parallelTolerance, direction);
+    FlipChain* const chain = Record::Of(&flip.t1)->Chain;
+    const std::size_t length = chain ? chain->Changed.size() : 0;
+    double result = Record::FlipBestEdge(&added, flip.Gain, flip.Gain >= 0.0 ? budget - 1 : 0, depth + 1,
+                                         parallelTolerance, direction);
+    if (result <= 0.0 && chain && chain->Changed.size() == length && !MayEnd(*chain)) result = Harmful;
     if (!(result <= 0.0)) {
         if (isMoved) behind.Tri = &flip.t1, behind.Edge = std::uint8_t(flip.e1);
         before.IsDone = wasBeforeDone;
@@ -397,12 +408,15 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
         if (Of(t.Neighbor[edge]) && isOrientedAlike) {
             Flip flip(t, edge, back);
             if (flip.Try(gain, budget > 0, depth, parallelTolerance, direction)) {
+                FlipChain* const chain = Of(&t)->Chain;
+                if (chain) chain->Changed.insert(chain->Changed.end(), {&flip.t1, &flip.t2});
                 const double result = FollowChain(flip, *node, budget, depth, parallelTolerance, direction);
                 if (result <= 0.0) {
                     flip.Keep();
                     return result;
                 }
                 flip.Undo();
+                if (chain) chain->Changed.resize(chain->Changed.size() - 2);
             }
         }
         node->IsDone = true;
@@ -413,7 +427,12 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
 
 double Record::FlipBestEdge(Triangle& t, int budget, double parallelTolerance, const GVector3* direction) {
     iS3_ReorgEdge first(&t, 0), second(&t, 1, &first, &first), third(&t, 2, &second, &first);
-    return FlipBestEdge(&first, 0.0, budget, 0, parallelTolerance, direction);
+    const double gain = FlipBestEdge(&first, 0.0, budget, 0, parallelTolerance, direction);
+    if (FlipChain* const chain = Of(&t)->Chain) {
+        for (const Triangle* const changed : chain->Changed) chain->Crossings.UpdateTriangle(changed);
+        chain->Changed.clear();
+    }
+    return gain;
 }
 
 bool IsConfigurationValid(const Triangle& a, const Triangle& b, unsigned edgeA, unsigned edgeB) {

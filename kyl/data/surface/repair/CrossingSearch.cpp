@@ -65,6 +65,11 @@ std::uint32_t CrossingSearch::PlaceTable::Take(const Triangle* t) {
     return place;
 }
 
+std::uint32_t CrossingSearch::PlaceTable::PlaceOf(const Triangle* t) const {
+    const Entry& entry = m_Entries[Find(t)];
+    return entry.Of ? entry.Place : NoPlace;
+}
+
 CrossingSearch::CrossingSearch(const MeshCore& mesh) {
     GBBox box;
     mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt(), /*force=*/1);
@@ -169,6 +174,19 @@ void CrossingSearch::InsertTriangle(const Triangle* t) {
     m_Places[place] = t;
     m_PlaceOf.Add(t, place);
     Update(Root(), place);
+}
+
+void CrossingSearch::UpdateTriangle(const Triangle* t) {
+    if (const std::uint32_t place = m_PlaceOf.PlaceOf(t); place != NoPlace) Update(Root(), place);
+}
+
+bool HasFold(const std::vector<Triangle*>& triangles) {
+    constexpr double FoldCosine = -0.999;  // between normals: 2.5 degrees are left between the triangles
+    return std::ranges::any_of(triangles, [](const Triangle* t) {
+        const GVector3 normal = t->GetNormal(1);
+        return std::ranges::any_of(t->Neighbor,
+                                   [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
+    });
 }
 
 }  // namespace kyl::Data::Surface::Details

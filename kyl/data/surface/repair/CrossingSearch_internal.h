@@ -32,9 +32,10 @@ public:
 
     void RemoveTriangle(const Triangle* t);  // while its corners stand where they stood when it came
     void InsertTriangle(const Triangle* t);  // there may never be more than in the beginning
+    void UpdateTriangle(const Triangle* t);  // one that is there has other corners now
 
-    // Whether one of these triangles, which aren't in the search, crosses another one of them or one in the search.
-    // Touching along a segment counts. (GPolyhedronSelfIntersection.cpp)
+    // Whether one of these triangles crosses another one of them or one in the search. Touching along a segment counts.
+    // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
     bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
 
 private:
@@ -54,7 +55,8 @@ private:
     public:
         void Init(std::size_t mostTriangles);
         void Add(const Triangle* t, std::uint32_t place) { m_Entries[Find(t)] = {t, place}; }
-        std::uint32_t Take(const Triangle* t);  // out of the table; NoPlace when it isn't there
+        std::uint32_t Take(const Triangle* t);           // out of the table; NoPlace when it isn't there
+        std::uint32_t PlaceOf(const Triangle* t) const;  // the same without taking it out
 
     private:
         struct Entry {
@@ -95,5 +97,8 @@ private:
     PlaceTable m_PlaceOf;
     std::vector<Group> m_Groups;  // by the places of the runs
 };
+
+// Whether any of these triangles lies on one beside it, which is no crossing.
+bool HasFold(const std::vector<Triangle*>& triangles);
 
 }  // namespace kyl::Data::Surface::Details
