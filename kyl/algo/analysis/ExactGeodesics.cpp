@@ -28,7 +28,7 @@ using namespace Data::Primitive;
 namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
-constexpr double Rounding = 1e-9;
+constexpr double Rounding = 1e-9;  // of lengths, after thousands of triangles
 
 // On the edge by which ways enter a triangle. The edge runs along the x axis from its first vertex, and the triangle
 // lies above it. What the ways come from lies below.

@@ -34,7 +34,7 @@ using ExitCode = GeodesicDistance::ExitCode;
 namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
-constexpr double Rounding = 1e-9;
+constexpr double Rounding = 1e-9;              // of lengths, after thousands of triangles
 constexpr std::uint32_t BetweenPauses = 4096;  // vertices or triangles
 constexpr int LongestStrip = 100;              // in triangles; without a bound, one could circle a vertex for ever
 

@@ -32,7 +32,9 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
+// With fewer feet no gap can be told from chance, and more of them take longer and show no more.
 constexpr std::size_t FewestFeet = 40, MostFeet = 1'000'000;
+// Places where gaps and noise are measured: only their quantiles are taken.
 constexpr std::size_t FeetPerSample = 32, FewestSamples = 100, MostSamples = 3000;
 // In gaps. Of points in no order, one in a thousand has no other within the reach; the spacing is that of a grid.
 constexpr double Reach = 1.9, Spacing = 1.4;
@@ -149,7 +151,7 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     }
     if (feet.size() < FewestFeet) return;
     m_Tree = KDTree(m_Places);
-    constexpr double Most = 0.95;
+    constexpr double Most = 0.95;  // the rest may be strays
     m_Farthest = Quantile(distances, Most);
 
     const std::size_t count =
@@ -326,7 +328,7 @@ bool MeasuredSurface::FindBesideEdge(const GPointDouble& place, const GVector3& 
 
 std::optional<double> MeasuredSurface::ValueAt(const GPointDouble& place, const GVector3& normal,
                                                double leastCosine) const {
-    constexpr unsigned Enough = 64;
+    constexpr unsigned Enough = 64;  // feet: the mean has an eighth of their noise
     const Feet& found = FeetAround(place, normal, {Enough, Reach, leastCosine});
     double weights = 0.0, values = 0.0;
     for (const KNNResult& foot : found.Results) {

@@ -67,7 +67,7 @@ VertexCurvature CurvatureAt(const MeshVertex& v, const VerticesSelector& selecto
     // isn't near. So the middle counts, and isn't passed.
     VerticesSelector::Vertices crowded;
     const auto isBeside = [&](const MeshVertex& other) {
-        constexpr std::uint32_t Crowd = 500;
+        constexpr std::uint32_t Crowd = 500;  // triangles; vertices of scans have some six
         if (!facesAlike(other)) return false;
         if (vertices.TriangleCounts[other.TableIndex] <= Crowd || &other == &v) return true;
         if (std::ranges::find(crowded, &other) == crowded.end()) crowded.push_back(&other);

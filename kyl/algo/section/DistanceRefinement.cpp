@@ -126,7 +126,7 @@ private:
         const int end = isFirstFarther ? base : NextCorner(base), other = isFirstFarther ? NextCorner(base) : base;
         if ((at[tip] < radius) == (at[end] < radius)) return false;
 
-        constexpr int MostLeaps = 8;
+        constexpr int MostLeaps = 8;  // each leaves a small part of the way
         const double shortest = 0.1 * LongestStep * radius;
         const GVector3 edge = t.Corner(end) - t.Corner(tip);
         const double length = edge.Length(), widening = 2.0 * t.GetArea() / Dot(t.Corner(other) - t.Corner(tip), edge);

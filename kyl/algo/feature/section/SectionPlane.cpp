@@ -134,7 +134,7 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
     const double reach = 4.0 * (noise.Deviation + noise.Spacing);  // what lies farther away belongs to neither
     Panels panels;
     for (const GPointDouble& p : scan) {
-        constexpr unsigned Neighbors = 30;
+        constexpr unsigned Neighbors = 30;  // the farthest counts, so a few strays near the other panel do no harm
         const double left = DistanceTo(trees[Left], p, Neighbors), right = DistanceTo(trees[Right], p, Neighbors);
         if (std::min(left, right) < reach) panels[right < left ? Right : Left].AddPoint(p);
     }

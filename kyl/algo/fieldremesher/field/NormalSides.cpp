@@ -46,7 +46,7 @@ public:
     static constexpr float Far = 6.0f;  // in cells
 
     OutsideGrid(const MatrixXf& V, const Box& box, float spacing) {
-        constexpr double MostCells = 1 << 24;
+        constexpr double MostCells = 1 << 24;  // 16 MB
         const Vector3f size = box.boxMax - box.boxMin;
         // Strays may lie so far away that their cells couldn't be counted.
         for (m_Side = std::max(2.0f * spacing, size.norm() / float(MostCells));; m_Side *= 1.25f) {

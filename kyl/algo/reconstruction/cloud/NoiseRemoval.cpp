@@ -200,7 +200,7 @@ struct Neighbour {  // its places are relative to the point to smooth, whose sea
 // Of the layer around a surface, in reaches. A thin one leaves out what lies beyond an edge.
 constexpr double MostThickness = 0.25;
 double ThicknessFor(double deviation /* in reaches */, double sharpness) {
-    constexpr double ForBends = 0.07;
+    constexpr double ForBends = 0.07;  // so far a plane leaves a curved surface within the reach
     return std::lerp(MostThickness, std::min(ForBends + 2.0 * deviation, MostThickness), sharpness);
 }
 

@@ -35,7 +35,7 @@ namespace {
 
 using Points = std::vector<GPointDouble>;
 
-constexpr unsigned MostNeighbors = 40;
+constexpr unsigned MostNeighbors = 40;                          // of any kind: the matrices have room for so many
 constexpr std::size_t FewestNeighbors = 14, FewestInLayer = 5;  // points, for two layers to be told apart
 
 // What is looked for.
