@@ -10,7 +10,7 @@
 #include <limits>
 #include <utility>
 
-#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
@@ -210,10 +210,9 @@ void ThinOut(Mesh& mesh, double scale, const std::vector<bool>& stays, Thermomet
     for (Triangle* const t : mesh.GetTriangles())
         t->Flags = std::uint8_t(std::ranges::all_of(t->Vertex, mayGo) ? t->Flags | Triangle::SelectedFlag
                                                                       : t->Flags & ~Triangle::SelectedFlag);
-    Deformation::ReduceDeviation::InOut inOut{mesh};  // a failure changes nothing
-    Deformation::ReduceDeviation::Compute(
-        {.Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress}, inOut);
-    ThrowIfStopped(progress);
+    const Deformation::ReduceDeviation::Input input{
+        .Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress};
+    Deformation::ReduceOnce(mesh, input);
 }
 
 }  // namespace

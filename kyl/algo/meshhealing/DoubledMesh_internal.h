@@ -29,8 +29,7 @@ std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh);
 std::optional<Mesh> JoinDoubledPieces(const Mesh& changed, const MeshCopies& copies);
 
 // For work that changes a mesh in its place: does it with the first copy, and then gives the mesh both. False, and
-// nothing is done, unless it is there twice; nor as a step of work that is judged as a whole, see HarmGuard, nor while
-// others hold on to the mesh, see HeldElements. The mesh stays as it was when the work returns false.
+// nothing is done, unless it is there twice. The mesh stays as it was when the work returns false.
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 // The same also if only some pieces are there several times. The work may call this again, for the third copies. False
 // also when it isn't clear afterwards which piece has become what; then the mesh stays as it was.

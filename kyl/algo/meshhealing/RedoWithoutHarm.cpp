@@ -9,10 +9,8 @@
 #include <cstdint>
 #include <iterator>
 #include <limits>
-#include <mutex>
 #include <numeric>
 #include <optional>
-#include <set>
 #include <span>
 #include <stdexcept>
 #include <unordered_map>
@@ -28,7 +26,6 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -237,9 +234,6 @@ private:
     std::vector<std::uint8_t> m_Marks;  // how often harm has come to a place; 0 where none has
 };
 
-std::mutex s_Lock;
-std::set<const GPolyhedron*> s_Guarded;
-
 // Nobody knows beforehand whether a round will be the last. So each leaves some of the gauge to the next one, which
 // shares that by the times that this one took. A mesh with folds mostly crosses itself, too: then judging takes longer,
 // and harm is likely.
@@ -419,29 +413,9 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const
     return Redo(former, rules, work, {});
 }
 
-HarmGuard::HarmGuard(const GPolyhedron& mesh) : m_Mesh(mesh) {
-    const std::lock_guard lock(s_Lock);
-    m_IsOutermost = s_Guarded.insert(&mesh).second;
-}
-
-HarmGuard::~HarmGuard() {
-    const std::lock_guard lock(s_Lock);
-    if (m_IsOutermost) s_Guarded.erase(&m_Mesh);
-}
-
-bool IsGuarded(const GPolyhedron& mesh) {
-    const std::lock_guard lock(s_Lock);
-    return s_Guarded.contains(&mesh);
-}
-
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
-    if (Data::Surface::Details::HeldElements::AreIn(mesh.Convert())) {
-        work({}, rules.ProgressBar);
-        return true;
-    }
     const StepsInMemory inMemory;
-    const HarmGuard guard(mesh.Convert());
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     const auto restoreForGood = [&](Mesh::SpaceTreeWaitMode wait) {
@@ -449,10 +423,6 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
         if (hadOctree) mesh.CreateSpaceTree(wait);
     };
     try {
-        if (!guard.IsOutermost()) {  // the outer call judges
-            work({}, rules.ProgressBar);
-            return true;
-        }
         const auto workAnew = [&](const std::vector<bool>& stays, Thermometer* progress) {
             if (!stays.empty()) {
                 Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));

@@ -52,9 +52,7 @@ struct RedoRules {
 // times, with ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and
 // where harm comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh
 // stays as it was. So it does when the work throws, is stopped, or went on after a step without enough memory, which
-// then throws E_NotEnoughMemory; its octree may follow in the background. When the work on a mesh calls this for the
-// same mesh, that step is done once, and the outer call judges it. Nor is work judged while others hold on to the mesh;
-// see HeldElements.
+// then throws E_NotEnoughMemory; its octree may follow in the background.
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
 
@@ -62,23 +60,6 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
 // search for crossings takes about so much longer.
 bool MayHaveFolds(const MeshCore& mesh);
 constexpr double LongerWithFolds = 4.0;
-
-// While it lives, steps on the mesh don't look for harm: only the end of the work counts, and judging each of many
-// steps costs far more than the steps themselves. RedoWithoutHarm has one.
-class HarmGuard {
-public:
-    explicit HarmGuard(const GPolyhedron& mesh);
-    ~HarmGuard();
-    HarmGuard(const HarmGuard&) = delete;
-    HarmGuard& operator=(const HarmGuard&) = delete;
-
-    bool IsOutermost() const { return m_IsOutermost; }
-
-private:
-    const GPolyhedron& m_Mesh;
-    bool m_IsOutermost = false;
-};
-bool IsGuarded(const GPolyhedron& mesh);
 
 enum class RedoResult { Harmless, Harmful, Failed };
 

@@ -16,14 +16,14 @@ namespace {
 namespace Shapes = Testing::Shapes;
 
 // The work pushes one vertex of the upper sheet through the lower one, and raises all others.
-TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
+TEST(RedoWithoutHarm, OnlyWhatDoesHarmStays) {
     Mesh mesh = Shapes::Together(Shapes::Sheet(10, 10), Shapes::Sheet(10, 10));
     for (MeshVertex* const v : mesh.GetVertices())
         if (v->TableIndex >= mesh.GetVertexCount() / 2) v->Position += GVector3(0.3, 0.2, 1.0);
     const Mesh before = mesh.Clone();
     const std::uint32_t pushed = mesh.GetVertexCount() * 3 / 4;
 
-    int calls = 0, steps = 0;
+    int calls = 0;
     Thermometer gauge;
     double shown = 0.0;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
@@ -33,18 +33,12 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStaysAndStepsAreNotJudgedByThemselves) {
         progress->ProgressUntilMaxi();
         EXPECT_GT(gauge.GetPosition(), shown + 0.05);
         shown = gauge.GetPosition();
-        const bool isDone = RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& staysInStep, Thermometer*) {
-            ++steps;
-            EXPECT_TRUE(staysInStep.empty());
-            for (std::uint32_t v = mesh.GetVertexCount() / 2; v < mesh.GetVertexCount(); ++v)
-                if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position.z += v == pushed ? -2.0 : 0.5;
-        });
-        EXPECT_TRUE(isDone);
+        for (std::uint32_t v = mesh.GetVertexCount() / 2; v < mesh.GetVertexCount(); ++v)
+            if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position.z += v == pushed ? -2.0 : 0.5;
     };
     EXPECT_TRUE(RedoWithoutHarm(mesh, {.ProgressBar = &gauge}, work));
     EXPECT_EQ(gauge.GetPosition(), 1.0);
     EXPECT_EQ(calls, 2);
-    EXPECT_EQ(steps, calls);
     EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
 
     std::uint32_t moved = 0;

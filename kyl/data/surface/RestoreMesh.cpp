@@ -6,7 +6,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Thread.h"
 
@@ -81,7 +80,6 @@ void RestoreMesh(GPolyhedron& mesh, GPolyhedron&& former) {
 }
 
 WayBack::WayBack(Mesh& mesh) {
-    if (HeldElements::AreIn(mesh.Convert())) return;
     const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const auto former = std::make_shared<GPolyhedron>(mesh.Convert(), /*withOptimStruct=*/false);
     m_Restore.Add([&mesh, former, hadOctree] {  // mostly after a stop: whoever asked for it doesn't wait

@@ -16,8 +16,7 @@ void RestoreMesh(GPolyhedron& mesh, const GPolyhedron& former);
 void RestoreMesh(GPolyhedron& mesh, GPolyhedron&& former);
 
 // For work on a mesh that may break off half-way: unless it is dropped, the mesh becomes at its end what it was at its
-// start. The octree may follow in the background. While others hold on to the mesh, it stays as it is; see
-// HeldElements.
+// start. The octree may follow in the background.
 class WayBack {
 public:
     explicit WayBack(Mesh& mesh);

@@ -454,4 +454,17 @@ void Reduce_Internal::ComputeStats() {
     m_MaximumDeviation = m_Input.Deviation == 0.0 ? 0.0 : maximum;
 }
 
+// ---- All steps ----
+
+ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input) {
+    Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
+    reduction.Setup();
+    reduction.Reduce();
+    reduction.ReMeshLocally();
+    reduction.ComputeStats();
+    reduction.Clear();
+    CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
+    return {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
+}
+
 }  // namespace kyl::Algo::Deformation

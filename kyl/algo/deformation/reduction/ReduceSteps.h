@@ -63,6 +63,9 @@ private:
     GPolyEdgeCollapse::TriangleList m_Around;  // the edge that is being tried
 };
 
+// All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
+ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input);
+
 // Fills the records of the selected triangles, and those of their selected vertices.
 void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);
 // Queues the edges of the selected triangles. The table holds enough fresh records. The progress, which may be null, is

@@ -12,7 +12,6 @@
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/segment/CapsuleTree_internal.h"
@@ -101,9 +100,7 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
 
 std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const Settings& settings,
                                         const std::vector<bool>& fitting) {
-    if (!(settings.WorkOnSelection || AreAllSelected(mesh)) ||
-        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
-        return {};
+    if (!settings.WorkOnSelection && !AreAllSelected(mesh)) return {};
     std::vector<char> isNear(mesh.GetVertexCount(), true);
     if (!settings.MoveNonCoveredVertices)
         TellReach(mesh.Convert(), cloud, DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert())),
@@ -134,9 +131,7 @@ std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const S
 }
 
 bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings) {
-    if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh) ||
-        Data::Surface::Details::HeldElements::AreIn(mesh.Convert()))
-        return false;
+    if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh)) return false;
     constexpr int MostHalvings = 12, Steps = 6;
     constexpr double Small = 4.0;      // reaches
     constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does

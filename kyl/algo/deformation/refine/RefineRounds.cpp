@@ -16,9 +16,8 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
-#include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
-#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
-#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
@@ -215,14 +214,14 @@ private:
         using Polish::MeshSmoothing;
         constexpr double SharpAngle = 40.0;  // noise seldom bends edges so far, and chamfers do
         Thermometer progress(share, m_In.ProgressBar);
-        const auto code = MeshSmoothing::Compute({.Intensity = 2,
-                                                  .MaxDistance = isFirst ? 0.0 : -1.0,
-                                                  .IsComplexSurface = isFirst,
-                                                  .NeighborLevel = m_In.KeepsSharpEdges ? 3 : 1,
-                                                  .MinTriangleAngle{(m_In.KeepsSharpEdges ? 5.0 : 30.0) * Degree},
-                                                  .RefineSharpEdgeAngle{{SharpAngle * Degree}},
-                                                  .Thermo = &progress},
-                                                 {m_Mesh});
+        const auto code = Polish::SmoothAsStep({.Intensity = 2,
+                                                .MaxDistance = isFirst ? 0.0 : -1.0,
+                                                .IsComplexSurface = isFirst,
+                                                .NeighborLevel = m_In.KeepsSharpEdges ? 3 : 1,
+                                                .MinTriangleAngle{(m_In.KeepsSharpEdges ? 5.0 : 30.0) * Degree},
+                                                .RefineSharpEdgeAngle{{SharpAngle * Degree}},
+                                                .Thermo = &progress},
+                                               m_Mesh);
         if (code != MeshSmoothing::ExitCode::Success)
             DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
                 Log::Verbosity::Warning, "Smoothing should work! ErrorCode {}", unsigned(code));
@@ -322,14 +321,11 @@ private:
             if (counts[v->TableIndex] > 0) v->Position += sums[v->TableIndex] / counts[v->TableIndex];
     }
 
-    // The range of angles is empty: no edge is split.
     void SmoothWithin(double displacement, double share) {
         Thermometer progress(share, m_In.ProgressBar);
         const auto smooth = [&] {
-            Polish::OldMeshSmoothing(m_Mesh.Convert(), /*factor=*/1.0, /*iterations=*/3,
-                                     Polish::iS3_SmoothInfoVtx::AlongNormals, displacement,
-                                     /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, /*parallelTolerance=*/0.1, &progress,
-                                     /*lowAngle=*/61.0, /*highAngle=*/60.0);
+            Polish::SmoothAlongNormals(m_Mesh.Convert(), /*iterations=*/3, displacement,
+                                       /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, &progress);
         };
         if (m_In.KeepsSharpEdges)  // edges are flipped, too
             smooth();

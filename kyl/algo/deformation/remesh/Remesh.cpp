@@ -32,7 +32,6 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -603,9 +602,6 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    // Not when it is a step of work that is judged as a whole.
-    const bool isJudged = !MeshHealing::Details::IsGuarded(mesh.Convert()) &&
-                          !Data::Surface::Details::HeldElements::AreIn(mesh.Convert());
     ExitCode code = ExitCode::Success;
     const auto remeshFirst = [&](Mesh& first) {
         Remesh::Input ofFirst = iParam;
@@ -635,7 +631,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
         SharpLines lines{.GetCoarser = !keepsLines};
         if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
-        const Kept kept{harmCounts, bends, lines, isFirst && isJudged ? reach : std::nullopt};
+        const Kept kept{harmCounts, bends, lines, isFirst ? reach : std::nullopt};
         code = PrepareAndIterate(input, iterations, kept, findings, original, harm, mesh);
     };
     const MeshHealing::Details::RedoRules rules{.Reach = reach.value_or(0.0),

@@ -10,7 +10,7 @@
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
-#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -85,7 +85,7 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const std::vector<bool>& stays,
     if (!options.ModifySewingZone) return;
     const MeshSmoothing::Input smoothing{.Intensity = 2,
                                          .NeighborLevel = isThorough ? std::optional(2u) : std::nullopt};
-    if (MeshSmoothing::Compute(smoothing, {mesh}) != MeshSmoothing::ExitCode::Success)
+    if (Polish::SmoothAsStep(smoothing, mesh) != MeshSmoothing::ExitCode::Success)
         throw Exception::E_Exception("The sewing zone couldn't be smoothed.");
 }
 

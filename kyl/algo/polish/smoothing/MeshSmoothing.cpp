@@ -14,6 +14,7 @@
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -303,7 +304,7 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
 }
 
 // With flips and splits, most faults have no way back: all is done again, and leaves their surroundings out.
-bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) {
+bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference, bool isStep) {
     constexpr double Closely = 0.2;  // of an edge: then some triangles mostly leave the surface by more
     const bool isHeldClosely = HasReach(in) && in.MaxDistance < Closely * mesh.ComputeAverageEdgeLength(false);
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
@@ -334,10 +335,12 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference) 
         MeshHealing::Details::TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/true, rules.Reach,
                                                  progress);
     };
-    return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
+    if (!isStep) return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
+    work({}, in.Thermo);
+    return true;
 }
 
-ExitCode Run(const Input& in, Mesh& mesh) {
+ExitCode Run(const Input& in, Mesh& mesh, bool isStep) {
     DebugTool::Dump().Mesh("MeshSmoothing_Mesh", mesh);
     if (in.OriginalMesh) DebugTool::Dump().Mesh("MeshSmoothing_OrignalMesh", *in.OriginalMesh);
     if (IsLimited(in, MeshSmoothing::DistanceMode::Projection) && in.OriginalMesh &&
@@ -360,11 +363,12 @@ ExitCode Run(const Input& in, Mesh& mesh) {
     // them, unless they are held to the surface.
     const bool onlyMoves = !makesTriangles && !in.SmoothFreeBorders && !in.MaximumTrianglesCount;
     ScopeBase carried;
-    if (!in.OriginalMesh && (onlyMoves || IsLimited(in, MeshSmoothing::DistanceMode::Projection)))
+    if (!isStep && !in.OriginalMesh && (onlyMoves || IsLimited(in, MeshSmoothing::DistanceMode::Projection)))
         carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
-    if (!(makesTriangles ? SmoothWithNewTriangles : SmoothInPlace)(mesh, ofSmoothing, reference))
+    if (!(makesTriangles ? SmoothWithNewTriangles(mesh, ofSmoothing, reference, isStep)
+                         : SmoothInPlace(mesh, ofSmoothing, reference)))
         return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
@@ -378,7 +382,11 @@ ExitCode MeshSmoothing::Compute(const Input& iParam, InOut ioParam) {
               iParam.SmoothFreeBorders, iParam.MaxDistance, iParam.DistanceMode, iParam.NeighborLevel,
               iParam.MinTriangleAngle, iParam.RefineDeviation, iParam.RefineMaxAngle, iParam.RefineSharpEdgeAngle,
               iParam.MaximumTrianglesCount, iParam.Thermo);
-    return RunAlgorithm(ExitCode::SmoothingFailed, Run, iParam, ioParam.Mesh);
+    return RunAlgorithm(ExitCode::SmoothingFailed, Run, iParam, ioParam.Mesh, /*isStep=*/false);
+}
+
+ExitCode SmoothAsStep(const Input& in, Mesh& mesh) {
+    return RunAlgorithm(ExitCode::SmoothingFailed, Run, in, mesh, /*isStep=*/true);
 }
 
 }  // namespace kyl::Algo::Polish

@@ -12,6 +12,7 @@
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/CornerNormals_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -271,7 +272,26 @@ Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* 
     return isHarmless ? code : Failed;
 }
 
+constexpr double WholeWay = 1.0, ParallelTolerance = 0.1;
+constexpr int NoFlips = -1;
+constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between: nothing is split
+
 }  // namespace
+
+unsigned SmoothOldWay(GPolyhedron& mesh, unsigned iterations, Thermometer* progress) {
+    constexpr double NoLimit = 0.0;
+    return Smooth(
+        mesh, {WholeWay, iterations, iS3_SmoothInfoVtx::Free, NoLimit, NoFlips, ParallelTolerance, LowAngle, HighAngle},
+        progress);
+}
+
+unsigned SmoothAlongNormals(GPolyhedron& mesh, unsigned iterations, double maximumDisplacement, int flipBudget,
+                            Thermometer* progress) {
+    return Smooth(mesh,
+                  {WholeWay, iterations, iS3_SmoothInfoVtx::AlongNormals, maximumDisplacement, flipBudget,
+                   ParallelTolerance, LowAngle, HighAngle},
+                  progress);
+}
 
 unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
                           int flipBudget, double parallelTolerance, Thermometer* progress, double lowAngle,
@@ -288,9 +308,8 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
         carried = KeepCarriedData(mesh, in.HasFlips() ? DuringWork::SetAside : DuringWork::OnlyMoved);
     try {
         const StepsInMemory steps;
-        const Code result = MeshHealing::Details::IsGuarded(mesh) ? Smooth(mesh, in, progress)
-                            : makesTriangles                      ? SmoothWithNewTriangles(mesh, in, progress)
-                                                                  : SmoothInPlace(mesh, in, progress);
+        const Code result =
+            makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
         steps.ThrowIfOneFailed();
         return result;
     } catch (const Exception::CriticalException&) {

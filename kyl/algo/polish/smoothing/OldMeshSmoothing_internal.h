@@ -1,19 +1,13 @@
-// The older smoothing as the library itself calls it.
+// OldMeshSmoothing as a step of longer work, which looks for crossings and after what the mesh carries. Edges aren't
+// split. Both give the codes of OldMeshSmoothing.
 #pragma once
 
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
+#include "kyl/Fwd.h"
 
 namespace kyl::Algo::Polish {
 
-// Splits no edge, and doesn't look for crossings: its callers judge their work as a whole. Gives the codes of
-// OldMeshSmoothing.
-inline unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, unsigned iterations, Thermometer* progress = nullptr) {
-    const MeshHealing::Details::HarmGuard judgedByCaller(mesh);
-    constexpr double WholeWay = 1.0, NoLimit = 0.0;
-    constexpr int Freely = 1, NoFlips = -1;
-    constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between
-    return OldMeshSmoothing(mesh, WholeWay, iterations, Freely, NoLimit, NoFlips, 0.0, progress, LowAngle, HighAngle);
-}
+unsigned SmoothOldWay(Data::Surface::GPolyhedron& mesh, unsigned iterations, Thermometer* progress = nullptr);
+unsigned SmoothAlongNormals(Data::Surface::GPolyhedron& mesh, unsigned iterations, double maximumDisplacement,
+                            int flipBudget, Thermometer* progress);
 
 }  // namespace kyl::Algo::Polish

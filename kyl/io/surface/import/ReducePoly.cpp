@@ -1,11 +1,10 @@
 #include "kyl/io/surface/import/ReducePoly.h"
 
-#include "kyl/algo/deformation/reduction/ReduceDeviation.h"
+#include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/repair/HeldElements_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
@@ -35,10 +34,8 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     if (in.SharpEdgeAngle) input.SharpEdgeAngle = Unit::Radian{*in.SharpEdgeAngle * Degree};
     StopGauge onlyForStop(in.ProgressBar);
     input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
-    const Details::HeldElements bySeams(piece);
     Mesh handle(&piece, Conversion::DontTakeOwnership());
-    Algo::Deformation::ReduceDeviation::InOut inOut{handle};
-    Algo::Deformation::ReduceDeviation::Compute(input, inOut);
+    Algo::Deformation::ReduceOnce(handle, input);  // other pieces hold on to this one: no copy could take its place
     ThrowIfStopped(in.ProgressBar);
 }
 
