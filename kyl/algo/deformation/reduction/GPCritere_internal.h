@@ -134,4 +134,11 @@ public:
     static bool RelaxPoint(MeshVertex& v, double maximum, double factor, Details::CrossingSearch* search);
 };
 
+namespace Details {
+
+// What GPolyhedron::Decimate does, for triangles that face alike. The caller looks after what the mesh carries, and may
+// have attached the records, some of them rejected.
+void Decimate(GPolyhedron& mesh, int count, General::ThermProgress* progress);
+
+}  // namespace Details
 }  // namespace kyl::Data::Surface

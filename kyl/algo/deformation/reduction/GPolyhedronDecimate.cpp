@@ -106,27 +106,33 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& searc
     }
 }
 
+// Each step of the preparation takes a good part of a second for a million triangles.
+void LeaveIfStopped(General::ThermProgress* progress) {
+    if (progress) progress->Progress(0.0, ProgressMode::Increment);
+}
+
 }  // namespace
 
-void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
-    if (Vertices.size() == 0) return;
-    // Each step of the preparation takes a good part of a second for a million triangles.
-    const auto leaveIfStopped = [progress] {
-        if (progress) progress->Progress(0.0, ProgressMode::Increment);
-    };
-    leaveIfStopped();
-    GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
-    leaveIfStopped();
-    const ScopeBase carried = KeepCarriedData(*this, DuringWork::SetAside);
-    const MeshEdit edit(*this);
-    leaveIfStopped();
-    Details::CrossingSearch search(*this);
-    leaveIfStopped();
+void Details::Decimate(GPolyhedron& mesh, int count, General::ThermProgress* progress) {
+    if (mesh.Vertices.size() == 0) return;
+    LeaveIfStopped(progress);
+    const MeshEdit edit(mesh);
+    LeaveIfStopped(progress);
+    CrossingSearch search(mesh);
+    LeaveIfStopped(progress);
     std::optional<GPCritere::Scope> records;
-    if (!GPCritere::RecordOf(*Vertices[0]))
-        records.emplace(*this, 0.0, progress);  // else they are the caller's, who may have rejected some
-    leaveIfStopped();
-    RemoveFlattest(*this, count, search, progress);
+    if (!GPCritere::RecordOf(*mesh.Vertices[0]))
+        records.emplace(mesh, 0.0, progress);  // else they are the caller's, who may have rejected some
+    LeaveIfStopped(progress);
+    RemoveFlattest(mesh, count, search, progress);
+}
+
+void GPolyhedron::Decimate(int count, General::ThermProgress* progress) {
+    LeaveIfStopped(progress);
+    GPolyhedron2::CheckInvertPolyTri(*this);  // files may have triangles turned over
+    LeaveIfStopped(progress);
+    const ScopeBase carried = KeepCarriedData(*this, DuringWork::SetAside);
+    Details::Decimate(*this, count, progress);
 }
 
 }  // namespace kyl::Data::Surface

@@ -42,13 +42,12 @@ bool IsSharp(const Triangle& t, int edge, int) {
 
 void DecimateOthers(GPolyhedron& mesh, int count, const std::unordered_set<const MeshVertex*>& staying,
                     General::ThermProgress& progress) {
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // the records see vertices fixed beside turned triangles
     const GPCritere::Scope records(mesh, 0.0, &progress);
     for (const MeshVertex* const v : mesh.Vertices) {
         GPCritereData& record = *GPCritere::RecordOf(*v);
         if (record.State == GPCritereData::Candidate && staying.contains(v)) record.State = GPCritereData::Rejected;
     }
-    mesh.Decimate(count, &progress);
+    Data::Surface::Details::Decimate(mesh, count, &progress);
 }
 
 void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermometer* gauge) {
@@ -56,6 +55,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
     for (const auto& ends : Data::Surface::SeamsToKeep(mesh))
         for (const std::uint32_t end : ends) onSeams.insert(mesh.Vertices[end]);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
     General::ThermProgress progress(gauge, 100.0);
     const double ratio = double(wanted) / double(mesh.Vertices.size());
     for (int left = int(std::ceil(std::log10(ratio) / std::log10(1.0 - ShareOfCycle))); left > 0; --left) {
@@ -64,7 +64,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
         const double count = std::clamp(vertices - wanted, 0.0, most);
         progress.RecalculateRatio(std::min(left * count, vertices) * (left == 1 ? 2.0 : 1.0));
         if (onSeams.empty())
-            mesh.Decimate(int(count), &progress);
+            Data::Surface::Details::Decimate(mesh, int(count), &progress);
         else
             DecimateOthers(mesh, int(count), onSeams, progress);
 

@@ -392,8 +392,10 @@ std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, do
     CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), lines, mesh);
     if (!succeeds(RemeshFlipEdge::Compute({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, inOut)))
         return {};
+    if (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) return splitCount;
+    // The sizing of a vertex is that of its place, and stays there.
+    const ScopeBase sizing = iParam.Adaptive ? Data::Surface::KeepCarriedData(mesh.Convert()) : ScopeBase();
     const bool isDone =
-        (mesh.GetTriangleCount() < waitBelow && IsCoarse(mesh, splits)) ||
         succeeds(RelocateWithoutNormals({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference,
                                          RelaxationsPerIteration, /*AvoidCrossings=*/false, stages.Next()},
                                         mesh));

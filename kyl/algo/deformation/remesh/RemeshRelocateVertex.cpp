@@ -182,7 +182,6 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
     const std::vector<MeshVertex*> candidates = FindCandidates(iParam, mesh);
     DebugTool::Dump().Mesh("RemeshRelocateVertex_Mesh", mesh);
 
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.Thermo, {0.7, 0.2, 0.1});
     Relax(iParam, mesh, candidates, stages.Next());
@@ -195,6 +194,7 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
 }
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
+    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert());
     const ExitCode code = RunWithoutNormals(iParam, mesh);
     if (code != ExitCode::EmptyMesh) mesh.UpdateNormals();
     return code;

@@ -37,7 +37,8 @@ inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
            (!useSharpEdges || SharpLinksOf(v).empty());
 }
 
-// What RemeshRelocateVertex does, but the normals of the vertices stay as they were.
+// What RemeshRelocateVertex does, but the normals of the vertices stay as they were, and the caller looks after what
+// the mesh carries.
 RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex::Input& iParam, Mesh& mesh);
 
 // Puts the vertices from an index on, which lie in the middle of edges, on the nearest place of a surface; unless that

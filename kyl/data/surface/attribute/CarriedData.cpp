@@ -10,9 +10,7 @@
 #include <iterator>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <optional>
-#include <set>
 #include <utility>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
@@ -526,28 +524,16 @@ bool HasCarriedData(const GPolyhedron& mesh) {
 }
 
 ScopeBase KeepCarriedData(GPolyhedron& mesh, DuringWork during) {
-    static std::mutex s_Lock;
-    static std::set<const GPolyhedron*> s_Kept;
     if (!HasCarriedData(mesh)) return {};
-    {
-        const std::lock_guard lock(s_Lock);
-        if (!s_Kept.insert(&mesh).second) return {};
-    }
-    ScopeBase kept([&mesh] {
-        const std::lock_guard lock(s_Lock);
-        s_Kept.erase(&mesh);
-    });
-    if (during == DuringWork::OnlyMoved) {
-        kept.Add(
+    if (during == DuringWork::OnlyMoved)
+        return ScopeBase(
             [carry = Details::RememberPlaces(mesh)] { Multithread::TBBHelper::InvokeInIsolatedTBBContext(carry); });
-        return kept;
-    }
     const bool isRaised = during == DuringWork::Raised;
     const bool isSetAside = isRaised || (during == DuringWork::SetAside && !HasSeams(mesh));
     std::optional<DataOnTheMove> data;
     if (isSetAside) data.emplace(mesh);
     const auto before = std::make_shared<GPolyhedron>(mesh, /*withOptimStruct=*/false);
-    kept.Add([&mesh, isSetAside, isRaised, before] {
+    ScopeBase kept([&mesh, isSetAside, isRaised, before] {
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
             if (isSetAside) GiveBack(before->Triangles, mesh.Triangles);
             CarryOver(*before, mesh);

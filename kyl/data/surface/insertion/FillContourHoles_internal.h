@@ -1,4 +1,4 @@
-// GPolyhedron::FillContourHoles_Private for work with a gauge.
+// GPolyhedron::FillContourHoles_Private for longer work, which looks after what the mesh carries.
 #pragma once
 
 #include "kyl/Fwd.h"

@@ -527,7 +527,6 @@ void FloodZone(const ContourTrace& trace) {
 
 void Details::FillContourHoles(GPolyhedron& mesh, Contours& contours, GVector3* direction, TriangleSearch* search,
                                short edgeSplitMode, short vertexPassMode, short zoneMode, Thermometer* onlyForStop) {
-    const ScopeBase carried = KeepCarriedData(mesh);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     for (Triangle* const t : mesh.Triangles) t->Scratch = nullptr;
     const bool areClosed = std::ranges::all_of(contours, &Line::GMultiLine::IsClosed);
@@ -572,6 +571,7 @@ void Details::FillContourHoles(GPolyhedron& mesh, Contours& contours, GVector3* 
 
 void GPolyhedron::FillContourHoles_Private(Contours& contours, GVector3* direction, TriangleSearch* search,
                                            short edgeSplitMode, short vertexPassMode, short zoneMode) {
+    const ScopeBase carried = KeepCarriedData(*this);
     FillContourHoles(*this, contours, direction, search, edgeSplitMode, vertexPassMode, zoneMode, nullptr);
 }
 
