@@ -7,7 +7,6 @@
 #include "kyl/algo/fieldremesher/field/FieldOptimizer_internal.h"
 #include "kyl/algo/fieldremesher/field/NormalSides_internal.h"
 #include "kyl/algo/fieldremesher/field/Preprocessing_internal.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -15,6 +14,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/ResampleMultiline.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -24,8 +24,8 @@
 namespace kyl::Algo::FieldRemesher {
 namespace {
 
+using Data::Surface::Details::MeshCopies;
 using General::ThermProgress;
-using MeshHealing::Details::MeshCopies;
 
 constexpr double ConversionShare = 0.25;  // of the progress of Preprocess
 constexpr double PointsShare = 0.05;  // of that, too: the points of a cloud are soon copied, and their normals turned
@@ -166,7 +166,7 @@ bool Algorithm::Preprocess(const GPolyhedron& mesh, Thermometer* progress) {
         if (mesh.Triangles.empty()) return false;
         const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh);  // files may have triangles turned over
         std::unique_ptr<MeshCopies> copies;
-        if (auto found = MeshHealing::Details::SplitCopies(oriented))
+        if (auto found = Data::Surface::Details::SplitCopies(oriented))
             copies = std::make_unique<MeshCopies>(std::move(*found));
         const GPolyhedron& input = copies ? copies->First.Convert() : oriented.Convert();
         const GPointDouble centre = input.GetCentroid();

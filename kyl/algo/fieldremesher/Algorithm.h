@@ -9,7 +9,7 @@
 #include "kyl/algo/fieldremesher/IAlgorithm.h"
 #include "kyl/math/GPointDouble.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 struct MeshCopies;
 }
 
@@ -60,7 +60,7 @@ protected:
     Lines m_CurveConstraints;
     double m_CurveDistanceRatio = 0.0;
     Options m_Options;
-    std::unique_ptr<MeshHealing::Details::MeshCopies> m_Copies;  // of the mesh; null unless it was there twice
+    std::unique_ptr<Data::Surface::Details::MeshCopies> m_Copies;  // of the mesh; null unless it was there twice
     std::unique_ptr<GPolyhedron> m_CarryingInput;  // a copy of the mesh; null if it carries nothing but its shape
 
 private:

@@ -6,13 +6,13 @@
 #include "kyl/algo/fieldremesher/extraction/NetworkLines_internal.h"
 #include "kyl/algo/fieldremesher/field/Hierarchy_internal.h"
 #include "kyl/algo/fieldremesher/NetworkMesh_internal.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MergeMultilines.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ToMultilines.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -98,7 +98,7 @@ GPolyhedron* Algorithm::ExtractMesh(Thermometer* progress) {
         *mesh += GVector3(m_Centre);
         if (m_CarryingInput) Data::Surface::CarryOver(*m_CarryingInput, *mesh);
         if (!m_Copies) return mesh;
-        Mesh both = MeshHealing::Details::JoinCopies(Mesh(std::move(mesh)), *m_Copies);
+        Mesh both = Data::Surface::Details::JoinCopies(Mesh(std::move(mesh)), *m_Copies);
         return std::make_unique<GPolyhedron>(std::move(both.Convert()));
     });
 }

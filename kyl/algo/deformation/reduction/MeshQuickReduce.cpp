@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -18,7 +17,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -79,8 +78,6 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
     }
 }
 
-bool IsReduced(ExitCode code) { return code == ExitCode::Success || code == ExitCode::CountNotReached; }
-
 Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("MeshQuickReduce_Mesh", mesh);
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -89,24 +86,16 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
     if (iParam.Angle.Value == 0.0) return {{}, ExitCode::InvalidAngle};
 
     ExitCode code = ExitCode::Success;
-    const auto reduceFirst = [&](Mesh& first) {
-        MeshQuickReduce::Input input = iParam;
-        const double share = double(first.GetVertexCount()) / before;
-        input.NumberOfVerticesToKeep = std::max(3u, std::uint32_t(wanted * share));
-        code = Run(input, first).ExitCode;
-        return IsReduced(code);
+    const auto reduce = [&](Mesh& part) {
+        const double share = double(part.GetVertexCount()) / before;
+        const std::uint32_t wantedOfPart = std::max(3u, std::uint32_t(wanted * share));
+        ReduceInCycles(part.Convert(), wantedOfPart, std::sin(iParam.Angle.Value), iParam.ProgressBar);
+        code = part.GetVertexCount() > wantedOfPart ? ExitCode::CountNotReached : ExitCode::Success;
+        return true;
     };
-    if (MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst)) {
-        if (IsReduced(code)) mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        return {{before - mesh.GetVertexCount()}, code};
-    }
-
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    Data::Surface::Details::WayBack wayBack(mesh);
-    ReduceInCycles(mesh.Convert(), wanted, std::sin(iParam.Angle.Value), iParam.ProgressBar);
-    wayBack.Drop();
-    const std::uint32_t left = mesh.GetVertexCount();
-    return {{before - left}, left > wanted ? ExitCode::CountNotReached : ExitCode::Success};
+    Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, reduce);
+    mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    return {{before - mesh.GetVertexCount()}, code};
 }
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Graph_internal.h"
@@ -20,6 +19,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -287,7 +287,7 @@ private:
 
     // Nothing unless the model, or some of its pieces, are stored twice in the same place.
     std::optional<Result<Mesh, ExitCode>> ReduceCopiesAlike() {
-        using namespace MeshHealing::Details;
+        using namespace Data::Surface::Details;
         if (auto copies = SplitCopies(m_Oriented)) {
             m_Step.ReInitChild(1.0, ThermoShare::OfRest);
             const auto [light, code] = ReduceFirst(copies->First, 0.5, m_IsPart);

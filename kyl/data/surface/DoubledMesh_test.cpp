@@ -2,12 +2,12 @@
 
 #include <cmath>
 
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/testing/Shapes.h"
 
-namespace kyl::Algo::MeshHealing {
+namespace kyl::Data::Surface {
 namespace {
 
 using namespace Testing;
@@ -42,4 +42,4 @@ TEST(DoubledMesh, EachCopyHasTheMarkedEdges) {
 }
 
 }  // namespace
-}  // namespace kyl::Algo::MeshHealing
+}  // namespace kyl::Data::Surface
