@@ -130,6 +130,7 @@ ExitCode FillEach(const FillHole::Input& iParam, Mesh& mesh, std::vector<MeshHol
 ExitCode Run(const FillHole::Input& iParam, const FillHole::InOut& ioParam) {
     MeshHole& hole = *ioParam.Hole;
     if (hole.IsEmpty()) return ExitCode::InvalidHole;
+    if (iParam.MaxTriLength && !(*iParam.MaxTriLength > 0.0)) return ExitCode::InvalidMaxTriLength;
     if (iParam.MayFold) return FillOne(iParam, ioParam);
     Details::TwinVertices twins(*ioParam.Mesh, hole);
     if (twins.IsEmpty()) return FillOne(iParam, ioParam);

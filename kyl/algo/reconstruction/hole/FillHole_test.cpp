@@ -759,6 +759,13 @@ TEST(FillHole, HolesWithoutRoomForATriangle) {
     EXPECT_EQ(mesh.GetTriangleCount(), 12u);
 }
 
+TEST(FillHole, AnInvalidLengthIsToldOfAnyBorder) {
+    Mesh sheet(Shapes::Sheet(2, 2));
+    MeshHole outline = SmallestHole(sheet);
+    EXPECT_EQ(FillHole::Compute({.MaxTriLength = 0.0, .StopIfIntersection = true}, {&sheet, &outline}),
+              ExitCode::InvalidMaxTriLength);
+}
+
 // ---- Holes that are given as polylines
 
 auto Fill(Mesh& mesh, const FillContours::Input& input) {
