@@ -196,19 +196,14 @@ void RunSmartMergeChunks(const StepContext& context, StepResult& result, Mesh* m
     if (Stitch(kept, context.Tolerance, result, "in merge mesh: ", mesh, stages.Next())) TidyUp(*mesh, progress);
 }
 
-// First with edges as short as the tolerance asks for, and then what that leaves with any.
-void RunFillHoles(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
+void RunFillHoles(const StepContext&, StepResult& result, Mesh* mesh, Thermometer* progress) {
     constexpr double AnyLength = 0.0, Tension = 0.001;  // not 0: patches are refined, and curved
-    Skip(result, "no holes");
-    ProgressStages stages(progress, {1, 1});
-    for (const double edge : {2.0 * context.Tolerance, AnyLength}) {
-        const auto holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(*mesh, nullptr);
-        if (holes.empty()) return;
-        FillHoleVolumic::InOut inOut{*mesh};
-        const auto [output, code] = FillHoleVolumic::Compute({holes, edge * edge, Tension, true, stages.Next()}, inOut);
-        if (!Check(result, code, FillNames)) return;
-        if (output.OpenEdges > 0) result.Message = fmt::format("{} edges stay open", output.OpenEdges);
-    }
+    const auto holes = Reconstruction::MeshHole_Helpers::ExtractAllHoles(*mesh, nullptr);
+    if (holes.empty()) return Skip(result, "no holes");
+    FillHoleVolumic::InOut inOut{*mesh};
+    const auto [output, code] = FillHoleVolumic::Compute({holes, AnyLength, Tension, true, progress}, inOut);
+    if (Check(result, code, FillNames) && output.OpenEdges > 0)
+        result.Message = fmt::format("{} edges stay open", output.OpenEdges);
 }
 
 void RunRemesh(const StepContext& context, StepResult& result, Mesh* mesh, Thermometer* progress) {
