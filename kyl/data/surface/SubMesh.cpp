@@ -4,11 +4,12 @@
 #include <optional>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/geometry/TriangleIntersection.h"
 
 namespace kyl::Data::Surface {
 
@@ -21,23 +22,23 @@ bool IsCorner(const GPointDouble& p, const Triangle& t) {
     return std::any_of(t.Vertex, t.Vertex + 3, [&p](const auto* v) { return v->Position == p; });
 }
 
-// The ends of a cut are snapped to the corners of either triangle, within the absolute accuracy.
-bool IsAtCorner(const GPointDouble& p, const Triangle& t) {
-    return std::any_of(t.Vertex, t.Vertex + 3, [&p](const auto* v) { return p.IsEqual(v->Position); });
+// The ends of a cut are snapped to the corners of either triangle, within the accuracy.
+bool IsAtCorner(const GPointDouble& p, const Triangle& t, double accuracy) {
+    return std::any_of(t.Vertex, t.Vertex + 3, [&](const auto* v) { return p.IsEqual(v->Position, accuracy); });
 }
 
-bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t) {
+bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t, double accuracy) {
     if (IsCorner(t.Corner(0), candidate) && IsCorner(t.Corner(1), candidate) && IsCorner(t.Corner(2), candidate))
         return true;
     // Most of those that are near lie beside it, as the thousands do that meet it in one vertex.
-    if (Details::AreParted(candidate, t, 10.0 * Math::Utility::s_AbsoluteAccuracy)) return false;
+    if (Details::AreParted(candidate, t, 10.0 * accuracy)) return false;
     GPointDouble ends[2];
-    switch (Math::Intersection::IntTriTri(t, candidate, ends)) {
+    switch (Math::Intersection::IntTriTri(CornersOf(t), CornersOf(candidate), ends, accuracy)) {
         case 1:
             return !IsCorner(ends[0], t);
         case 2:  // an edge of t that lies within the candidate may have the next triangle on the other side
             return !std::ranges::all_of(
-                ends, [&](const GPointDouble& p) { return IsCorner(p, t) && IsAtCorner(p, candidate); });
+                ends, [&](const GPointDouble& p) { return IsCorner(p, t) && IsAtCorner(p, candidate, accuracy); });
         default:
             return false;
     }
@@ -81,10 +82,10 @@ Mesh SubMesh::ToMesh() const {
         .Output.ExtractedMesh;
 }
 
-bool CheckTriangleInsertion(const std::vector<Triangle*>& triangles, const Triangle& candidate) {
-    const auto findConflict = [&candidate](const auto& chunk) {
+bool CheckTriangleInsertion(const std::vector<Triangle*>& triangles, const Triangle& candidate, double accuracy) {
+    const auto findConflict = [&](const auto& chunk) {
         const bool isFound = std::any_of(chunk.begin(), chunk.end(),
-                                         [&candidate](const Triangle* t) { return RepeatsOrCrosses(candidate, *t); });
+                                         [&](const Triangle* t) { return RepeatsOrCrosses(candidate, *t, accuracy); });
         return isFound ? std::optional(true) : std::nullopt;
     };
     return !BreakableParallelForRange(MakeBlockedRange(triangles, 64), findConflict);

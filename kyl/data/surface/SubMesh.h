@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/math/Tolerances.h"
 #include "kyl/platform/Span.h"
 
 namespace kyl::Data::Surface {
@@ -34,6 +35,7 @@ private:
 
 // Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing, and
 // neither is an overlap within one plane; but an edge that lies in the other triangle, and isn't its edge too, is.
-bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate);
+bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate,
+                            double accuracy = Math::Utility::s_AbsoluteAccuracy);
 
 }  // namespace kyl::Data::Surface

@@ -20,8 +20,8 @@ namespace {
 constexpr std::size_t RunLength = 8;
 constexpr double Clear = 10.0;  // in accuracies: triangles this far apart don't touch, whatever rounding does
 
-GBBox BoxOf(const Triangle& t) {
-    const double margin = 2.0 * Math::Utility::s_AbsoluteAccuracy;  // within which triangles touch
+GBBox BoxOf(const Triangle& t, double accuracy) {
+    const double margin = 2.0 * accuracy;  // within which triangles touch
     const GVector3 corner(margin, margin, margin);
     GBBox box;
     for (const MeshVertex* const v : t.Vertex) box.Update(v->Position);
@@ -29,12 +29,12 @@ GBBox BoxOf(const Triangle& t) {
 }
 
 // Whether one of the triangle's edges has the other triangle on its outer side, where it may touch.
-bool HasBesideAnEdge(const Triangle& t, const Triangle& other) {
+bool HasBesideAnEdge(const Triangle& t, const Triangle& other, double accuracy) {
     const GVector3 normal = t.GetNormal(0);
     for (int k = 0; k < 3; ++k) {
         const GVector3 outwards = Cross(t.Corner(NextCorner(k)) - t.Corner(k), normal).Normalized();
         if (std::ranges::all_of(other.Vertex, [&](const MeshVertex* v) {
-                return Dot(v->Position - t.Corner(k), outwards) > -Math::Utility::s_AbsoluteAccuracy;
+                return Dot(v->Position - t.Corner(k), outwards) > -accuracy;
             }))
             return true;
     }
@@ -54,8 +54,8 @@ enum class Relation {
     Close,        // they may cross
 };
 
-Relation Relate(const Triangle& a, const Triangle& b) {
-    const double accuracy = Math::Utility::s_AbsoluteAccuracy, clear = Clear * accuracy;
+Relation Relate(const Triangle& a, const Triangle& b, double accuracy) {
+    const double clear = Clear * accuracy;
     if (Data::Surface::Details::AreParted(a, b, clear) || Data::Surface::Details::ArePartedAtCommonCorners(a, b, clear))
         return Relation::Apart;
     const bool haveCommonEdge =
@@ -66,11 +66,8 @@ Relation Relate(const Triangle& a, const Triangle& b) {
         if (haveCommonEdge && highest - lowest > clear) return Relation::Apart;  // where their planes meet
         areInOnePlane |= lowest > -accuracy && highest < accuracy;
     }
-    return areInOnePlane && !HasBesideAnEdge(a, b) && !HasBesideAnEdge(b, a) ? Relation::Overlapping : Relation::Close;
-}
-
-GPointDouble Enlarged(const GPointDouble& p, double enlargement) {
-    return {p.x * enlargement, p.y * enlargement, p.z * enlargement};
+    return areInOnePlane && !HasBesideAnEdge(a, b, accuracy) && !HasBesideAnEdge(b, a, accuracy) ? Relation::Overlapping
+                                                                                                 : Relation::Close;
 }
 
 struct Middle {
@@ -96,34 +93,8 @@ void SortIntoRuns(std::span<Middle> middles, std::size_t first) {
 
 }  // namespace
 
-// Calls a function with a triangle as it is among the others.
-template <class Function>
-auto NearTriangles::WithEnlarged(const Triangle& t, const Function& function) const {
-    if (m_Enlargement == 1.0) return function(t);
-    std::array<MeshVertex, 3> others;
-    std::array<MeshVertex*, 3> corners;
-    for (std::size_t k = 0; k < 3; ++k) {
-        const auto known = m_EnlargedVertices.find(t.Vertex[k]);
-        others[k].Position = Enlarged(t.Vertex[k]->Position, m_Enlargement);
-        corners[k] = known != m_EnlargedVertices.end() ? known->second.get() : &others[k];
-    }
-    return function(LooseTriangle(corners[0], corners[1], corners[2]));
-}
-
-Triangle* NearTriangles::KeepEnlarged(const Triangle& t) {
-    std::array<MeshVertex*, 3> corners;
-    for (std::size_t k = 0; k < 3; ++k) {
-        std::unique_ptr<MeshVertex>& copy = m_EnlargedVertices[t.Vertex[k]];
-        if (!copy) copy = std::make_unique<MeshVertex>(Enlarged(t.Vertex[k]->Position, m_Enlargement));
-        corners[k] = copy.get();
-    }
-    return &m_EnlargedTriangles.emplace_back(corners[0], corners[1], corners[2]);
-}
-
 bool NearTriangles::AreOnEachOther(const Triangle& a, const Triangle& b) const {
-    return WithEnlarged(a, [&](const Triangle& first) {
-        return WithEnlarged(b, [&](const Triangle& second) { return Relate(first, second) == Relation::Overlapping; });
-    });
+    return Relate(a, b, m_Accuracy) == Relation::Overlapping;
 }
 
 // Ears are often long and slanted, and their boxes mostly empty. So the planes around them count, too.
@@ -132,7 +103,7 @@ struct NearTriangles::Probe {
         GPointDouble Point;
         GVector3 Outwards;
         const MeshVertex *Start = nullptr, *End = nullptr;  // of the edge on it, where others may touch the candidate
-        double Margin = Clear * Math::Utility::s_AbsoluteAccuracy * Outwards.Length();
+        double Margin = 0.0;                                // times the length of Outwards
 
         double HeightOf(const GPointDouble& p) const { return Dot(p - Point, Outwards); }
     };
@@ -142,12 +113,13 @@ struct NearTriangles::Probe {
         double Low, High;
     };
     const Triangle& Candidate;
+    double Margin;  // that parts clearly
     GVector3 LongestEdge;
     GBBox Box;
     std::array<Plane, 5> Planes;
     std::array<Span, 9> Spans;
 
-    explicit Probe(const Triangle& t) : Candidate(t), Box(BoxOf(t)) {
+    Probe(const Triangle& t, double accuracy) : Candidate(t), Margin(Clear * accuracy), Box(BoxOf(t, accuracy)) {
         const GVector3 normal = t.GetNormal(0);
         for (int i = 0; i < 3; ++i) {
             const int next = NextCorner(i);
@@ -158,6 +130,7 @@ struct NearTriangles::Probe {
         }
         Planes[3] = {t.Corner(0), normal};
         Planes[4] = {t.Corner(0), -normal};
+        for (Plane& plane : Planes) plane.Margin = Margin * plane.Outwards.Length();
         for (std::size_t i = 0; i < Spans.size(); ++i) {
             const int k = int(i / 3);
             const GVector3 axes[] = {GVector3::XDir, GVector3::YDir, GVector3::ZDir};
@@ -214,7 +187,7 @@ struct NearTriangles::Probe {
         };
         const auto [low, high] = extentOf(Candidate);
         const auto [lowest, highest] = extentOf(t);
-        const double margin = Clear * Math::Utility::s_AbsoluteAccuracy * across.Length();
+        const double margin = Margin * across.Length();
         return lowest > high + margin || highest < low - margin;
     }
     // Slivers that cross as seen from one side, one clearly over the other: only a plane along both parts these.
@@ -236,7 +209,7 @@ struct NearTriangles::Probe {
             add(part.Box.GetCenter(),
                 std::abs(across.x) * half.x + std::abs(across.y) * half.y + std::abs(across.z) * half.z);
         }
-        const double margin = Clear * Math::Utility::s_AbsoluteAccuracy * across.Length();
+        const double margin = Margin * across.Length();
         return lowest > high + margin || highest < low - margin;
     }
 };
@@ -255,8 +228,6 @@ GVector3 NearTriangles::Extent::GetLongDirection() const {
         if (part.Box.IsValid()) add(part.Box.GetCenter());
     return longest;
 }
-
-NearTriangles::Extent::Extent(const Triangle& t) : Box(BoxOf(t)) { std::ranges::copy(t.Vertex, Common.begin()); }
 
 void NearTriangles::Extent::Add(const Extent& other) {
     if (!other.Box.IsValid()) return;
@@ -299,8 +270,8 @@ void NearTriangles::Extent::AddPart(const Part& part) {
     }
 }
 
-NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering, double enlargement)
-    : m_Covering(covering), m_Enlargement(enlargement) {
+NearTriangles::NearTriangles(const std::vector<Triangle*>& triangles, Covering covering, double accuracy)
+    : m_Covering(covering), m_Accuracy(accuracy) {
     const std::vector<std::size_t> places = Reserve(triangles);
     for (std::size_t i = 0; i < places.size(); ++i) Put(triangles[i], places[i]);
     RaiseLevels();
@@ -333,19 +304,13 @@ void NearTriangles::Add(Triangle* t, std::size_t place) {
 
 // The extents stay: they may be too large.
 void NearTriangles::Remove(const Triangle& t) {
-    std::array<const MeshVertex*, 3> corners;
-    std::ranges::transform(t.Vertex, corners.begin(), [&](const MeshVertex* v) {
-        return m_Enlargement == 1.0 ? v : m_EnlargedVertices.at(v).get();
-    });
     const auto found = std::ranges::find_if(
-        m_Triangles, [&](const Triangle* own) { return own && std::ranges::equal(own->Vertex, corners); });
-    // An enlarged copy isn't known again once a corner was joined with its twin. It stays, and only refuses some more.
+        m_Triangles, [&](const Triangle* own) { return own && std::ranges::equal(own->Vertex, t.Vertex); });
     if (found != m_Triangles.end()) *found = nullptr;
 }
 
 void NearTriangles::Put(Triangle* t, std::size_t place) {
-    if (m_Enlargement != 1.0) t = KeepEnlarged(*t);
-    const Extent extent(*t);
+    const Extent extent(*t, BoxOf(*t, m_Accuracy));
     m_Triangles[place] = t;
     m_Boxes[place] = extent.Box;
     for (std::vector<Extent>& level : m_Levels) {
@@ -371,11 +336,11 @@ bool NearTriangles::HasRoomAmong(const Probe& probe, std::size_t first) const {
     for (std::size_t i = first; i < std::min(first + RunLength, m_Triangles.size()); ++i) {
         if (!m_Triangles[i] || !probe.Meets(m_Boxes[i])) continue;
         if (probe.IsBeside(*m_Triangles[i]) || probe.PassesOver(*m_Triangles[i])) continue;
-        const Relation relation = Relate(probe.Candidate, *m_Triangles[i]);
+        const Relation relation = Relate(probe.Candidate, *m_Triangles[i], m_Accuracy);
         if (relation == Relation::Overlapping && m_Covering == Covering::Refused) return false;
         if (relation != Relation::Apart) close.push_back(m_Triangles[i]);
     }
-    return close.empty() || Data::Surface::CheckTriangleInsertion(close, probe.Candidate);
+    return close.empty() || Data::Surface::CheckTriangleInsertion(close, probe.Candidate, m_Accuracy);
 }
 
 bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t first) const {
@@ -389,7 +354,7 @@ bool NearTriangles::HasRoom(const Probe& probe, std::size_t level, std::size_t f
 }
 
 bool NearTriangles::Admits(const Triangle& candidate) const {
-    return WithEnlarged(candidate, [&](const Triangle& t) { return HasRoom(Probe(t), m_Levels.size() - 1, 0); });
+    return HasRoom(Probe(candidate, m_Accuracy), m_Levels.size() - 1, 0);
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

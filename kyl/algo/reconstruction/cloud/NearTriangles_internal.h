@@ -3,15 +3,14 @@
 // sorted, and the others may get places.
 #pragma once
 
+#include <algorithm>
 #include <array>
-#include <deque>
-#include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/math/Tolerances.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 
@@ -23,9 +22,9 @@ public:
     // refusing those only is for the caller.
     enum class Covering { Allowed, RefusedBesideHole, Refused };
 
-    // What touches is a matter of the absolute accuracy, so those of a small mesh are looked at enlarged.
+    // Triangles touch within the accuracy, see AccuracyWithin.
     explicit NearTriangles(const std::vector<Triangle*>& triangles, Covering covering = Covering::Allowed,
-                           double enlargement = 1.0);
+                           double accuracy = Math::Utility::s_AbsoluteAccuracy);
     void Add(Triangle* t);
     // Places for triangles that come later, so that those near each other stand together. The first of so many, where
     // they will lie side by side in that order; and those of some that are known, but for what becomes of them.
@@ -45,7 +44,9 @@ private:
     // meet there, so a corner that the whole run has in common is kept apart from the others.
     struct Extent {
         Extent() = default;
-        explicit Extent(const Triangle& t);
+        Extent(const Triangle& t, const Data::Primitive::GBBox& box) : Box(box) {
+            std::ranges::copy(t.Vertex, Common.begin());
+        }
         void Add(const Extent& other);
 
         struct Part {
@@ -62,18 +63,13 @@ private:
         std::array<Part, 2> Others;
     };
     struct Probe;
-    template <class Function>
-    auto WithEnlarged(const Triangle& t, const Function& function) const;
-    Triangle* KeepEnlarged(const Triangle& t);
     void Put(Triangle* t, std::size_t place);
     void RaiseLevels();
     bool HasRoom(const Probe& probe, std::size_t level, std::size_t first) const;  // among runs of the level
     bool HasRoomAmong(const Probe& probe, std::size_t first) const;                // the triangles of one run
 
     Covering m_Covering;
-    double m_Enlargement;
-    std::unordered_map<const MeshVertex*, std::unique_ptr<MeshVertex>> m_EnlargedVertices;
-    std::deque<LooseTriangle> m_EnlargedTriangles;
+    double m_Accuracy;
     std::vector<Triangle*> m_Triangles;           // null at places that aren't taken
     std::vector<Data::Primitive::GBBox> m_Boxes;  // of the triangles
     // Level 0 has one for each run of triangles, each further one for each run of the level before; the last is one

@@ -61,13 +61,13 @@ std::vector<Triangle*> GetTrianglesAround(Mesh& mesh, const GBBox& box, std::siz
 }
 
 // By the extent of its octree, if it has one: that is there at once.
-double EnlargementOf(Mesh& mesh) {
-    using Math::Utility::AccuracyWithin, Math::Utility::EnlargementFor;
+double AccuracyFor(Mesh& mesh) {
+    using Math::Utility::AccuracyWithin;
     const TriangleSearchOctree* const octree = Data::Surface::MeshExt(mesh).GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    if (octree) return EnlargementFor(AccuracyWithin(octree->GetSize(), octree->GetCenter()));
+    if (octree) return AccuracyWithin(octree->GetSize(), octree->GetCenter());
     GPointDouble low, high;
     mesh.Convert().GetBoundingBox(low, high);
-    return EnlargementFor(AccuracyWithin(mesh.Convert().GetMaxDimension(), low));
+    return AccuracyWithin(mesh.Convert().GetMaxDimension(), low);
 }
 
 using Math::Algebra::PlaceHash;
@@ -172,7 +172,7 @@ HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* sear
     if (options.Tension != 0.0) m_Normals = GetBorderNormals(border);
     if (options.StopIfIntersection) {
         const std::vector<Triangle*> around = GetTrianglesInHoleBox(mesh, border);
-        m_Near.emplace(around, covering, EnlargementOf(mesh));
+        m_Near.emplace(around, covering, AccuracyFor(mesh));
         const KylContTriExtCell* at = border.First;
         const std::size_t first = m_Near->Reserve(border.Count);
         for (std::size_t i = 0; i < border.Count; ++i, at = at->Next)
@@ -310,7 +310,7 @@ bool HolePatch::Faces(const GVector3& front) const {
 }
 
 PatchCheck::PatchCheck(Mesh& mesh, const std::vector<Triangle*>& replaced, NearTriangles::Covering covering)
-    : m_Mesh(mesh), m_Replaced(replaced.begin(), replaced.end()), m_Covering(covering) {
+    : m_Mesh(mesh), m_Accuracy(AccuracyFor(mesh)), m_Replaced(replaced.begin(), replaced.end()), m_Covering(covering) {
     if (covering != NearTriangles::Covering::RefusedBesideHole) return;
     for (const Triangle* const t : replaced)
         for (const int k : {0, 1, 2})
@@ -328,7 +328,7 @@ const NearTriangles& PatchCheck::GetSurroundingsOf(const GPolyhedron& patch) {
     m_Corners.clear();
     for (const Triangle* const t : around)
         for (MeshVertex* const v : t->Vertex) m_Corners.emplace(Math::Algebra::PlaceHash(v->Position), v);
-    return m_Around.emplace(around, m_Covering, EnlargementOf(m_Mesh));
+    return m_Around.emplace(around, m_Covering, m_Accuracy);
 }
 
 MeshVertex* PatchCheck::VertexAt(MeshVertex* v) const {
@@ -383,7 +383,7 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     std::optional<NearTriangles> own;
     std::vector<std::size_t> places;
     if (mayHinderItself) {
-        own.emplace(known, m_Covering, EnlargementOf(m_Mesh));
+        own.emplace(known, m_Covering, m_Accuracy);
         places = own->Reserve(others);
     }
     std::vector<std::uint32_t> misfits;

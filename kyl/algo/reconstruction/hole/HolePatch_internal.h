@@ -53,6 +53,7 @@ private:
                   const NearTriangles& around) const;
 
     Data::Surface::Mesh& m_Mesh;
+    const double m_Accuracy;
     std::unordered_set<const Data::Primitive::Triangle*> m_Replaced;
     NearTriangles::Covering m_Covering;
     // Those beyond the border, by the hashes of its edges' ends: to tell what would fold back onto them.
