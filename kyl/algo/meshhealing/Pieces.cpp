@@ -13,16 +13,12 @@
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/math/geometry/Predicates.h"
-#include "kyl/math/Point2D.h"
+#include "kyl/math/geometry/WayUp_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
-using Data::Primitive::NextCorner;
 using Data::Surface::Details::BoxTree;
-using Math::Algebra::Point2D;
-namespace Predicates = Math::Utility::Predicates;
 
 namespace {
 
@@ -36,27 +32,12 @@ GPointDouble MiddleOf(const Triangle& t) {
     return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
 }
 
-// Which way the triangle's border runs around the point, as seen from above; 0 when it doesn't. Of two triangles whose
-// common edge passes exactly over the point, one has it.
-int TurnAround(const Triangle& t, const GPointDouble& p) {
-    int turn = 0;
-    for (int k = 0; k < 3; ++k) {
-        const GPointDouble &a = t.Corner(k), &b = t.Corner(NextCorner(k));
-        const int rise = (b.y > p.y) - (a.y > p.y);
-        if (rise == 0) continue;
-        const GPointDouble &low = rise > 0 ? a : b, &high = rise > 0 ? b : a;
-        if (Predicates::Orient(Point2D(low.x, low.y), Point2D(high.x, high.y), Point2D(p.x, p.y)) > 0) turn += rise;
-    }
-    return turn;
-}
-
 bool Contains(const Piece& piece, const BoxTree& triangles, const GPointDouble& p) {
     constexpr double Infinity = std::numeric_limits<double>::infinity();
     int winding = 0;
     triangles.ForEachMeeting({p, {p.x, p.y, Infinity}}, [&](std::uint32_t i) {
         const Triangle& t = *piece.Triangles[i];
-        const int turn = TurnAround(t, p);
-        if (turn != 0 && turn * Predicates::Orient(t.Corner(0), t.Corner(1), t.Corner(2), p) < 0) winding += turn;
+        winding += Math::Utility::CountExits(t.Corner(0), t.Corner(1), t.Corner(2), p);
     });
     return winding != 0;
 }

@@ -122,7 +122,7 @@ private:
         if (!m_Source.IsPlain) {
             TriangleSoup places;
             m_Source.TakeAll(places, nullptr);
-            needless = FindNeedless(places);
+            needless = FindNeedless(places, progress);
         }
         auto nextNeedless = needless.begin();
         MeshVertex corners[3];
@@ -130,16 +130,16 @@ private:
         for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) {
             ++count;
             if (m_Parameters.Flags & CountOnly) continue;
+            if (nextNeedless != needless.end() && *nextNeedless == count - 1) {
+                ++nextNeedless;
+                continue;
+            }
             if (m_Parameters.TriangleStep && *m_Parameters.TriangleStep > 1 &&
                 count % std::uint64_t(*m_Parameters.TriangleStep) != 0)
                 continue;
             if (count % 1024 == 0) {
                 steps.Progress(double(m_Source.Consumed), ProgressMode::Position);
                 reserve.TopUp(BytesToCome(count));
-            }
-            if (nextNeedless != needless.end() && *nextNeedless == count - 1) {
-                ++nextNeedless;
-                continue;
             }
             if (IsUsable(corners[0].Position, corners[1].Position, corners[2].Position)) Add(corners, info);
         }
@@ -184,7 +184,7 @@ private:
         const bool forgets = m_Type <= 0;  // values belong to vertices, and solids that touch share them
         auto links = LinkSoup(soup, forgets);
         if (!links) {
-            if (const std::vector<std::size_t> needless = FindNeedless(soup); !needless.empty()) {
+            if (const std::vector<std::size_t> needless = FindNeedless(soup, m_Progress); !needless.empty()) {
                 Remove(soup, needless);
                 links = LinkSoup(soup, forgets);
             }

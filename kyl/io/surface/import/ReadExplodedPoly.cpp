@@ -70,7 +70,7 @@ void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, 
 }
 
 // Triangles that disagree with their neighbours are turned as most of the area says. In files these are mostly solids,
-// and their volume tells more: they face outwards. Within another one may lie the wall of a cavity, which only turns
+// and their volume tells more: they face outwards. What lies within one of them, as the wall of a cavity, only turns
 // along.
 void Orient(GPolyhedron& mesh, bool isFromFile) {
     if (!HasLinkRunningOneWay(mesh)) return;
@@ -85,15 +85,14 @@ void Orient(GPolyhedron& mesh, bool isFromFile) {
     const std::vector<Piece> pieces = FindPieces(Mesh(&mesh, Conversion::DontTakeOwnership()));
     const Nesting nesting(pieces);
     std::vector<std::uint32_t> outer, inner;
-    for (std::uint32_t i = 0; i < pieces.size(); ++i) {
-        const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
-        if (!pieces[i].IsClosed || std::ranges::none_of(pieces[i].Triangles, isAtFault)) continue;
-        (nesting.FindAround(i, [](std::uint32_t) { return true; }) ? inner : outer).push_back(i);
-    }
-    std::erase_if(outer, [&](std::uint32_t i) { return pieces[i].Volume >= 0.0; });
-    std::erase_if(inner, [&](std::uint32_t i) {
-        return !nesting.FindAround(i, [&](std::uint32_t other) { return std::ranges::binary_search(outer, other); });
-    });
+    const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
+    for (std::uint32_t i = 0; i < pieces.size(); ++i)
+        if (pieces[i].IsClosed && pieces[i].Volume < 0.0 && std::ranges::any_of(pieces[i].Triangles, isAtFault) &&
+            !nesting.FindAround(i, [](std::uint32_t) { return true; }))
+            outer.push_back(i);
+    const auto isTurned = [&](std::uint32_t i) { return std::ranges::binary_search(outer, i); };
+    for (std::uint32_t i = 0; i < pieces.size(); ++i)
+        if (pieces[i].IsClosed && nesting.FindAround(i, isTurned)) inner.push_back(i);
     constexpr short AllThatTurnsAlong = 0xFF;
     for (const auto& turned : {outer, inner})
         for (const std::uint32_t i : turned)

@@ -213,7 +213,10 @@ TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
     const GPolyhedron solid = Shapes::Together(Shapes::Sphere(2, 2.0), cavity);
     GPolyhedron back(solid);
     back.Invert(0);
-    for (const GPolyhedron& both : {Shapes::Together(solid, back), Shapes::Together(back, solid)}) {
+    const GPolyhedron frontsFirst = Shapes::Together(solid, back), backsFirst = Shapes::Together(back, solid);
+    const std::pair<GPolyhedron, int> cases[] = {
+        {frontsFirst, 1}, {backsFirst, 1}, {Shapes::Together(frontsFirst, Shapes::Moved(backsFirst, {5, 0, 0})), 2}};
+    for (const auto& [both, count] : cases) {
         Points soup;
         for (const Triangle* const t : both.Triangles)
             for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
@@ -221,12 +224,13 @@ TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
         double volume = 0.0;
         const auto pieces = Read(soup, 0.0, err);
         for (const GPolyhedron* const piece : *pieces) volume += piece->GetVolume();
-        EXPECT_NEAR(volume, 7.0 * Shapes::Sphere(2).GetVolume(), 1e-9);
+        EXPECT_NEAR(volume, 7.0 * count * Shapes::Sphere(2).GetVolume(), 1e-9);
     }
 }
 
 // The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, a few
-// large triangles have most of the area, and are turned over; and so is most of a hollow ball.
+// large triangles have most of the area, and are turned over; and so is most of a hollow ball. Another one is inside
+// out, but for a single triangle.
 TEST(ReadExplodedPoly, SolidsWhoseTrianglesDisagreeFaceOutwards) {
     const Testing::TempFolder folder;
     GPolyhedron block = Shapes::Cube(), hollow = Shapes::Sphere(2, 0.3);
@@ -238,18 +242,21 @@ TEST(ReadExplodedPoly, SolidsWhoseTrianglesDisagreeFaceOutwards) {
     GPolyhedron mixed = Shapes::Moved(ball, {0, 0, 5});
     for (Triangle* const t : mixed.Triangles)
         if (t->TableIndex % 4 != 0) t->Invert(0);
+    GPolyhedron inverted = Shapes::Moved(ball, {0, 0, 9});
+    inverted.Invert(0);
+    inverted.Triangles[0]->Invert(0);
     const double volume = Shapes::Sphere(2).GetVolume() * (1 - 0.027);
     for (const bool isInsideOut : {false, true}) {
         GPolyhedron room = ball;
         if (isInsideOut) room.Invert(0);
-        const GPolyhedron all = Shapes::Together(Shapes::Together(room, block), mixed);
+        const GPolyhedron all = Shapes::Together(Shapes::Together(room, block), Shapes::Together(mixed, inverted));
         ASSERT_EQ(all.SaveStlBin(folder / "solids.stl", nullptr), 0);
         int err = -1;
         const auto pieces = GPolyhedron::ReadExplodedPoly(folder / "solids.stl", {}, err, nullptr, 4, 0.0, true);
-        ASSERT_EQ(pieces->size(), 5u);
+        ASSERT_EQ(pieces->size(), 7u);
         double sum = 0.0;
         for (const GPolyhedron* const piece : *pieces) sum += piece->GetVolume();
-        EXPECT_NEAR(sum, (isInsideOut ? 0.0 : 2.0) * volume + 8.1, 1e-4);
+        EXPECT_NEAR(sum, (isInsideOut ? 1.0 : 3.0) * volume + 8.1, 1e-4);
     }
 }
 

@@ -10,14 +10,18 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
 
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/geometry/WayUp_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::IO::MeshImport {
 
+using Data::Surface::Details::BoxTree;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
@@ -35,20 +39,32 @@ struct Pair {
     std::uint32_t Front, Back;
 };
 
-// How many solids are around a place: the solid angles under which it sees their triangles add up to so many spheres.
-double CountSolidsAround(const GPointDouble& place, const TriangleSoup& soup, const std::vector<Places>& triangles) {
-    double sum = 0.0;
-    for (const auto& [p, q, r] : triangles) {
-        const GVector3 a = soup.GetPlace(p) - place, b = soup.GetPlace(q) - place, c = soup.GetPlace(r) - place;
-        const double la = a.Length(), lb = b.Length(), lc = c.Length();
-        sum += std::atan2(Dot(a, Cross(b, c)), la * lb * lc + Dot(a, b) * lc + Dot(b, c) * la + Dot(c, a) * lb);
+struct Patch {                                 // pairs that hang together by edges
+    bool IsNeeded = false, HasBorder = false;  // where other triangles go on
+    double Volume = 0.0;                       // of the fronts
+    GBBox Box;
+};
+
+// Backs may come first. Then they do so throughout a body, and the wall of a cavity still faces into it.
+std::vector<bool> FindReversed(const std::vector<Patch>& patches, const std::vector<std::uint32_t>& closed) {
+    std::vector<bool> isReversed(patches.size());
+    const BoxTree tree(closed, [&](std::uint32_t i) { return patches[i].Box; });
+    for (const std::uint32_t i : closed) {
+        const Patch* body = &patches[i];  // the largest patch around
+        const GPointDouble centre = body->Box.GetCenter();
+        tree.ForEachMeeting({centre, centre}, [&](std::uint32_t other) {
+            const GBBox& box = patches[other].Box;
+            if (box.Contains(patches[i].Box) && box.GetDiagonalLength() > body->Box.GetDiagonalLength())
+                body = &patches[other];
+        });
+        isReversed[i] = body->Volume < 0.0;
     }
-    return sum / (2.0 * std::numbers::pi);
+    return isReversed;
 }
 
 // Of closed surfaces that have backs, one side.
 void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const std::vector<Pair>& pairs,
-              std::vector<std::size_t>& needless) {
+              std::vector<std::size_t>& needless, const Thermometer* onlyForStop) {
     std::vector<bool> isLeftOut(places.size());
     for (const std::size_t t : needless) isLeftOut[t] = true;
     for (const Pair pair : pairs) isLeftOut[pair.Back] = true;
@@ -57,6 +73,7 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     for (std::size_t t = 0; t < places.size(); ++t)
         if (!isLeftOut[t]) std::ranges::copy(EdgesOf(places[t]), std::back_inserter(edges));
     tbb::parallel_sort(edges.begin(), edges.end());
+    ThrowIfStopped(onlyForStop);
 
     struct Side {
         Edge Of;
@@ -71,9 +88,6 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     for (std::size_t i = 1; i < sides.size(); ++i)
         if (sides[i].Of == sides[i - 1].Of) patches.unite_lock_free(sides[i].Pair, sides[i - 1].Pair);
 
-    struct Patch {
-        bool IsNeeded = false, HasBorder = false;  // where other triangles go on
-    };
     std::vector<Patch> found(pairs.size());  // by root
     for (auto first = sides.begin(); first != sides.end();) {
         const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.Of != first->Of; });
@@ -84,36 +98,53 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
         first = end;
     }
 
+    const auto cornersOf = [&](std::uint32_t t) {
+        const auto [a, b, c] = places[t];
+        return std::array{soup.GetPlace(a), soup.GetPlace(b), soup.GetPlace(c)};
+    };
+    const auto boxAround = [&](std::uint32_t t) {
+        GBBox box;
+        for (const GPointDouble& p : cornersOf(t)) box.Update(p);
+        return box;
+    };
+    std::vector<std::uint32_t> closed;
+    for (std::uint32_t i = 0; i < pairs.size(); ++i) {
+        const std::uint32_t root = patches.find(i);
+        Patch& patch = found[root];
+        if (patch.IsNeeded || patch.HasBorder) continue;
+        if (i == root) closed.push_back(i);
+        const GPointDouble origin = soup.GetPlace(places[pairs[root].Front][0]);
+        const auto [a, b, c] = cornersOf(pairs[i].Front);
+        patch.Volume += Dot(a - origin, Cross(b - origin, c - origin));
+        patch.Box.Update(boxAround(pairs[i].Front));
+    }
+
     for (const Pair pair : pairs) isLeftOut[pair.Front] = true;
-    std::vector<Places> single;  // the others cancel each other out
-    for (std::size_t t = 0; t < places.size(); ++t)
-        if (!isLeftOut[t]) single.push_back(places[t]);
-    ParallelForEach(Indices(pairs), [&](std::size_t i) {
-        if (patches.find(std::uint32_t(i)) != i || found[i].IsNeeded || found[i].HasBorder) return;
-        const auto [a, b, c] = places[pairs[i].Front];
-        const GPointDouble first = soup.GetPlace(a);
-        const GPointDouble middle = first + ((soup.GetPlace(b) - first) + (soup.GetPlace(c) - first)) / 3.0;
-        found[i].IsNeeded = CountSolidsAround(middle, soup, single) > 0.5;
+    std::vector<std::uint32_t> single;  // the others cancel each other out
+    for (std::uint32_t t = 0; t < places.size() && !closed.empty(); ++t)
+        if (!isLeftOut[t]) single.push_back(t);
+    const BoxTree tree(single, boxAround, onlyForStop);
+    ParallelForEach(Indices(closed), [&](std::size_t i) {
+        const auto [a, b, c] = cornersOf(pairs[closed[i]].Front);
+        const GPointDouble middle = a + ((b - a) + (c - a)) / 3.0;
+        int solids = 0;  // around it
+        tree.ForEachMeeting({middle, {middle.x, middle.y, HUGE_VAL}}, [&](std::uint32_t t) {
+            const auto [p, q, r] = cornersOf(t);
+            solids += Math::Utility::CountExits(p, q, r, middle);
+        });
+        found[closed[i]].IsNeeded = solids > 0;
     });
 
-    // Backs may come first. Then they do so throughout, and the wall of a cavity still faces into it.
-    const GPointDouble origin = soup.GetPlace(places[pairs[0].Front][0]);
-    double volume = 0.0;
+    const std::vector<bool> isReversed = FindReversed(found, closed);
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
-        const auto [a, b, c] = places[pairs[i].Front];
-        const auto from = [&](std::uint32_t place) { return soup.GetPlace(place) - origin; };
-        const Patch& patch = found[patches.find(i)];
-        if (!patch.IsNeeded && !patch.HasBorder) volume += Dot(from(a), Cross(from(b), from(c)));
-    }
-    for (std::uint32_t i = 0; i < pairs.size(); ++i) {
-        const Patch& patch = found[patches.find(i)];
-        if (!patch.IsNeeded) needless.push_back(volume < 0.0 && !patch.HasBorder ? pairs[i].Front : pairs[i].Back);
+        const std::uint32_t root = patches.find(i);
+        if (!found[root].IsNeeded) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
     }
 }
 
 }  // namespace
 
-std::vector<std::size_t> FindNeedless(const TriangleSoup& soup) {
+std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermometer* onlyForStop) {
     const std::size_t count = soup.GetTriangleCount();
     if (soup.GetPointCount() > SoupLinks::MostPoints || count > SoupLinks::MostTriangles) return {};
     const LargeArray<std::uint32_t> first = FindFirstAtPlaces(soup);
@@ -126,6 +157,7 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup) {
         std::sort(entries[t].begin(), entries[t].begin() + 3);
     });
     tbb::parallel_sort(entries.begin(), entries.end());
+    ThrowIfStopped(onlyForStop);
 
     const auto runsUp = [&](const Entry& entry) {  // from its lowest place to the next one
         const Places& p = places[entry[3]];
@@ -144,7 +176,7 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup) {
         else
             pairs.push_back({entries[front][3], entries[i][3]});
     }
-    if (!pairs.empty()) AddBacks(soup, places, pairs, needless);
+    if (!pairs.empty()) AddBacks(soup, places, pairs, needless, onlyForStop);
     std::ranges::sort(needless);
     return needless;
 }
