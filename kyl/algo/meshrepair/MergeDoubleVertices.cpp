@@ -11,6 +11,8 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
@@ -72,7 +74,8 @@ public:
     std::uint32_t Find(const GPointDouble& p, const Cell& cell, std::uint32_t sheet) const {
         std::uint32_t best = None;
         m_ByPlace.ForEachNear(p, [&](std::uint32_t c) {
-            const bool areApart = sheet != MergeDoubleVertices::Input::Any && sheet == m_Clusters[c].sheet;
+            const bool areApart = sheet != MergeDoubleVertices::Input::Any &&
+                                  (sheet == m_Clusters[c].sheet || m_Joined.contains({c, sheet}));
             if (!areApart && IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
         });
         return best;
@@ -83,6 +86,7 @@ public:
         m_Clusters.push_back({p, cell, sheet});
         return number;
     }
+    void Join(std::uint32_t cluster, std::uint32_t sheet) { m_Joined.emplace(cluster, sheet); }
     const std::vector<Cluster>& GetAll() const { return m_Clusters; }
 
 private:
@@ -100,6 +104,7 @@ private:
     double m_Tolerance;  // a squared distance
     Partition::PointCells m_ByPlace;
     std::vector<Cluster> m_Clusters;
+    std::set<std::pair<std::uint32_t, std::uint32_t>> m_Joined;  // clusters, and the sheets of those that joined them
 };
 
 // The number that each cluster's vertex gets.
@@ -125,7 +130,10 @@ Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Inp
         const Cell cell = grid.CellOf(p);
         const std::uint32_t sheet = iParam.Sheets ? (*iParam.Sheets)[i] : MergeDoubleVertices::Input::Any;
         clusterOf[i] = founders.Find(p, cell, sheet);
-        if (clusterOf[i] == None) clusterOf[i] = founders.Add(p, cell, sheet);
+        if (clusterOf[i] == None)
+            clusterOf[i] = founders.Add(p, cell, sheet);
+        else if (iParam.Sheets)
+            founders.Join(clusterOf[i], sheet);
     }
     const std::vector<Cluster>& clusters = founders.GetAll();
     if (clusters.size() == clusterOf.size()) return {{mesh}, ExitCode::Success};

@@ -99,5 +99,20 @@ TEST(MergeDoubleVertices, CoordinatesThatAreMultiplesOfTheTolerance) {
     EXPECT_EQ(MergeDoubleVertices::Compute({&soup, 1e-10}).Output.Mesh.GetVertexCount(), sheet.Vertices.size());
 }
 
+// A needle stands in a narrow waist.
+TEST(MergeDoubleVertices, ASheetStaysApartWhereAnotherLiesBetween) {
+    const GPolyhedron needle = Testing::Shapes::Box({1e-3, 1e-3, 0.5}, 1, {0, 0, 0.75});
+    const GPolyhedron waisted =
+        Testing::Shapes::Mapped(Testing::Shapes::Cylinder(1.0, 2.0, 12, 8), [](const GPointDouble& p) {
+            const double radius = std::abs(p.z - 1.0) < 0.01 ? 0.05 : 1.0;
+            return GPointDouble(radius * p.x, radius * p.y, p.z);
+        });
+    const Mesh mesh(Testing::Shapes::Together(needle, waisted));
+    std::vector<std::uint32_t> sheets(mesh.GetVertexCount(), 1);
+    std::fill_n(sheets.begin(), needle.Vertices.size(), 0);
+    const Mesh merged = MergeDoubleVertices::Compute({&mesh, 0.0225, &sheets}).Output.Mesh;
+    EXPECT_EQ(merged.GetTriangleCount(), mesh.GetTriangleCount());
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshRepair::Details
