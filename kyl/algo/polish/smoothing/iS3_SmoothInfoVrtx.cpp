@@ -139,25 +139,28 @@ GPointDouble FootOnPatch(const Triangle& t, const GPointDouble& p, const GPointD
     return foot;
 }
 
-// Whether the surface has left the place where a vertex was: no triangle around it or its neighbours, over which it may
-// have slid, is within the distance of that.
-bool IsTipGone(const MeshVertex& v, const GPointDouble& tip, double distance) {
+// Whether no triangle around the vertex, of which one is given, is within the distance of a place.
+bool IsFanAway(const MeshVertex& v, const Triangle* ofFan, const GPointDouble& place, double distance) {
     const double limit = distance * distance;
-    if ((v.Position - tip).SquareLength() <= limit) return false;
-    bool isNear = false;
+    bool isNear = (v.Position - place).SquareLength() <= limit;
     const auto look = [&](const Triangle& t, int) {
         signed char where = 0;
         GVector3 normal;
-        return isNear = t.SquareDistPtTri(tip, where, normal, limit) <= limit;
+        return isNear = t.SquareDistPtTri(place, where, normal, limit) <= limit;
     };
-    WalkFan(v.TriUsing, &v, look);
-    if (isNear) return false;
-    WalkFan(v.TriUsing, &v, [&](const Triangle& t, int) {
-        for (const MeshVertex* const w : t.Vertex)
-            if (w != &v && !isNear) WalkFan(&t, w, look);
-        return isNear;
-    });
+    if (!isNear) WalkFan(ofFan, &v, look);
     return !isNear;
+}
+
+// Whether the surface has left the place where a vertex was: also that of the neighbours, over which it may have slid.
+bool IsTipGone(const MeshVertex& v, const GPointDouble& tip, double distance) {
+    bool isGone = IsFanAway(v, v.TriUsing, tip, distance);
+    const auto look = [&](const Triangle& t, int) {
+        for (const MeshVertex* const w : t.Vertex) isGone = isGone && (w == &v || IsFanAway(*w, &t, tip, distance));
+        return !isGone;
+    };
+    if (isGone) WalkFan(v.TriUsing, &v, look);
+    return isGone;
 }
 
 // How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
@@ -342,7 +345,7 @@ void Record::KeepTips(GPolyhedron& mesh, std::uint32_t count, double distance) {
         shares[i] = 0.0;
         for (double step = 0.5; step >= SmallestStep; step *= 0.5) {
             v.Position = tip + (shares[i] + step) * (place - tip);
-            if (!IsTipGone(v, tip, distance)) shares[i] += step;
+            if (!IsFanAway(v, v.TriUsing, tip, distance)) shares[i] += step;  // only these triangles follow it
         }
         v.Position = place;
     }
