@@ -101,9 +101,13 @@ public:
     Floor(std::span<const GPointDouble> points, const Grid& grid, Rim rim)
         : m_Points(points), m_Grid(grid), m_Rim(rim), m_Entries(SortByNode(points, grid)), m_Readings(points.size()) {}
 
-    Flatness Measure(Thermometer* progress) {
+    // By the cylinders from a column or a row on.
+    Flatness Measure(Thermometer* progress, std::uint32_t firstColumn = 0, std::uint32_t firstRow = 0) {
         assert(std::ranges::is_sorted(m_Entries, {}, &Entry::Node));
-        const std::vector<std::uint32_t> nodes = NodesNextToPoints(m_Entries, m_Grid);
+        std::vector<std::uint32_t> nodes = NodesNextToPoints(m_Entries, m_Grid);
+        std::erase_if(nodes, [&](std::uint32_t node) {
+            return node % m_Grid.Columns < firstColumn && node / m_Grid.Columns < firstRow;
+        });
         const auto layRulers = [&](const auto& chunk, ValueRange range) {
             std::vector<std::size_t> inside;
             for (const std::uint32_t node : chunk) {
@@ -186,10 +190,11 @@ std::optional<Flatness> MeasureFlatness(std::span<const GPointDouble> points, do
     const std::uint32_t moreColumns = columns + endsBeyond(size.x, columns), moreRows = rows + endsBeyond(size.y, rows);
     if (columns == 0 || std::uint64_t(moreColumns) * moreRows >= NoNode) return {};
     const bool isCovered = moreColumns == columns && moreRows == rows;
-    ProgressStages stages(progress, {1.0, isCovered ? 0.0 : 1.0});
+    ProgressStages stages(progress, {5.0, isCovered ? 0.0 : 1.0});
     Flatness flatness = Floor(points, {box.GetLowerPt(), radius, columns, rows}, rim).Measure(stages.Next());
     if (isCovered) return flatness;
-    const Flatness rest = Floor(points, {box.GetLowerPt(), radius, moreColumns, moreRows}, rim).Measure(stages.Next());
+    const Flatness rest =
+        Floor(points, {box.GetLowerPt(), radius, moreColumns, moreRows}, rim).Measure(stages.Next(), columns, rows);
     for (std::size_t i = 0; i < points.size(); ++i) {
         if (flatness.Heights[i] != Flatness::NotMeasured || rest.Heights[i] == Flatness::NotMeasured) continue;
         flatness.Heights[i] = rest.Heights[i];

@@ -174,8 +174,8 @@ struct OwnSamples {  // in the coordinates of their component
     bool IsComplete = false;     // a greater divisor would give no more
     double CompleteCount = 0.0;  // about as many there will be then
 };
-// About as many points as the divisor says, spread over the component. A large cloud gives no more than one for each
-// leaf of its octree, or four to who wants many, and in the end evenly from all points.
+// About as many points as the divisor says, spread over the component. A large cloud gives no more than its octree has
+// leaves, or to who wants many, than 20,000 or four times the leaves; so many lie evenly among all its points.
 OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& context, std::size_t divisor,
                        bool wantsMany = false);
 // Of the work that is left, for the progress: most fits need few passes once their samples are complete.

@@ -34,8 +34,7 @@ using std::numbers::pi;
 
 namespace {
 
-constexpr std::size_t LargestFan = 42;  // into the hole of a larger one, the filler would put new vertices
-constexpr std::size_t HugeFan = 10 * LargestFan;
+constexpr std::size_t HugeFan = 10 * GPCritere::LargestFan;
 constexpr double FlatHeight = 1e-9;  // in longest edges: a triangle no higher than that has no area
 
 int CornerOf(const Triangle& t, const MeshVertex& v) {

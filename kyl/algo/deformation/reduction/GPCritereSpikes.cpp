@@ -6,7 +6,6 @@
 // and outliers stand by themselves or a few together, with the ground all around them.
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <unordered_set>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"

@@ -79,14 +79,15 @@ public:
     // Measures a vertex that isn't fixed anew, from its fan and neighbours.
     static void CalculCriterePoint(MeshVertex& v);
 
+    static constexpr std::size_t LargestFan = 42;  // into the hole of a larger one, the filler would put new vertices
     // Takes a vertex and its fan out of the mesh, fills the hole, and measures the neighbours anew; they get the corner
     // attribute. The vertex is appended to "removed", and is the caller's to delete: 1. "neighbours" comes empty and
     // gets them. The type has no effect. The search, which may be null, is kept in step.
     //
     // 0, and the surface is as it was: the vertex or a neighbour is fixed, all triangles around the fan touch fixed
-    // vertices, it has more than 42 triangles, or the hole can't be closed with triangles that have an area. Nor may
-    // these lie on their neighbours or, with a search, cross others; but they may where those of the fan did. Given how
-    // far the surface may move, it is also 0 when that would go farther, and tells how far.
+    // vertices, it has more than LargestFan triangles, or the hole can't be closed with triangles that have an area.
+    // Nor may these lie on their neighbours or, with a search, cross others; but they may where those of the fan did.
+    // Given how far the surface may move, it is also 0 when that would go farther, and tells how far.
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
                                 bool mayStayCrossed = true, double* mostMoved = nullptr);

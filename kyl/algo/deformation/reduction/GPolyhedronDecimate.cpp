@@ -38,10 +38,9 @@ double AreaAround(const MeshVertex& v) {
 
 // How far the surface moves without the vertex, if the best edge takes its place: one along a straight crease, say.
 double EstimateHeight(const MeshVertex& v) {
-    constexpr std::size_t Enough = 42;  // a vertex with more neighbours can't go
     const std::vector<MeshVertex*>& around = GPCritere::RecordOf(v)->Neighbours;
     double square = NoLimit;
-    for (std::size_t i = 1; i < around.size() && around.size() <= Enough; ++i)
+    for (std::size_t i = 1; i < around.size() && around.size() <= GPCritere::LargestFan; ++i)
         for (std::size_t k = 0; k < i; ++k)
             square = std::min(square,
                               Math::Distance::SquareDistPtLine3D(v.Position, around[i]->Position, around[k]->Position));

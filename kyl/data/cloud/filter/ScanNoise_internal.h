@@ -25,7 +25,6 @@ private:
 // Place by place.
 class ScanNoise {
 public:
-    ScanNoise() = default;  // none
     // Of the points from first up to, not including, end, which are those of the tree.
     ScanNoise(const Partition::Octree3D::KDTree& tree, const GCloud& cloud, std::uint64_t first, std::uint64_t end);
 

@@ -170,8 +170,10 @@ int FRoundSlot::InitBest(const PointCloud& cloud, MF_CreateMethod_RoundSlot, Poi
             if (clouds.All.BestRoundSlot({}, centre, normal, direction, length, width, largest, rms, nullptr, false))
                 return {};
             const FRoundSlot best(centre, normal, direction, length, width);
-            clouds.Kept.Convert() = clouds.All;
-            clouds.Kept.Convert().ComputeDeviationsToFeature(best);
+            if (used) {
+                clouds.Kept.Convert() = clouds.All;
+                clouds.Kept.Convert().ComputeDeviationsToFeature(best);
+            }
             return best;
         });
 }

@@ -1,6 +1,6 @@
 // The reader of glTF 2.0 behind GLB::Load and GLTF::Load. It gives one mesh for each mesh of the document, in their
 // order. That holds all its primitives, once for each way that leads through the scenes to a node with it; as they are
-// when none does.
+// when none does. A root that several scenes list counts once.
 //
 // What is read: positions and triangles; the first set of texture coordinates with the image of the base colour; and
 // the labels and deviations that GLB::Save writes. Points, lines, normals, vertex colours, skins and animations are

@@ -29,7 +29,8 @@ struct TransformChain {
 using GltfInstances = std::vector<TransformChain>;
 
 // For each mesh, the chains of the nodes that name it, as a walk through all scenes meets them: one for each way from a
-// root to the node. Ways that run in a circle or nowhere end there. Throws for a document with endless ways.
+// root to the node. A root that several scenes list counts once. Ways that run in a circle or nowhere end there. Throws
+// for a document with endless ways.
 std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& model);
 
 // False when the chain isn't accepted, or takes the mesh beyond the range of single precision. After a mirror
