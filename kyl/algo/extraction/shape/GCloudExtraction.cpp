@@ -71,15 +71,6 @@ public:
         return places;
     }
 
-    // Whether the closest point to each seed stays.
-    template <class Stays>
-    bool KeepsSeeds(const Stays& stays) const {
-        return std::ranges::all_of(m_Seeds, [&](const GPointDouble& seed) {
-            GPointDouble closest;
-            return m_Cloud.GetClosestPoint(seed, closest, nullptr, 0.0, nullptr) == 0 && stays(closest);
-        });
-    }
-
     VoxBaseMulti& ListOthers() {
         Points.OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
         m_Others.emplace(*m_Cloud.GetOctree(true));
@@ -276,8 +267,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
     // A ball that was fitted to several things at once grows somewhere else.
-    if (!patch.KeepsSeeds(stays) || 2 * std::ranges::count_if(start, stays) <= std::ssize(start))
-        return ExtractResult::Failed;
+    if (2 * std::ranges::count_if(start, stays) <= std::ssize(start)) return ExtractResult::Failed;
 
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
     steps.ThrowIfOneFailed();

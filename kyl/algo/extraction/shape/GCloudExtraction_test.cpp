@@ -127,6 +127,10 @@ TEST(ExtractSphere, FindsTheBallAtItsSeedOrNone) {
         ExpectNear(alone.Point, centre, 0.05);
     }
     EXPECT_GE(found, 25);
+
+    Extraction together(seeds);  // of which noise leaves some beyond twice its deviation
+    ASSERT_EQ(together.Sphere(ball, 0.01), Outcome::Done);
+    ExpectNear(together.Point, centre, 0.01);
 }
 
 TEST(Extraction, FailsWhereThereIsNoSuchShape) {
