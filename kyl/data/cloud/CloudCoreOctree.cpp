@@ -260,7 +260,7 @@ const VoxBaseMulti* CloudCore::NoiseReductGetOctree(WaitMode wait, Callback call
     }
     if (wait == WaitMode::DontWait) {
         const std::lock_guard lock(s_Exchange);
-        return m_Octree.get();
+        return WasCancelled(*m_OctreeTask) ? nullptr : m_Octree.get();  // others may replace a cancelled one meanwhile
     }
     const std::lock_guard<Multithread::KylMutex> lock(*m_OctreeTask);
     if (wait == WaitMode::Cancel) {
@@ -408,9 +408,7 @@ int CloudCore::RemovePointFromOctree(const GPointSimple* point, const GCloudSubs
 }
 
 void CloudCore::CopyStructures(const CloudCore& source, const SubsetsMap& map) {
-    const VoxBaseMulti* const octree = WasCancelled(*source.m_OctreeTask)
-                                           ? nullptr
-                                           : source.NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr);
+    const VoxBaseMulti* const octree = source.NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr);
     const VoxBaseMulti* const copied = octree ? octree : source.m_NormalTable.get();
     if (!copied) return;
     Octree& copy = octree ? m_Octree : m_NormalTable;

@@ -235,6 +235,10 @@ TEST(CloudCoreOctree, IsBuiltAnewForWhoNeedsAWholeOne) {
             AddPoints(cloud, 1, 200'000);
             cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
             lose(cloud);
+            // A reader that doesn't wait could lose it to the one below.
+            const bool isWhole = cloud.GetOptimStructState() == GCloud::OctreeState::Ready;
+            EXPECT_EQ(std::as_const(cloud).NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr) != nullptr,
+                      isWhole);
             EXPECT_TRUE(isConstant ? std::as_const(cloud).GetOctree(true) : cloud.GetOctree(true));
             ExpectAllPointsInOctree(cloud);
         }
