@@ -1,13 +1,10 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
-#include <algorithm>
-
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
-#include "kyl/data/surface/SmallMesh_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/platform/Progress.h"
@@ -18,8 +15,6 @@ using ExitCode = ReduceDeviation::ExitCode;
 
 namespace {
 
-constexpr double MostBack = 3.0;  // deviations from the new surface to the former one: few places come near that
-
 void Warn(const char* text) { DebugTool::DebugToolsManager::GetInstance().Log().Log(Log::Verbosity::Warning, text); }
 
 Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iParam, Data::Surface::Mesh& mesh) {
@@ -28,38 +23,18 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
-    Result<ReduceDeviation::Output, ExitCode> ofFirst;
-    const auto reduceFirst = [&](Data::Surface::Mesh& first) {
-        ofFirst = Run(iParam, first);
-        return ofFirst.ExitCode == ExitCode::Success;
+    ReduceDeviation::Output output;
+    ReduceDeviation::Input input = iParam;
+    const auto reduce = [&](Data::Surface::Mesh& part) {
+        MeshHealing::Details::EditWithoutHarm(part, iParam.ProgressBar, [&](bool asksFirst, Thermometer* progress) {
+            input.ProgressBar = progress;
+            output = ReduceOnce(part, input, asksFirst);
+        });
+        return true;
     };
     // Textures hold vertices, and colours may differ between the copies.
-    if (!iParam.UseSelection && !Data::Surface::HasCarriedData(mesh.Convert()) &&
-        MeshHealing::Details::ChangePiecesAlike(mesh, reduceFirst))
-        return ofFirst;
-
-    ReduceDeviation::Output output;
-    const double allowed = iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(mesh));
-    ReduceDeviation::Input input = iParam;
-    const MeshHealing::Details::RedoRules rules{
-        .Reach = MostBack * allowed, .IsHeldToReach = true, .ProgressBar = iParam.ProgressBar};
-    bool isAnyFree = true;
-    const auto reduce = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        isAnyFree = stays.empty() || std::ranges::count(stays, false) > 0;
-        input.ProgressBar = progress;
-        Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
-        reduction.Keep(stays);
-        reduction.Setup();
-        reduction.Reduce();
-        reduction.ReMeshLocally();
-        reduction.ComputeStats();
-        reduction.Clear();
-        CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
-        output = {reduction.GetAverageDeviation(), reduction.GetMaximumDeviation()};
-    };
-    const bool isDone = MeshHealing::Details::RedoWithoutHarm(mesh, rules, reduce);
-    // With every vertex held, nothing goes wrong, and nothing is reduced.
-    if (!isDone || !isAnyFree) return {{}, ExitCode::UnexpectedError};
+    const bool areCopiesAlike = !iParam.UseSelection && !Data::Surface::HasCarriedData(mesh.Convert());
+    Data::Surface::Details::WorkOn(mesh, {.AreCopiesAlike = areCopiesAlike}, reduce);
     return {output, ExitCode::Success};
 }
 

@@ -15,6 +15,7 @@
 #include <cassert>
 #include <cmath>
 #include <exception>
+#include <functional>
 #include <span>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -153,10 +154,7 @@ void Reduce_Internal::Clear() {
 
 // ---- Setup ----
 
-void Reduce_Internal::Keep(const std::vector<bool>& vertices) {
-    for (std::uint32_t i = 0; i < vertices.size(); ++i)
-        if (vertices[i]) m_Kept.insert(&GetVertex(i));
-}
+void Reduce_Internal::AskBeforeEdits() { m_Crossings.emplace(Convert()); }
 
 void Reduce_Internal::Setup() {
     KYL_TRACE();
@@ -185,8 +183,6 @@ void Reduce_Internal::SelectVertices() {
         for (MeshVertex* const v : t->Vertex)
             if (!takesPart || !IsVertexPresent(v)) v->SetAttribSelect(0);
     }
-    for (MeshVertex* const v : GetVertices())
-        if (m_Kept.contains(v)) v->SetAttribSelect(0);
 }
 
 void Reduce_Internal::AttachRecords() {
@@ -290,8 +286,14 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
+    if (m_Crossings && !StaysClear(a, b, position)) return false;
+    for (const Triangle* const t : m_Vanishing) m_Crossings->RemoveTriangle(t);
     const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
-    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture)) return false;
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture)) {
+        for (const Triangle* const t : m_Vanishing) m_Crossings->InsertTriangle(t);
+        return false;
+    }
+    for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
@@ -300,6 +302,51 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     DeleteVertex(a);
     edge.VertexToSuppress = nullptr;
     return true;
+}
+
+// Whether a collapse leaves the surface there without folds, and crossing nothing that it didn't cross before.
+bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position) {
+    m_Changing.clear();
+    m_Vanishing.clear();
+    const bool moves = position != b->Position;
+    for (Triangle* const t : m_Around) {
+        if (Holds(t, a) && Holds(t, b))
+            m_Vanishing.push_back(t);
+        else if (moves || Holds(t, a))
+            m_Changing.push_back(t);
+    }
+    std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
+    bool isFolded = false;
+    {
+        const Data::Surface::Details::TrialEdit changing(m_Changing), vanishing(m_Vanishing);
+        const GPointDouble former = std::exchange(b->Position, position);
+        for (Triangle* const t : m_Changing)
+            for (Triangle*& n : t->Neighbor) {
+                const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
+                if (edge < 0) continue;
+                Triangle* const wing = n->Neighbor[NextCorner(edge)];
+                n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
+            }
+        for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
+            for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
+        isFolded = Data::Surface::Details::HasFold(m_Changing);
+        crossed = m_Crossings->FindCrossed(m_Changing);
+        b->Position = former;
+    }
+    if (!isFolded && crossed.empty()) return true;
+    TriangleList before = m_Changing;
+    before.insert(before.end(), m_Vanishing.begin(), m_Vanishing.end());
+    return (!isFolded || Data::Surface::Details::HasFold(before)) &&
+           std::ranges::includes(m_Crossings->FindCrossed(before), crossed, std::less<>());
+}
+
+bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
+    if (!m_Crossings) return true;
+    const TriangleList both{&t1, &t2};
+    const Data::Surface::Details::TrialEdit trial(both);
+    const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
+    Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
+    return m_Crossings->Accept(both);
 }
 
 // Where thousands of triangles meet, most collapses turn or flatten one beside their edge, or make long edges. A look
@@ -411,15 +458,16 @@ void Reduce_Internal::ReMeshLocally() {
     const bool byDeviation = m_Mode == Mode::Deviation;
     const double limit = byDeviation ? SquareLimit(m_Input.Deviation) : m_Input.MaxEdgeLength.value();
     // Flips that start away from sharp edges may still spread to them. The first corners are the ends of the old edge.
-    const auto isKept = [this](const MeshVertex* v) { return m_Kept.contains(v); };
     const FlipCriterion criterion = [&](Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double param) {
-        if (!m_Kept.empty() && (std::ranges::any_of(t1.Vertex, isKept) || std::ranges::any_of(t2.Vertex, isKept)))
-            return false;
         if (!byDeviation)
             return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param);
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
             return false;
-        return KeepsTexturePlace(t1, t2, limit) && FlipDeviationCriterion(t1, t2, flipped, param);
+        if (!KeepsTexturePlace(t1, t2, limit) || !StaysClear(t1, t2)) return false;
+        if (FlipDeviationCriterion(t1, t2, flipped, param)) return true;
+        if (m_Crossings)
+            for (const Triangle* const t : {&t1, &t2}) m_Crossings->UpdateTriangle(t);  // they stay as they are
+        return false;
     };
     const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
 
@@ -456,8 +504,9 @@ void Reduce_Internal::ComputeStats() {
 
 // ---- All steps ----
 
-ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input) {
+ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool asksFirst) {
     Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
+    if (asksFirst) reduction.AskBeforeEdits();
     reduction.Setup();
     reduction.Reduce();
     reduction.ReMeshLocally();

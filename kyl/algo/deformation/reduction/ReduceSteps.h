@@ -3,7 +3,6 @@
 #pragma once
 
 #include <optional>
-#include <unordered_set>
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
@@ -12,6 +11,7 @@
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -26,8 +26,9 @@ public:
     Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
-    // Before Setup: vertices, by their table indices, around which all triangles stay as they are.
-    void Keep(const std::vector<bool>& vertices);
+    // Before Setup: edits that would make the surface cross itself or fold are left out. That takes about as long as
+    // all the rest.
+    void AskBeforeEdits();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
     void ReMeshLocally();  // flips edges, if the input asks for it
@@ -46,13 +47,15 @@ private:
     bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
     bool FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves);
     bool TryCollapse(iS3_EdgeForReduce& edge);
+    bool StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position);
+    bool StaysClear(Triangle& t1, Triangle& t2);
 
     double SquareLimit(double deviation) const;
 
     const ReduceDeviation::Input& m_Input;
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
-    std::unordered_set<const MeshVertex*> m_Kept;
+    std::optional<Data::Surface::Details::CrossingSearch> m_Crossings;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself
@@ -60,11 +63,13 @@ private:
     Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
     Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;
     GPolyEdgeCollapse::EdgeTable m_Edges{0, 1024};
-    GPolyEdgeCollapse::TriangleList m_Around;  // the edge that is being tried
+    GPolyEdgeCollapse::TriangleList m_Around;                 // the edge that is being tried
+    GPolyEdgeCollapse::TriangleList m_Changing, m_Vanishing;  // of those
 };
 
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
-ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input);
+ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input,
+                                   bool asksFirst = false);  // see AskBeforeEdits
 
 // Fills the records of the selected triangles, and those of their selected vertices.
 void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);

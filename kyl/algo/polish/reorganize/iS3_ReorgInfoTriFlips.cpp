@@ -347,11 +347,6 @@ iS3_ReorgEdge* WorstOf(iS3_ReorgEdge* ring, int depth) {
 
 constexpr double Harmful = 1.0;  // as a gain, like any above 0: the flips are undone
 
-// Whether the flips so far may be all of the chain. Nearly all are undone soon, so none is asked for by itself.
-bool MayEnd(const FlipChain& chain) {
-    return !Data::Surface::Details::HasFold(chain.Changed) && !chain.Crossings.DoesAnyCross(chain.Changed);
-}
-
 // Goes on with the chain behind a flip at a node, and gives what that comes to. Above 0, the ring is as it was.
 double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth, double parallelTolerance,
                    const GVector3* direction) {
@@ -367,7 +362,9 @@ double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth,
     const std::size_t length = chain ? chain->Changed.size() : 0;
     double result = Record::FlipBestEdge(&added, flip.Gain, flip.Gain >= 0.0 ? budget - 1 : 0, depth + 1,
                                          parallelTolerance, direction);
-    if (result <= 0.0 && chain && chain->Changed.size() == length && !MayEnd(*chain)) result = Harmful;
+    // Nearly all flips are undone soon. So the search is only asked where a chain ends that will stay.
+    const bool isEnd = result <= 0.0 && chain && chain->Changed.size() == length;
+    if (isEnd && !chain->Crossings.Accept(chain->Changed)) result = Harmful;
     if (!(result <= 0.0)) {
         if (isMoved) behind.Tri = &flip.t1, behind.Edge = std::uint8_t(flip.e1);
         before.IsDone = wasBeforeDone;
@@ -428,10 +425,7 @@ double Record::FlipBestEdge(iS3_ReorgEdge* ring, double gain, int budget, int de
 double Record::FlipBestEdge(Triangle& t, int budget, double parallelTolerance, const GVector3* direction) {
     iS3_ReorgEdge first(&t, 0), second(&t, 1, &first, &first), third(&t, 2, &second, &first);
     const double gain = FlipBestEdge(&first, 0.0, budget, 0, parallelTolerance, direction);
-    if (FlipChain* const chain = Of(&t)->Chain) {
-        for (const Triangle* const changed : chain->Changed) chain->Crossings.UpdateTriangle(changed);
-        chain->Changed.clear();
-    }
+    if (FlipChain* const chain = Of(&t)->Chain) chain->Changed.clear();
     return gain;
 }
 

@@ -704,15 +704,20 @@ std::pair<Triangle*, Triangle*> SplitEdge(TrackedMesh& tracked, Triangle* t, int
     return {near, far};
 }
 
+void TurnCorners(Triangle& t1, int edge1, Triangle& t2, int edge2) {
+    const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
+    t1.Vertex[next1] = t2.Vertex[PreviousCorner(edge2)];
+    t2.Vertex[next2] = t1.Vertex[PreviousCorner(edge1)];
+    t1.Neighbor[edge1] = std::exchange(t2.Neighbor[next2], &t1);
+    t2.Neighbor[edge2] = std::exchange(t1.Neighbor[next1], &t2);
+}
+
 void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2) {
     MeshVertex *const a = t1.Vertex[edge1], *const b = t2.Vertex[edge2];
     MeshVertex *const c = t1.Vertex[PreviousCorner(edge1)], *const d = t2.Vertex[PreviousCorner(edge2)];
     const int next1 = NextCorner(edge1), next2 = NextCorner(edge2);
     FlipTextureCoordinates(t1, edge1, t2, edge2);
-    t1.Vertex[next1] = d;
-    t2.Vertex[next2] = c;
-    t1.Neighbor[edge1] = std::exchange(t2.Neighbor[next2], &t1);
-    t2.Neighbor[edge2] = std::exchange(t1.Neighbor[next1], &t2);
+    TurnCorners(t1, edge1, t2, edge2);
     a->TriUsing = d->TriUsing = &t1;
     b->TriUsing = c->TriUsing = &t2;
 

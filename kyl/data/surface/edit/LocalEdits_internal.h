@@ -223,6 +223,9 @@ std::vector<Primitive::Triangle*> InsertOnEdge(TrackedMesh& tracked, Primitive::
 // their old links.
 void TurnEdge(Triangle& t1, int edge1, Triangle& t2, int edge2);
 
+// Only the corners and links of the two triangles.
+void TurnCorners(Triangle& t1, int edge1, Triangle& t2, int edge2);
+
 // Which mark the edge gets that two edges of a vanishing triangle become.
 enum class CollapseMarks { OfKeptVertex, OfEither };
 

@@ -180,6 +180,12 @@ void CrossingSearch::UpdateTriangle(const Triangle* t) {
     if (const std::uint32_t place = m_PlaceOf.PlaceOf(t); place != NoPlace) Update(Root(), place);
 }
 
+bool CrossingSearch::Accept(const std::vector<Triangle*>& changed) {
+    if (HasFold(changed) || DoesAnyCross(changed)) return false;
+    for (const Triangle* const t : changed) UpdateTriangle(t);
+    return true;
+}
+
 bool HasFold(const std::vector<Triangle*>& triangles) {
     constexpr double FoldCosine = -0.999;  // between normals: 2.5 degrees are left between the triangles
     return std::ranges::any_of(triangles, [](const Triangle* t) {
@@ -187,6 +193,18 @@ bool HasFold(const std::vector<Triangle*>& triangles) {
         return std::ranges::any_of(t->Neighbor,
                                    [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
     });
+}
+
+TrialEdit::TrialEdit(const std::vector<Triangle*>& triangles) {
+    m_Former.reserve(triangles.size());
+    for (Triangle* const t : triangles) m_Former.push_back({t, std::to_array(t->Vertex), std::to_array(t->Neighbor)});
+}
+
+TrialEdit::~TrialEdit() {
+    for (const Former& former : m_Former) {
+        std::ranges::copy(former.Vertex, former.Of->Vertex);
+        std::ranges::copy(former.Neighbor, former.Of->Neighbor);
+    }
 }
 
 }  // namespace kyl::Data::Surface::Details

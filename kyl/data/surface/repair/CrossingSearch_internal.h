@@ -7,7 +7,9 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -33,10 +35,16 @@ public:
     void RemoveTriangle(const Triangle* t);  // while its corners stand where they stood when it came
     void InsertTriangle(const Triangle* t);  // there may never be more than in the beginning
     void UpdateTriangle(const Triangle* t);  // one that is there has other corners now
+    // For an edit that has given these triangles, which are there, new corners and links, or just tries that: false
+    // when one of them crosses another triangle, or lies on one beside it. Else the search follows.
+    bool Accept(const std::vector<Triangle*>& changed);
 
     // Whether one of these triangles crosses another one of them or one in the search. Touching along a segment counts.
     // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
     bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
+    // All that these cross, and those once more, with true, that are crossed by more than the accuracy. Sorted.
+    using Crossed = std::pair<const Triangle*, bool>;
+    std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles) const;
 
 private:
     using Run = Partition::Segment::SegmentRun;  // of m_Places
@@ -81,6 +89,9 @@ private:
     void Build(const Run& run, std::vector<Item>& items);
     bool Update(const Run& run, std::uint32_t place);
 
+    // Whether isWanted(triangle, crossed one) is true for any crossing of these.
+    template <class IsWanted>
+    bool HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const;
     // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.
     template <class MayHoldOne, class IsWanted>
     bool HasAny(const Run& run, const MayHoldOne& mayHoldOne, const IsWanted& isWanted) const {
@@ -100,5 +111,22 @@ private:
 
 // Whether any of these triangles lies on one beside it, which is no crossing.
 bool HasFold(const std::vector<Triangle*>& triangles);
+
+// Triangles whose corners and links may be changed for a look at an edit: at its end they get their own back.
+class TrialEdit {
+public:
+    explicit TrialEdit(const std::vector<Triangle*>& triangles);
+    ~TrialEdit();
+    TrialEdit(const TrialEdit&) = delete;
+    TrialEdit& operator=(const TrialEdit&) = delete;
+
+private:
+    struct Former {
+        Triangle* Of;
+        std::array<MeshVertex*, 3> Vertex;
+        std::array<Triangle*, 3> Neighbor;
+    };
+    std::vector<Former> m_Former;
+};
 
 }  // namespace kyl::Data::Surface::Details

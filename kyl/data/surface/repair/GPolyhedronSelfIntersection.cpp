@@ -13,6 +13,7 @@
 #include <cassert>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <numbers>
 #include <optional>
@@ -22,6 +23,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
@@ -638,14 +640,34 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     });
 }
 
-bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
+template <class IsWanted>
+bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const {
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
-        return std::ranges::any_of(triangles, [&](const Triangle* t) { return probe.Meets(*t); }) ||
+        const auto isCrossed = [&](const Triangle& t) { return probe.Meets(t) && isWanted(*tested, t); };
+        return std::ranges::any_of(triangles, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
                    Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); },
-                   [&](const Triangle& t) { return probe.Meets(t) && TriangleTree::IsUsable(&t); });
+                   [&](const Triangle& t) { return TriangleTree::IsUsable(&t) && isCrossed(t); });
     });
+}
+
+bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
+    return HasCrossing(triangles, [](const Triangle&, const Triangle&) { return true; });
+}
+
+std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
+    const std::vector<Triangle*>& triangles) const {
+    const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
+    std::vector<Crossed> found;
+    HasCrossing(triangles, [&](const Triangle& tested, const Triangle& t) {
+        found.emplace_back(&t, false);
+        if (DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
+        return false;
+    });
+    std::ranges::sort(found, std::less<>());
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return found;
 }
 
 short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collection::QuickTableOfBit& crossing,

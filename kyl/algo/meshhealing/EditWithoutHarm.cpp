@@ -1,0 +1,37 @@
+#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
+
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::MeshHealing::Details {
+namespace {
+
+bool HasDoneHarm(const GPolyhedron& former, const GPolyhedron& mesh, Thermometer* progress) {
+    StopGauge onlyForStop(progress);
+    if (!MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop)) return false;
+    return !Data::Surface::Details::HarmJudge(former, 0.0).FindTwisted(mesh, progress).empty();
+}
+
+}  // namespace
+
+void EditWithoutHarm(Mesh& mesh, Thermometer* progress,
+                     const std::function<void(bool asksFirst, Thermometer* progress)>& work) {
+    ProgressStages stages(progress, {7, 1, 2});  // the last is seldom needed, but then takes longest
+    GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
+    work(/*asksFirst=*/false, stages.Next());
+    ThrowIfStopped(progress);
+    const bool isHarmful = HasDoneHarm(former, mesh.Convert(), stages.Next());
+    ThrowIfStopped(progress);
+    Thermometer* const again = stages.Next();
+    if (!isHarmful) return;
+    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former));
+    work(/*asksFirst=*/true, again);
+}
+
+}  // namespace kyl::Algo::MeshHealing::Details
