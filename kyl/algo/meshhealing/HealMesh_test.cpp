@@ -127,6 +127,20 @@ TEST(HealMesh, UnitesBoxesWhoseCommonPlanesAreRounded) {
     }
 }
 
+// Rounding lets them overlap there by less than the tolerance.
+TEST(HealMesh, BoxesThatTouchInAnEdgeGetNoNeck) {
+    constexpr double Tolerance = 1e-5;
+    const GPolyhedron boxes = Together(Box({1, 6, 1}, 1, {0, 0, 1}), Box({1, 7, 1}, 1, {1, 2, 0}));
+    Random random(1);
+    for (int i = 0; i < 200; ++i) {
+        const Matrix3x4 turn = random.Motion(10.0);
+        const Mesh healed =
+            Healed(Mapped(boxes, [&](const GPointDouble& p) { return turn * p + 0.1 * Tolerance * random.Vector(); }),
+                   Tolerance);
+        EXPECT_EQ(healed.CountPieces(false), 2u) << i;
+    }
+}
+
 Mesh WithoutFace(const Mesh& mesh, const GVector3& normal) {
     std::vector<unsigned> face;
     for (const Triangle* const t : mesh.GetTriangles())

@@ -17,6 +17,7 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
                                                        const Thermometer* progress) {
     constexpr double LeastOpposed = 0.999;  // the cosine of 2.5 degrees, and more where triangles are large
     constexpr double LeastWidth = 3.0;      // in tolerances: the normals of slivers are noise
+    constexpr double MorePress = 1.1;       // times what is between them: more would reach into solids beside them
     constexpr double LeastPress = 0.1;      // in tolerances, as the faces around have noise, too
     struct Press {
         std::uint32_t Triangle, Onto;
@@ -60,7 +61,7 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
                 const double height = std::min(heightX, heightY);
                 if (height > tolerance || isBeside(x, y) || isBeside(y, x)) return;
                 if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) return;
-                const double distance = std::max(2.0 * height, LeastPress * tolerance);
+                const double distance = std::max(MorePress * height, LeastPress * tolerance);
                 if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) return;
                 if (heightX <= heightY)
                     found[i].push_back({first, second, -1.0 * other.Normalized(), distance});
