@@ -221,9 +221,9 @@ namespace Experimental {
 namespace {
 
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
-    std::unique_ptr<GPolyhedron> outside = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
+    auto [outside, hasCrossings] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
     if (!outside) return {solids, 1};
-    return {Mesh(std::move(outside)), 0};
+    return {Mesh(std::move(outside)), hasCrossings};
 }
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {

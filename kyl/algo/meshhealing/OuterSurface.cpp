@@ -24,6 +24,7 @@
 #include "kyl/algo/meshhealing/arrangement/PressTogether_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -37,6 +38,7 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Surface::Details::DoCrossDeeply;
 using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::LinkedTriangles;
 using Data::Surface::Details::MeshShape;
@@ -162,7 +164,7 @@ bool IsClosed(const Edges& edges) {
 // ---- Count
 
 // How often the surface winds around the cell in front of a facet: counts how often a ray along an axis leaves the
-// surface, less how often it enters. None if the facet is too thin for a ray.
+// surface, less how often it enters. None if the facet is thinner than a step of the grid.
 std::optional<int> CountWindings(const GridSurface& solids, const Facet& facet) {
     const Face& face = solids.Faces[facet.Origin];
     const View& view = face.Seen;
@@ -262,7 +264,8 @@ std::vector<bool> FindOuter(const std::vector<Facet>& facets, const Edges& edges
     for (std::uint32_t side = 0; side < sideCount; ++side) cellOf[side] = cells.Find(side).first;
     for (std::uint32_t i = 0; i < facets.size(); ++i) cells.Join(FrontOf(i), BackOf(i), facets[i].Count);
 
-    std::vector<std::optional<int>> windings(sideCount);  // of the first cell of all that hangs together
+    // Of the first cell of all that hangs together. Where no facet has any, all is too thin to hold something.
+    std::vector<std::optional<int>> windings(sideCount);
     for (std::uint32_t i = 0; i < facets.size(); ++i) {
         const auto [first, steps] = cells.Find(FrontOf(i));
         if (windings[first]) continue;
@@ -468,30 +471,41 @@ void TidyUp(LinkedTriangles& surface, double thinnest) {
 
 }  // namespace
 
-std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermometer* progress) {
-    constexpr int MostPasses = 4;
-    constexpr double Rounding = 0x1p-47;  // of the largest coordinate: some rounding errors of doubles
+OuterSurface OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermometer* progress) {
+    constexpr int MostCuts = 4;
+    constexpr int MostPresses = 2;  // each closes a sharp gap only a bit further
     ThrowIfStopped(progress);
     MeshShape shape(mesh);
+    double rounding = 0.0;
     for (const GPointDouble& p : shape.Places) {
         const double reach = std::abs(p.x) + std::abs(p.y) + std::abs(p.z);
-        if (!std::isfinite(reach)) return nullptr;
-        thinnest = std::max(thinnest, Rounding * reach);
+        if (!std::isfinite(reach)) return {};
+        rounding = std::max(rounding, 0x1p-47 * reach);  // some errors of doubles
     }
+    thinnest = std::max(thinnest, rounding);
     std::vector<const Triangle*> origins(mesh.Triangles.begin(), mesh.Triangles.end());
     std::optional<LinkedTriangles> outside;
-    for (int pass = 1; pass <= MostPasses; ++pass) {
+    bool hasCrossings = false;
+    for (int cuts = 0;; ++cuts) {
         auto solids = std::make_unique<GridSurface>(shape, shape.Places, thinnest, progress);
-        auto pressed = PressTogether(*solids, thinnest, progress);
+        auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;
         if (pressed) {
             std::swap(shape.Places, *pressed);
             solids = std::make_unique<GridSurface>(std::move(shape), std::move(*pressed), 0.0, progress);
         }
         const std::vector<Contact> contacts = FindContacts(*solids, progress);
-        const auto isDeep = [&](const Contact& contact) { return IsDeep(contact, *solids); };
-        if (outside && !pressed && std::ranges::none_of(contacts, isDeep)) break;
+        const auto isAnyDeeper = [&](double depth) {
+            return std::ranges::any_of(contacts, [&](const Contact& c) {
+                return c.IsOverlap || DoCrossDeeply(solids->CornersOf(c.First), solids->CornersOf(c.Second), depth);
+            });
+        };
+        if (outside && !pressed && !isAnyDeeper(rounding)) break;
+        if (cuts == MostCuts) {
+            hasCrossings = isAnyDeeper(thinnest);
+            break;
+        }
         outside = FindOutside(*solids, contacts, origins, thinnest, progress);
-        if (!outside) return nullptr;
+        if (!outside) return {};
         if (3 * outside->FirstCut == outside->Corners.size()) break;
         TidyUp(*outside, thinnest);
         shape = {};
@@ -504,7 +518,7 @@ std::unique_ptr<GPolyhedron> OuterSurfaceOf(const GPolyhedron& mesh, double thin
             origins.push_back(outside->Origins[t]);
         }
     }
-    return MakeMesh(*outside, Data::Surface::HasCarriedData(mesh));
+    return {MakeMesh(*outside, Data::Surface::HasCarriedData(mesh)), hasCrossings};
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -60,11 +60,6 @@ std::optional<Contact> FindContact(const Face& x, const Face& y, PlaceTable& pla
     if (isOneSided(sidesY, y, x)) return {};
     Contact contact;
     contact.IsOverlap = sidesX == std::array<int, 3>{} && !IsApart(x, y) && !IsApart(y, x);
-    const auto isWithin = [](const std::array<int, 3>& sides) {  // on one side, or at the plane
-        const auto [least, most] = std::ranges::minmax(sides);
-        return least * most >= 0;
-    };
-    contact.IsTouch = !contact.IsOverlap && (isWithin(sidesX) || isWithin(sidesY));
     FindPlaces(x, sidesX, y, places, contact);
     FindPlaces(y, sidesY, x, places, contact);
     const auto isCommon = [&](Vertex v) { return x.HasCorner(v) && y.HasCorner(v); };
@@ -126,23 +121,6 @@ std::vector<Contact> FindContacts(GridSurface& solids, const Thermometer* progre
     return contacts;
 }
 
-bool IsDeep(const Contact& contact, const GridSurface& solids) {
-    if (contact.IsOverlap) return true;
-    if (contact.IsTouch) return false;
-    constexpr double Rounding = 0x1p-47 * std::ldexp(1.0, MostBits);  // in units of the grid
-    const auto isThrough = [&](std::uint32_t one, std::uint32_t other) {
-        const SliverTree::Corners x = solids.CornersOf(one), y = solids.CornersOf(other);
-        const GVector3 normal = Cross(y[1] - y[0], y[2] - y[0]).Normalized();
-        double low = 0.0, high = 0.0;
-        for (const GPointDouble& p : x) {
-            low = std::min(low, Dot(p - y[0], normal));
-            high = std::max(high, Dot(p - y[0], normal));
-        }
-        return std::min(-low, high) * solids.Scale > Rounding;
-    };
-    return isThrough(contact.First, contact.Second) && isThrough(contact.Second, contact.First);
-}
-
 std::vector<Facet> CutAll(GridSurface& solids, const std::vector<Contact>& contacts, const Thermometer* progress) {
     DisjointSets groupOf(std::uint32_t(solids.Faces.size()));
     std::vector<bool> isCut(solids.Faces.size());
@@ -152,8 +130,8 @@ std::vector<Facet> CutAll(GridSurface& solids, const std::vector<Contact>& conta
                 return solids.Faces[t].HasCorner(c.From) && solids.Faces[t].HasCorner(c.To);
             };
             if (c.IsOverlap) continue;
-            if (!isCorner(c.First)) visit(c.First, Contact{c.First, c.Second, false, c.IsTouch, c.From, c.To});
-            if (!isCorner(c.Second)) visit(c.Second, Contact{c.Second, c.First, false, c.IsTouch, c.From, c.To});
+            if (!isCorner(c.First)) visit(c.First, Contact{c.First, c.Second, false, c.From, c.To});
+            if (!isCorner(c.Second)) visit(c.Second, Contact{c.Second, c.First, false, c.From, c.To});
         }
     };
     for (const Contact& c : contacts)

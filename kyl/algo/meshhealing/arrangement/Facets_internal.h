@@ -14,7 +14,6 @@ namespace kyl::Algo::MeshHealing::Details {
 struct Contact {
     std::uint32_t First = 0, Second = 0;
     bool IsOverlap = false;               // of triangles in one plane
-    bool IsTouch = false;                 // none of both reaches through the other
     Vertex From = nullptr, To = nullptr;  // the same if it's a single place
 
     void Add(Vertex place) {
@@ -24,8 +23,6 @@ struct Contact {
 };
 
 std::vector<Contact> FindContacts(GridSurface& surface, const Thermometer* progress);
-// Whether they run through each other by more than what rounding moves them.
-bool IsDeep(const Contact& contact, const GridSurface& surface);
 
 struct Facet {
     std::array<Vertex, 3> At;
