@@ -22,6 +22,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -154,7 +155,9 @@ void Reduce_Internal::Clear() {
 
 // ---- Setup ----
 
-void Reduce_Internal::AskBeforeEdits() { m_Crossings.emplace(Convert()); }
+void Reduce_Internal::AskBeforeEdits() {
+    m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
+}
 
 void Reduce_Internal::Setup() {
     KYL_TRACE();

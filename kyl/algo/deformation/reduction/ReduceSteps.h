@@ -2,6 +2,7 @@
 // the order in which it stands here. No other thread may use the mesh meanwhile.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -11,8 +12,11 @@
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshExt.h"
-#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/platform/Progress.h"
+
+namespace kyl::Data::Surface::Details {
+class CrossingSearch;
+}
 
 namespace kyl::Algo::Deformation {
 
@@ -55,7 +59,7 @@ private:
     const ReduceDeviation::Input& m_Input;
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
-    std::optional<Data::Surface::Details::CrossingSearch> m_Crossings;
+    std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself
