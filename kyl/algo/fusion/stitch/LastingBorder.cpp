@@ -9,7 +9,6 @@
 #include <numeric>
 
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -53,20 +52,10 @@ std::vector<FreeEdge> FreeEdgesOf(const Mesh& mesh) {
 
 bool IsAlike(const Triangle& t, const GVector3& normal) { return Dot(normal, t.GetNormal(1)) >= AlikeCosine; }
 
-// Amid the mesh, which faces alike there. Beside a sharp edge, the nearest point may be on its other side.
 bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, const Reach& reach) {
-    constexpr int MostAround = 32;  // of the thousands in a fan, asking all for each place takes too long
     const MeshPoint foot = NearestPoint(mesh, p, normal, reach);
-    if (!foot || IsAtBorder(foot)) return false;
-    bool isAlike = IsAlike(*foot.Face, normal);
-    for (int k = 0; k < 3 && !isAlike; ++k) {
-        int count = 0;
-        Data::Primitive::WalkFan(foot.Face, foot.Face->Vertex[k], [&](const Triangle& t, int) {
-            isAlike = IsAlike(t, normal) && (NearestPointIn(t, p) - p).Length() <= reach.MaxDistance;
-            return isAlike || ++count == MostAround;
-        });
-    }
-    return isAlike;
+    return foot && !IsAtBorder(foot) &&
+           IsAnyAround(foot, p, reach.MaxDistance, [&](const Triangle& t) { return IsAlike(t, normal); });
 }
 
 // The middles of free edges that triangles touch, or nearly so, which don't hang on theirs; but for the back of a thin

@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/fusion/ShareTextures_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -17,7 +16,6 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -116,7 +114,7 @@ void RemoveFlatBorderTriangles(GPolyhedron& mesh, double width) {
 
 constexpr double Rounding = 1e-6;  // of the size, as files leave it
 
-ExitCode StitchOnce(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam) {
+ExitCode RunStitcher(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam) {
     Stitch::iS3_Stitch stitcher(base, overlapping, iParam);
     stitcher.Setup();
     stitcher.Stitching();
@@ -124,31 +122,6 @@ ExitCode StitchOnce(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iP
     return stitcher.HasLostSurface() ? ExitCode::SurfaceLost
            : stitcher.IsTwisted()    ? ExitCode::SurfaceTwisted
                                      : ExitCode::Success;
-}
-
-// The mesh keeps its own textures, and gets those of the other that it lacks.
-void TakeElements(Mesh& mesh, GPolyhedron&& other) {
-    const std::vector<std::uint16_t> numbers = Details::ShareTextures(other, mesh.Convert());
-    for (Triangle* const t : other.Triangles)
-        if (t->Texture < numbers.size()) t->Texture = numbers[t->Texture];
-    Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(other));
-}
-
-// Where the border of one mesh passes the vertices of the other so closely that the sewing fails, that of the other one
-// mostly has a clear way.
-ExitCode StitchEitherWay(Mesh& base, Mesh& overlapping, StitchMeshes::Input input) {
-    GPolyhedron formerBase(base.Convert(), /*withOptimStruct=*/false),
-        formerOverlapping(overlapping.Convert(), /*withOptimStruct=*/false);
-    const ExitCode code = StitchOnce(base, overlapping, input);
-    if (code == ExitCode::Success) return code;
-    Mesh otherBase(std::move(formerOverlapping)), otherOverlapping(std::move(formerBase));
-    StopGauge onlyForStop(input.ProgressBar);
-    input.ProgressBar = &onlyForStop;
-    if (RunAlgorithm(ExitCode::StitchingFailed, StitchOnce, otherBase, otherOverlapping, input) != ExitCode::Success)
-        return code;
-    TakeElements(base, std::move(otherBase.Convert()));
-    TakeElements(overlapping, std::move(otherOverlapping.Convert()));
-    return ExitCode::Success;
 }
 
 ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
@@ -176,7 +149,7 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         StitchMeshes::Input input = iParam;
         input.ToleranceDistance *= enlargement;
         if (!input.KeepTriangleOrientation) Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()});
-        code = StitchEitherWay(base, overlapping, input);
+        code = RunStitcher(base, overlapping, input);
     }
     LeaveOctree(base, baseHadOctree);
     LeaveOctree(overlapping, overlappingHadOctree);

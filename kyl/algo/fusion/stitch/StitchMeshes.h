@@ -7,11 +7,11 @@
 // the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
 // Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones.
-// Should that lose surface or twist it, the meshes change places: the overlapping one's surface counts where they lie
-// on each other, and OverlappingMesh keeps the base's. Parts of one mesh that were cut along its edges are joined as
-// they were, without cutting anything. Choose the tolerance just above the gap between the meshes, and for scans of
-// parts with sharp edges the distance between their points, since their borders are ragged there: with half of that,
-// one stitch in twenty leaves a hole. One of several edges may fold the seam on creased ground.
+// A border of the base that passes close to a border or a sharp edge of the other mesh is laid onto it. Parts of one
+// mesh that were cut along its edges are joined as they were, without cutting anything. Choose the tolerance just above
+// the gap between the meshes, and for scans of parts with sharp edges the distance between their points, since their
+// borders are ragged there: with half of that, one stitch in twenty leaves a hole. One of several edges may fold the
+// seam on creased ground.
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest

@@ -118,6 +118,20 @@ std::vector<const Triangle*> TrianglesAt(const MeshPoint& p) {
     return triangles;
 }
 
+bool IsAnyAround(const MeshPoint& foot, const GPointDouble& p, double distance,
+                 const std::function<bool(const Triangle&)>& condition) {
+    constexpr int MostAround = 32;  // of the thousands in a fan, asking all for each place takes too long
+    bool isAny = condition(*foot.Face);
+    for (int k = 0; k < 3 && !isAny; ++k) {
+        int count = 0;
+        WalkFan(foot.Face, foot.Face->Vertex[k], [&](const Triangle& t, int) {
+            isAny = condition(t) && (NearestPointIn(t, p) - p).Length() <= distance;
+            return isAny || ++count == MostAround;
+        });
+    }
+    return isAny;
+}
+
 bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p) {
     return std::ranges::min(WeightsIn(nearest, p)) < 0.0 && IsOnBorder(nearest, LocationOn(nearest, p));
 }

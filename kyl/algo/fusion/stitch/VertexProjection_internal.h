@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -41,6 +42,10 @@ MeshPoint NearestPoint(const Mesh& mesh, const GPointDouble& p, const GVector3& 
 MeshPoint NearestHit(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);  // along it
 // More than one for a point on an edge or a corner. There, which of them a search gives means nothing.
 std::vector<const Triangle*> TrianglesAt(const MeshPoint& p);
+// Whether it holds for the triangle at p's foot or for one around that, within the distance of p: beside a sharp edge,
+// the nearest point may be on its other side.
+bool IsAnyAround(const MeshPoint& foot, const GPointDouble& p, double distance,
+                 const std::function<bool(const Triangle&)>& condition);
 // Whether p, whose nearest triangle this is, lies beyond a free border.
 bool LiesBeyondBorder(const Triangle& nearest, const GPointDouble& p);
 

@@ -5,9 +5,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -32,6 +36,7 @@ constexpr double Coincident = 1e-30;       // a distance; its inverse is the wei
 constexpr double SnapShare = 0.01;         // of the tolerance: a border vertex so near to a vertex goes there
 constexpr double MostSnap = 0.05;          // of its shortest edge, lest a generous tolerance crumple the border
 constexpr double AlikeCosine = 0.5;        // 60 degrees
+constexpr double AlongCosine = 0.9;        // 26 degrees
 
 using Piece = std::vector<Triangle*>;
 
@@ -107,14 +112,13 @@ private:
 // "feet" has, for each vertex, where it lies on the other mesh, if it does. Several triangles meet in many of these
 // places, at any angle where the meshes only touch: so the one counts that lies along best, and only if it does.
 void OrientPieces(GPolyhedron& mesh, const std::vector<MeshPoint>& feet) {
-    constexpr double Along = 0.9;  // 26 degrees
     using Part = Triangle::InvertPart;
     const auto agreementAt = [](const GVector3& normal, const MeshPoint& foot) {
         double best = 0.0;
         for (const Triangle* const other : TrianglesAt(foot))
             if (const double cosine = Dot(normal, other->GetNormal(1)); std::abs(cosine) > std::abs(best))
                 best = cosine;
-        return std::abs(best) >= Along ? best : 0.0;
+        return std::abs(best) >= AlongCosine ? best : 0.0;
     };
     for (const Piece& piece : PiecesOf(mesh.Triangles)) {
         double agreement = 0.0;
@@ -175,6 +179,53 @@ GPointDouble SnappedToCorner(const MeshPoint& p, double radius) {
     return distance(nearest) < radius ? nearest->Position : p.Point;
 }
 
+// Where a mesh ends or has a sharp edge. The border of another one that comes close would pass it on the wrong side, or
+// miss it.
+class Rims {
+public:
+    explicit Rims(const GPolyhedron& mesh) {
+        const auto isAlike = [](const Triangle* t, const Triangle* other) {
+            return other && Dot(t->GetNormal(1), other->GetNormal(1)) >= AlikeCosine;
+        };
+        std::vector<std::uint32_t> indices;
+        for (const Triangle* const t : mesh.Triangles) {
+            for (int edge = 0; edge < 3; ++edge) {
+                if (isAlike(t, t->Neighbor[edge])) continue;
+                indices.push_back(std::uint32_t(m_Edges.size()));
+                m_Edges.emplace_back(t, edge);
+            }
+        }
+        m_Tree.emplace(indices, [&](std::uint32_t i) {
+            const auto& [t, edge] = m_Edges[i];
+            const GPointDouble &a = t->Corner(edge), &b = t->Corner(NextCorner(edge));
+            return GBBox(a, a) + GBBox(b, b);
+        });
+    }
+
+    // A corner if there is one within the distance, else any place. Not on the back of a thin wall.
+    std::optional<GPointDouble> FindNearest(const MeshVertex& v, double distance) const {
+        const GPointDouble& p = v.Position;
+        const GVector3 facing = VertexProjectionDirection(v);
+        std::optional<GPointDouble> corner, place;
+        double toCorner = distance, toPlace = distance;
+        const auto compare = [&](const GPointDouble& q, std::optional<GPointDouble>& nearest, double& least) {
+            if (const double length = (q - p).Length(); length < least) nearest = q, least = length;
+        };
+        m_Tree->ForEachMeeting(Data::Surface::Details::Widened(GBBox(p, p), distance), [&](std::uint32_t i) {
+            const auto& [t, edge] = m_Edges[i];
+            if (Dot(t->GetNormal(1), facing) <= -AlongCosine) return;
+            const GPointDouble &a = t->Corner(edge), &b = t->Corner(NextCorner(edge));
+            compare(a, corner, toCorner), compare(b, corner, toCorner);
+            compare(a + Data::Surface::ShareAt(a, b, p) * (b - a), place, toPlace);
+        });
+        return corner ? corner : place;
+    }
+
+private:
+    std::vector<std::pair<const Triangle*, int>> m_Edges;
+    std::optional<Data::Surface::Details::BoxTree> m_Tree;
+};
+
 }  // namespace
 
 Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, const Reach& reach) {
@@ -198,8 +249,8 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
     for (std::size_t i = 0; i < under.size(); ++i) {
         if (under[i]) {
             const GVector3 normal = VertexProjectionDirection(*mesh.Vertices[i]);
-            const auto liesAlongVertex = [&](const Triangle* t) { return liesAlong(normal, *t); };
-            if (!liesAlongVertex(under[i]) && std::ranges::none_of(TrianglesAt(feet[i]), liesAlongVertex))
+            if (!IsAnyAround(feet[i], mesh.Vertices[i]->Position, reach.MaxDistance,
+                             [&](const Triangle& t) { return liesAlong(normal, t); }))
                 under[i] = nullptr;
         }
         coverage.OfVertex.push_back(under[i] != nullptr);
@@ -262,6 +313,12 @@ void iS3_FusionOverlap::ProjectThisFreeEdge(Mesh& base, Mesh& overlapping, const
         const GVector3 motion = destination - v->Position;
         // One that is there already is a seed too: the ramps of its neighbours must not take it along.
         field[v->TableIndex] = {isSnapped || motion.Length() >= s_AbsoluteAccuracy ? motion : GVector3(), 1.0};
+    }
+    const Rims rims(overlapping.Convert());
+    for (const BorderVertex& b : BorderVerticesOf(base.Convert())) {
+        const double most = std::min(reach.MaxDistance, MostSnap * b.ShortestEdge);
+        if (const auto place = rims.FindNearest(*b.Vertex, most))
+            field[b.Vertex->TableIndex] = {*place - b.Vertex->Position, 1.0};
     }
     StretchFieldApply(base.Convert(), field);
 }
