@@ -83,7 +83,67 @@ bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::v
     return !isLeftover && isNearAny(all, found.GetStart()) && isNearAny(all, found.GetEnd());
 }
 
-// Simplifies the polyline, and may take points that are no line out of the search. The polylines are those found
+// The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords.
+// Where the cable runs beside them, the points tell: as the mean of some that follow each other.
+void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
+    constexpr int PointsInMean = 16;  // at least: fewer would leave the scan's noise
+    struct Sample {
+        double Way = 0.0;  // along its chord, to the foot of a point
+        GVector3 Offset;   // from there to the point
+    };
+    const std::vector<GPointDouble> ends(line.begin(), line.end());
+    std::vector<std::vector<Sample>> chords(ends.size());  // from each vertex on; the last has none
+    const PolylineTree tree(ends);
+    for (const GPointDouble& p : points) {
+        const auto nearest = tree.FindNearest(p);
+        if (!nearest) continue;
+        const std::size_t i = nearest->Segment;
+        const GVector3 chord = ends[i + 1] - ends[i], along = chord.Normalized();
+        const double way = std::clamp(Dot(p - ends[i], along), 0.0, chord.Length());
+        chords[i].push_back({way, p - (ends[i] + along * way)});
+    }
+    for (std::vector<Sample>& samples : chords) {
+        std::ranges::stable_sort(samples, {}, &Sample::Way);
+        std::vector<Sample> means;
+        for (std::size_t first = 0, last = 0; first < samples.size(); first = last) {
+            Sample sum;
+            while (last < samples.size() &&
+                   (last < first + PointsInMean || samples[last].Way < samples[first].Way + radius)) {
+                sum.Way += samples[last].Way, sum.Offset += samples[last].Offset;
+                ++last;
+            }
+            const double count = double(last - first);
+            if (count >= PointsInMean) means.push_back({sum.Way / count, sum.Offset / count});
+        }
+        if (means.size() < 2) means.clear();  // a short piece that leads from one chord to the next, across the line
+        samples = std::move(means);
+    }
+
+    // Beyond the outermost means of a chord, offsets are linear.
+    const auto offsetAt = [](double way, const Sample& last, const Sample& before) {
+        return last.Offset + (last.Offset - before.Offset) * ((way - last.Way) / (last.Way - before.Way));
+    };
+    std::vector<GPointDouble> followed;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        const std::size_t count = followed.size();
+        if (i > 0 && !chords[i - 1].empty()) {
+            const auto last = chords[i - 1].rbegin();
+            followed.push_back(ends[i] + offsetAt((ends[i] - ends[i - 1]).Length(), last[0], last[1]));
+        }
+        if (!chords[i].empty()) {
+            followed.push_back(ends[i] + offsetAt(0.0, chords[i][0], chords[i][1]));
+            const GVector3 along = (ends[i + 1] - ends[i]).Normalized();
+            for (const Sample& mean : chords[i]) followed.push_back(ends[i] + along * mean.Way + mean.Offset);
+        }
+        if (followed.size() == count) followed.push_back(ends[i]);
+    }
+    line = Multiline(followed);
+    Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(radius), .OptimizePointPosition = true},
+                                          simplified);
+}
+
+// Puts the polyline on its points, and may take those that are no line out of the search. The polylines are those found
 // before; this one joins them when it is confirmed.
 bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining,
              std::vector<PolylineTree>& polylines, const Input& iParam) {
@@ -94,9 +154,7 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
     }
     if (!ValidateLinePieces(chain.Lines, full, iParam.Radius, remaining)) return false;
 
-    Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
-    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(iParam.Radius), .OptimizePointPosition = true},
-                                          simplified);
+    FollowPoints(line, chain.SectionPoints, iParam.Radius);
     polylines.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const FLine piece(line[i - 1], line[i]);
@@ -107,66 +165,6 @@ bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointClo
         }
     }
     return true;
-}
-
-// The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords.
-// Where the cable runs beside them, the points tell: as the mean of some that follow each other.
-void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
-    constexpr int PointsInMean = 16;  // at least: fewer would leave the scan's noise
-    struct Sample {
-        double Way = 0.0;  // along the line, to the foot of a point
-        GVector3 Offset;   // from there to the point
-    };
-    const std::vector<GPointDouble> chords(line.begin(), line.end());
-    std::vector<double> ways{0.0};  // of the vertices
-    for (std::size_t i = 1; i < chords.size(); ++i) ways.push_back(ways.back() + (chords[i] - chords[i - 1]).Length());
-
-    std::vector<Sample> samples;
-    const PolylineTree tree(chords);
-    for (const GPointDouble& p : points) {
-        const auto nearest = tree.FindNearest(p);
-        if (!nearest) continue;
-        const std::size_t i = nearest->Segment;
-        const GVector3 chord = chords[i + 1] - chords[i];
-        const double square = chord.SquareLength();
-        const double share = square > 0.0 ? std::clamp(Dot(p - chords[i], chord) / square, 0.0, 1.0) : 0.0;
-        samples.push_back({std::lerp(ways[i], ways[i + 1], share), p - (chords[i] + chord * share)});
-    }
-    std::ranges::stable_sort(samples, {}, &Sample::Way);
-
-    std::vector<Sample> means;
-    for (std::size_t first = 0, last = 0; first < samples.size(); first = last) {
-        Sample sum;
-        while (last < samples.size() &&
-               (last < first + PointsInMean || samples[last].Way < samples[first].Way + radius)) {
-            sum.Way += samples[last].Way, sum.Offset += samples[last].Offset;
-            ++last;
-        }
-        const double count = double(last - first);
-        if (count >= PointsInMean) means.push_back({sum.Way / count, sum.Offset / count});
-    }
-    if (means.size() < 2) return;
-
-    assert(std::ranges::is_sorted(means, {}, &Sample::Way));
-    // Between two means, and beyond the outermost ones, offsets are linear.
-    const auto offsetAt = [&](double way) {
-        const auto next = std::ranges::lower_bound(means.begin() + 1, means.end() - 1, way, {}, &Sample::Way);
-        const Sample &a = next[-1], &b = next[0];
-        return a.Offset + (b.Offset - a.Offset) * ((way - a.Way) / (b.Way - a.Way));
-    };
-    std::vector<GPointDouble> followed;
-    auto mean = means.begin();
-    for (std::size_t i = 0; i < chords.size(); ++i) {
-        for (; i > 0 && mean != means.end() && mean->Way < ways[i]; ++mean) {
-            const double share = (mean->Way - ways[i - 1]) / (ways[i] - ways[i - 1]);
-            if (share > 0.0) followed.push_back(chords[i - 1] + (chords[i] - chords[i - 1]) * share + mean->Offset);
-        }
-        followed.push_back(chords[i] + offsetAt(ways[i]));
-    }
-    line = Multiline(followed);
-    Deformation::ReduceMultiline::InOut simplified{line};
-    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(radius), .OptimizePointPosition = true},
-                                          simplified);
 }
 
 Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic::InOut& ioParam) {
@@ -197,7 +195,6 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
         if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, polylines, iParam))
             continue;
 
-        FollowPoints(chain.Polyline, chain.SectionPoints, iParam.Radius);
         DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);
         remaining.Convert() -= chain.SectionPoints.Convert();
         withoutLines.Convert() -= chain.SectionPoints.Convert();

@@ -25,7 +25,9 @@ struct ExtractLineAutomatic {
         // The width of the search: more than six standard deviations of a line. Lines are over ten times as long.
         double Radius = 0.0;
         std::optional<double> SectionRadius = {};  // the length of the steps of the tracing; without one, the radius
-        double MaxDeviation = 0.0;  // by which a segment may drift from its points over its length, seen from above
+        // By which a segment may drift from its points over its length, seen from above. Lines that curve sideways want
+        // more than straight ones: 1 m where a cable of 50 m does so by as much.
+        double MaxDeviation = 0.0;
         Thermometer* Thermo = nullptr;
     };
     struct InOut {

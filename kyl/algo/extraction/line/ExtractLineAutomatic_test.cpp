@@ -40,7 +40,7 @@ TEST(ExtractLineAutomatic, FindsLevelAndSlopingCablesButNoPoleStubOrPlate) {
     EXPECT_EQ(output.RemainingClouds[2].GetPointCount(), cloud.GetPointCount());
 }
 
-TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
+TEST(ExtractLineAutomatic, FollowsACableThatSagsFromEndToEnd) {
     const auto height = [](double x) { return 12.0 - x * (50.0 - x) / 625.0; };  // by 1 in a span of 50
     const struct {
         const char* Name;
@@ -59,19 +59,16 @@ TEST(ExtractLineAutomatic, FollowsTheHeightsOfACableThatSags) {
         const auto [output, code] =
             Extract::Compute({.Radius = 0.2 * unit, .SectionRadius = stepLength, .MaxDeviation = 0.1 * unit}, scan);
         ASSERT_EQ(code, Code::Success);
-        double length = 0.0;
-        unsigned vertices = 0;
-        for (const Multiline& line : output.Lines) {
-            length += line.GetLength() / unit, vertices += line.GetPointCount();
-            for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-                for (const double share : {0.0, 0.5, 1.0}) {
-                    const GPointDouble p = (line[i - 1] + (line[i] - line[i - 1]) * share) * (1.0 / unit);
-                    EXPECT_NEAR(p.z, height(p.x), 0.05);
-                }
+        ASSERT_EQ(output.Lines.size(), 1u);
+        const Multiline& line = output.Lines[0];
+        EXPECT_GT(line.GetLength(), 49.0 * unit);
+        EXPECT_LT(line.GetPointCount(), 20u);
+        for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+            for (const double share : {0.0, 0.5, 1.0}) {
+                const GPointDouble p = (line[i - 1] + (line[i] - line[i - 1]) * share) * (1.0 / unit);
+                EXPECT_NEAR(p.z, height(p.x), 0.05);
             }
         }
-        EXPECT_GT(length, 45.0);
-        EXPECT_LT(vertices, 40u);
     }
 }
 

@@ -6,7 +6,9 @@
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
 #include "kyl/algo/extraction/line/ExtractLineHelper.h"
 #include "kyl/algo/extraction/line/LineSection.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/math/geometry/Projection.h"
@@ -32,6 +34,13 @@ struct SetOfLineSegConstructor : LineSection {
     const LineSegmentation& Outermost() const { return IsAtFront() ? Segments.front() : Segments.back(); }
     const GPointDouble& Tip() const { return IsAtFront() ? Outermost().Start : Outermost().End; }
     GVector3 Outwards() const { return IsAtFront() ? -Outermost().GetDirection() : Outermost().GetDirection(); }
+    // The middle of its points from so far behind the tip on. Where a line bends, the tip lies beside them: on a chord.
+    GPointDouble LastPoints(double behind) const {
+        GBBox last;
+        for (const GPointDouble& p : Outermost().Cloud)
+            if (Dot(p - Tip(), Outwards()) > -behind) last.Update(p);
+        return last.IsValid() ? last.GetCenter() : Tip();
+    }
     void Add(LineSegmentation segment) {
         Segments.insert(IsAtFront() ? Segments.begin() : Segments.end(), std::move(segment));
     }
@@ -109,8 +118,11 @@ public:
     }
 
 private:
+    // Where a line bends, the fit's first and narrower cylinders leave some of its points. They aren't another line.
     void Take(LineSegmentation segment) {
         m_Cloud.Convert() -= segment.Cloud.Convert();
+        m_Cloud.Convert() -=
+            ExtractLineHelper::PointsAlong(m_Cloud, segment.Start, segment.End, segment.Width).Convert();
         m_Chain.Add(std::move(segment));
     }
 
@@ -126,13 +138,14 @@ private:
     PickedPoints NextSectionSeed() const {
         constexpr double Degrees[] = {0, 90, -90, -45, 45, 135, -135, -22.5, 22.5, -67.5, 67.5, -112.5, 112.5};
         constexpr double Margin = 1.0 + 1e-9;  // for rounding
-        const PickedPoints around = PickInBall(m_Cloud, m_Chain.Tip(), std::hypot(m_Step, m_Width / 2.0) * Margin);
+        const GPointDouble start = m_Chain.LastPoints(m_Length / 4.0);
+        const PickedPoints around = PickInBall(m_Cloud, start, std::hypot(m_Step, m_Width / 2.0) * Margin);
         PickedPoints best;
         for (const double degrees : Degrees) {
             Matrix3x3 turn;
             turn.InitRotOz(degrees * Degree);
             const GVector3 direction = turn * m_Chain.Outwards();
-            PickedPoints points = PickInCylinder(around, m_Chain.Tip(), m_Chain.Tip() + direction * m_Step, m_Width);
+            PickedPoints points = PickInCylinder(around, start, start + direction * m_Step, m_Width);
             if (points.size() > best.size() && ExtractLineHelper::IsLineShaped(points, m_Width, &direction)) {
                 best = std::move(points);
             }

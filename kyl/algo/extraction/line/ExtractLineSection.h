@@ -46,7 +46,7 @@ struct ExtractLineSection {
     struct Output {
         std::vector<PointCloud> SectionClouds;  // of each segment
         PointCloud RemainingPoints;
-        PointCloud SectionPoints;  // all others: those that the fits took, before the corners were completed
+        PointCloud SectionPoints;  // all others: those along the segments, before the corners were completed
         std::vector<Data::Feature::FLine> Lines;
         Multiline Polyline;  // through the start of the first, and the end of each
     };
