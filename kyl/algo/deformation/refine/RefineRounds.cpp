@@ -22,13 +22,13 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
@@ -36,7 +36,6 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
-#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation::Refinement {
@@ -369,7 +368,6 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
                        const std::function<void(const PointCloud& cloud, const Settings& settings,
                                                 const std::vector<bool>& stays)>& refine) {
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
-    const StepsInMemory inMemory;
     const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
     const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
     points.Convert().GetOctree(/*create=*/true);
@@ -379,9 +377,6 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     if (own.DistanceWrongPoint)  // edges get shorter
         own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
     Mesh former = mesh.Clone();
-    // Vertices slide in every round, with the smoothing and towards the points, so it is taken over once, by place.
-    ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
-    ThrowIfStopped(settings.ProgressBar);
     // In a gap of the cloud the surface may go with what lies around, but not away from the points.
     const auto isTowardsCloud = [&](const Triangle& t) {
         const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
@@ -409,47 +404,29 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
         for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
         isGivenUp =
             own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
-        if (!isGivenUp) refine(points, own, stays);  // else the mesh is as it came, and so it is to be after a failure
-        inMemory.ThrowIfOneFailed();                 // while the mesh can still be given back
+        if (!isGivenUp) refine(points, own, stays);
     };
-    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    bool isAsItCame = true;
-    const auto restore = [&] {
-        if (isAsItCame) return;
-        carried = ScopeBase();  // the former mesh has its own
-        Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former.Convert()));
-        if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
-    };
-    bool isRefined = false;
-    try {
+    const auto refineAll = [&](Mesh&) {
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
         ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();
         StopGauge onlyForStop(refining);
-        if (std::ranges::find(fitting, false) != fitting.end()) {
-            isAsItCame = false;  // also after a failure amid it
-            const bool isSplit = SplitAtRimOfScan(mesh, points.Convert(), own);
-            isAsItCame = !isSplit;
-            if (isSplit) fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
-        }
+        if (std::ranges::find(fitting, false) != fitting.end() && SplitAtRimOfScan(mesh, points.Convert(), own))
+            fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         if (const std::optional<Slivers> slivers = FindUnfitSlivers(mesh, points.Convert(), own, fitting)) {
-            isAsItCame = false;
             Thermometer evening(0.2, ThermoShare::OfRest, refining);
             EvenOut(*slivers, mesh, &evening);
             fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
-        isRefined = MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) && !isGivenUp;
-    } catch (...) {
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext(restore);
-        throw;
-    }
-    if (!isRefined) {  // not within the try block: the former mesh can only be given back once
-        restore();
-        return false;
-    }
-    mesh.UpdateNormals();  // the last pulls have only moved vertices
-    return true;
+        if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return false;
+        mesh.UpdateNormals();  // the last pulls have only moved vertices
+        return true;
+    };
+    // Vertices slide in every round, with the smoothing and towards the points, so what the mesh carries is taken over
+    // once, by place.
+    return Data::Surface::Details::WorkOn(
+        mesh, {.AreCopiesAlike = false, .Carried = Data::Surface::DuringWork::SetAside}, refineAll);
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement
