@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Thread.h"
@@ -77,22 +76,6 @@ void RestoreMesh(GPolyhedron& mesh, GPolyhedron&& former) {
         const auto spoilt = std::make_shared<GPolyhedron>(std::move(former));
         Multithread::TBBHelper::SubmitGlobalTask([spoilt] { spoilt->Clear(); });
     });
-}
-
-WayBack::WayBack(Mesh& mesh) {
-    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const auto former = std::make_shared<GPolyhedron>(mesh.Convert(), /*withOptimStruct=*/false);
-    m_Restore.Add([&mesh, former, hadOctree] {  // mostly after a stop: whoever asked for it doesn't wait
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] {
-            RestoreMesh(mesh.Convert(), std::move(*former));
-            if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::DontWait);
-        });
-    });
-}
-
-void WayBack::Drop() {
-    m_InMemory.ThrowIfOneFailed();
-    m_Restore.Drop();
 }
 
 }  // namespace kyl::Data::Surface::Details

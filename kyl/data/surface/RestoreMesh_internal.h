@@ -2,8 +2,6 @@
 #pragma once
 
 #include "kyl/Fwd.h"
-#include "kyl/platform/MemoryFailures_internal.h"
-#include "kyl/platform/Scope.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -14,19 +12,5 @@ void RestoreMesh(GPolyhedron& mesh, const GPolyhedron& former);
 // The same in no time, for a copy that isn't needed any longer: after a stop somebody waits. What the mesh had
 // meanwhile is deleted in the background.
 void RestoreMesh(GPolyhedron& mesh, GPolyhedron&& former);
-
-// For work on a mesh that may break off half-way: unless it is dropped, the mesh becomes at its end what it was at its
-// start. The octree may follow in the background.
-class WayBack {
-public:
-    explicit WayBack(Mesh& mesh);
-
-    // At the end of the work. Throws E_NotEnoughMemory when that went on after a step without enough of it.
-    void Drop();
-
-private:
-    StepsInMemory m_InMemory;
-    ScopeBase m_Restore;
-};
 
 }  // namespace kyl::Data::Surface::Details

@@ -46,29 +46,5 @@ TEST(RestoreMesh, KeepsElementsWhereNoneHasGone) {
     EXPECT_TRUE(sheet.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
 }
 
-TEST(WayBack, WorkThatBreaksOffLeavesTheMeshAsItWas) {
-    for (const bool isDone : {false, true}) {
-        Mesh sheet(Testing::Shapes::Sheet(4, 4));
-        sheet.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        {
-            Details::WayBack wayBack(sheet);
-            sheet.DeleteTriangles({7});
-            if (isDone) wayBack.Drop();
-        }
-        EXPECT_EQ(sheet.GetTriangleCount(), isDone ? 31u : 32u);
-        EXPECT_TRUE(sheet.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
-        EXPECT_EQ(sheet.Convert().GetBrokenInvariant(), "");
-    }
-    Mesh sheet(Testing::Shapes::Sheet(4, 4));
-    const auto workWithoutMemory = [&] {
-        Details::WayBack wayBack(sheet);
-        sheet.DeleteTriangles({7});
-        kyl::Details::NoteMemoryFailure();
-        wayBack.Drop();
-    };
-    EXPECT_THROW(workWithoutMemory(), Exception::E_NotEnoughMemory);
-    EXPECT_EQ(sheet.GetTriangleCount(), 32u);
-}
-
 }  // namespace
 }  // namespace kyl::Data::Surface

@@ -26,6 +26,7 @@ TEST(WorkOnMesh, CopiesComeOutAlikeAndFailedWorkLeavesNoTrace) {
             Mesh mesh(isDoubled ? Shapes::Together(Shapes::Cube(), Shapes::Cube()) : Shapes::Cube());
             const std::uint32_t before = mesh.GetTriangleCount();
             for (Triangle* const t : mesh.GetTriangles()) t->Texture = 7;
+            mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
             const auto work = [&](Mesh& part) {
                 EXPECT_EQ(part.GetTriangleCount(), 12u);
                 EXPECT_NE(part.GetTriangle(0).Texture, 7);
@@ -39,6 +40,8 @@ TEST(WorkOnMesh, CopiesComeOutAlikeAndFailedWorkLeavesNoTrace) {
                 EXPECT_THROW(WorkOn(mesh, needs, work), std::exception);
             EXPECT_EQ(mesh.GetTriangleCount(), i == 0 ? before - before / 12 : before);
             for (const Triangle* const t : mesh.GetTriangles()) EXPECT_EQ(t->Texture, 7);
+            EXPECT_TRUE(mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));
+            EXPECT_EQ(mesh.Convert().GetBrokenInvariant(), "");
         }
     }
 }
