@@ -32,7 +32,10 @@ namespace {
 class Snapshot {
 public:
     Snapshot(const MeshExt& mesh, const MeshHole& hole)
-        : m_Mesh(mesh), m_TriangleCount(mesh.GetTriangleCount()), m_VertexCount(mesh.GetVertexCount()) {
+        : m_Mesh(mesh),
+          m_TriangleCount(mesh.GetTriangleCount()),
+          m_VertexCount(mesh.GetVertexCount()),
+          m_Normals(Details::GetBorderNormals(*hole.GetContour())) {
         hole.ForEachCell(
             [&](const KylContTriExtCell& cell) { m_Cells.emplace_back(cell, cell.BorderVertex->TriUsing); });
     }
@@ -53,12 +56,14 @@ public:
             hole.GetContour()->InsertLast(cell.BorderVertex, cell.BorderTriangle);
             hole.GetContour()->Last->ScanningDirection = cell.ScanningDirection;
         }
+        Details::SetBorderNormals(m_Normals);
         return hole;
     }
 
 private:
     MeshExt m_Mesh;
     std::uint32_t m_TriangleCount, m_VertexCount;
+    std::vector<Details::BorderNormal> m_Normals;  // a triangle that goes takes those of its corners along
     std::vector<std::pair<KylContTriExtCell, Triangle*>> m_Cells;  // with the TriUsing of their vertices
 };
 

@@ -698,18 +698,22 @@ TEST(FillHole, TensionBringsBackWhatIsMissing) {
     }
 }
 
-// Of a ball, the lid of a bowl brings back what is missing, and more with more tension.
+// Of a ball, the lid of a bowl brings back what is missing, and more with more tension. Ears that the mean plane would
+// make cut the teeth of the border where that leans outwards: then the lid is made in space, by the same normals.
 TEST(FillHole, NoTensionTurnsAPatchInsideOut) {
     const struct {
         double height, tension, least, most;  // volumes, as shares of the ball's
-    } cases[] = {{0.0, 1.0, 0.98, 1.03},  {0.0, 1.25, 1.05, 1.3},  {0.0, 3.0, 1.15, 1.5},
-                 {-0.2, 1.0, 0.95, 1.05}, {-0.4, 1.0, 0.95, 1.05}, {-0.8, 2.0, 0.5, 1.1}};
-    for (const auto& [height, tension, least, most] : cases) {
+        bool stops;
+    } cases[] = {{0.0, 1.0, 0.98, 1.03, false},  {0.0, 1.25, 1.05, 1.3, false},  {0.0, 3.0, 1.15, 1.5, false},
+                 {-0.2, 1.0, 0.95, 1.05, false}, {-0.4, 1.0, 0.95, 1.05, false}, {-0.8, 2.0, 0.5, 1.1, false},
+                 {-0.6, 1.0, 0.8, 1.05, true}};
+    for (const auto& [height, tension, least, most, stops] : cases) {
         SCOPED_TRACE(testing::Message() << height << ", tension " << tension);
         Mesh bowl = Without(Shapes::Sphere(4), [&](const GPointDouble& p) { return p.z > height; });
         bowl.UpdateNormals();
         MeshHole hole = MeshHole::AllOf(bowl).front();
-        ASSERT_EQ(FillHole::Compute({.Tension = tension}, {&bowl, &hole}), ExitCode::Success);
+        ASSERT_EQ(FillHole::Compute({.StopIfIntersection = stops, .Tension = tension}, {&bowl, &hole}),
+                  ExitCode::Success);
         ExpectManifold(bowl);
         const double share = bowl.ComputeVolume() / (4.0 / 3.0 * std::numbers::pi);
         EXPECT_TRUE(share > least && share < most) << share;

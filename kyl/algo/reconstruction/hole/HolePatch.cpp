@@ -114,6 +114,11 @@ std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border) {
     return normals;
 }
 
+void SetBorderNormals(const std::vector<BorderNormal>& normals) {
+    for (const auto& [v, normal, type] : normals)
+        if (type >= 0) v->SetCompressedNormal(normal, unsigned(type));
+}
+
 std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList& border) {
     GBBox box;
     const KylContTriExtCell* cell = border.First;
@@ -417,8 +422,7 @@ void HolePatch::Complete(double share, Thermometer* progress) {
 }
 
 void HolePatch::Smooth(double share, Thermometer* progress) {
-    for (const BorderNormal& saved : m_Normals)
-        if (saved.Type >= 0) saved.Vertex->SetCompressedNormal(saved.Normal, unsigned(saved.Type));
+    SetBorderNormals(m_Normals);
     Thermometer part(share, progress);
     GPolyhedron2::ReplaceContinuous(m_Mesh.Convert(), m_Triangles, m_Options.Tension, m_Search, nullptr, &part,
                                     MakeCheck());

@@ -29,6 +29,7 @@ struct BorderNormal {
     int Type;  // below 0: the vertex has none
 };
 std::vector<BorderNormal> GetBorderNormals(const KylContTriExtList& border);
+void SetBorderNormals(const std::vector<BorderNormal>& normals);  // but for vertices that had none
 
 // Those that meet the box around the border, with a margin. May build the search octree of the mesh.
 std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
