@@ -5,7 +5,8 @@
 //
 // Where the surfaces touch, A is swollen by a trace before the cut. So faces that coincide are clearly crossed, or
 // clear of each other, in spite of their noise. The traces that this leaves are removed in the end. That moves
-// vertices, and so triangles may come to cross where details are as small. Then another trace is tried.
+// vertices, and so triangles may come to cross where details are as small. Then another trace is tried; where all leave
+// crossings, there is no result.
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 
 #include <algorithm>
@@ -729,7 +730,7 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     ProgressStages stages(progress, {9, 1});
     const Wish wish{.OnlyOfA = onlyOfA};
     Attempt united = UniteSomehow(a, b, wish, stages.Next());
-    if (!united.DoMeet) return {};
+    if (!united.DoMeet || united.Crossings > 0) return {};
     if (united.IsHeldOnce) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
     const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, rest), wholeB = UniteParts(b, rest);
