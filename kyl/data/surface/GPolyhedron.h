@@ -379,7 +379,7 @@ public:
                                                        double accuracy, bool orient);
     // Also reduces the meshes, but not those of OBJ files, within a deviation: 0 finds one, below 0 it doesn't. Flags
     // are PolyLoadHelper's: without Explode, all is one mesh. The cloud gets the vertices, and a step of n takes every
-    // n-th triangle; both may be null.
+    // n-th triangle; both may be null. Files so large that they are reduced in parts keep triangles that come twice.
     static std::unique_ptr<MeshTable> ReadExplodedPolyAndReduce(const General::KylString& path,
                                                                 const General::KylString& log, int& err,
                                                                 Thermometer* progress, unsigned format, double accuracy,
