@@ -22,7 +22,7 @@ bool HasDoneHarm(const GPolyhedron& former, const GPolyhedron& mesh, Thermometer
 
 void EditWithoutHarm(Mesh& mesh, Thermometer* progress,
                      const std::function<void(bool asksFirst, Thermometer* progress)>& work) {
-    ProgressStages stages(progress, {7, 1, 2});  // the last is seldom needed, but then takes longest
+    ProgressStages stages(progress, {18, 1, 1});  // the last is seldom needed, but then takes longest
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     work(/*asksFirst=*/false, stages.Next());
     ThrowIfStopped(progress);

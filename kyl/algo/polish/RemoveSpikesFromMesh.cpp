@@ -1,19 +1,17 @@
-// The work is in GPCritereSpikes.cpp, on the records that the decimation uses too. Each removal is judged by itself
-// there, and all together here.
+// The work is in GPCritereSpikes.cpp, on the records that the decimation uses too.
 #include "kyl/algo/polish/RemoveSpikesFromMesh.h"
 
 #include <algorithm>
 #include <limits>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -56,23 +54,21 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     RemoveStrayFans(mesh);
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
     const GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),
         .Propagation = int(iParam.PropagationLevel.value_or(0)),
         .Type = int(iParam.Type),
         .Relax = iParam.UpdateIfNotRemovable};
     GPCritere::SpikeCounts counts;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* gauge) {
-        General::ThermProgress progress(gauge, 5);
-        const GPCritere::Scope records(mesh.Convert(), FreeToMove, &progress);
-        for (std::uint32_t i = 0; i < stays.size(); ++i)
-            if (stays[i]) GPCritere::RecordOf(mesh.GetVertex(i))->State = Data::Surface::GPCritereData::Fixed;
+    const auto work = [&](Mesh& part) {
+        General::ThermProgress progress(stages.Next(), 5);
+        const GPCritere::Scope records(part.Convert(), FreeToMove, &progress);
         progress.Progress(2.0, ProgressMode::Increment);
-        counts = GPCritere::RemoveSpikes(mesh.Convert(), options, &progress);
+        counts = GPCritere::RemoveSpikes(part.Convert(), options, &progress);
+        return true;
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(mesh, {.ProgressBar = stages.Next(), .JudgingTime = 0.25}, work))
-        return {{}, ExitCode::UnexpectedError};
+    Data::Surface::Details::WorkOn(mesh, {.AreCopiesAlike = false, .Carried = Data::Surface::DuringWork::SetAside},
+                                   work);
     return {{counts.Removed, counts.Moved}, ExitCode::Success};
 }
 

@@ -408,11 +408,12 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         if (moved > std::exchange(*mostMoved, std::max(moved, *mostMoved))) return 0;
     }
     OutOfSearch gone(search, fan);
-    const auto cross = [search](const std::vector<Triangle*>& triangles) {
-        return search && search->DoesAnyCross(triangles);
+    // A spike that is tangled already needs the removal most, as long as it leaves no more crossings.
+    const auto countCrossed = [search](const std::vector<Triangle*>& triangles) {
+        return search->FindCrossed(triangles).size();
     };
-    // A spike that is tangled already needs the removal most.
-    if (cross(patch) && !(mayStayCrossed && cross(fan))) return 0;
+    if (search && search->DoesAnyCross(patch) && !(mayStayCrossed && countCrossed(patch) <= countCrossed(fan)))
+        return 0;
 
     removed.push_back(v);
     gone.Commit();

@@ -219,15 +219,24 @@ bool GPCritere::RelaxPoint(MeshVertex& v, double maximum, double factor, Crossin
         GVector3 Normal;
     } plane{};
     Math::Utility::MeanPlane(record.Neighbours, plane);
-    double travel = Dot(plane.Normal, plane.Centre - v.Position) * (factor == 0.0 ? 1.0 : factor);
+    double reached = record.Displacement,
+           travel = Dot(plane.Normal, plane.Centre - v.Position) * (factor == 0.0 ? 1.0 : factor);
     if (plane.Normal.SquareLength() == 0.0 || !std::isfinite(travel)) return false;
     if (maximum > 0.0) {
-        const double reached = std::clamp(record.Displacement + travel, 0.0, maximum);
-        travel = reached - std::exchange(record.Displacement, reached);
+        reached = std::clamp(record.Displacement + travel, 0.0, maximum);
+        travel = reached - record.Displacement;
     }
 
     const OutOfSearch out(search, record.Fan);
-    v.Position += travel * plane.Normal;
+    const GPointDouble former = v.Position, place = former + travel * plane.Normal;
+    const auto findCrossedAt = [&](const GPointDouble& at) {
+        v.Position = at;
+        return search ? search->FindCrossed(record.Fan) : std::vector<CrossingSearch::Crossed>();
+    };
+    const auto crossed = findCrossedAt(place);
+    if (!crossed.empty() && !std::ranges::includes(findCrossedAt(former), crossed, std::less<>())) return false;
+    v.Position = place;
+    record.Displacement = reached;
     Remeasure(&v);
     std::ranges::for_each(record.Neighbours, Remeasure);
     return true;

@@ -41,7 +41,7 @@ using Log::Verbosity;
 
 namespace {
 
-constexpr double EndOfSetup = 12.0, EndOfReduction = 90.0;  // of the progress
+constexpr double EndOfSetup = 28.0, EndOfReduction = 90.0;  // of the progress
 constexpr std::uint64_t MostPercentWithSpaceTree = 20;      // of the triangles; beyond it, building anew is cheaper
 
 bool IsOnSharpEdge(const MeshVertex* v) {
@@ -166,10 +166,10 @@ void Reduce_Internal::Setup() {
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(Convert());  // files may have triangles turned over
     SelectVertices();
     UpdateFreeEdgeAttrib();
-    m_Progress.Progress(1, ProgressMode::Position);
+    m_Progress.Progress(3, ProgressMode::Position);
     AttachRecords();
     if (!m_Input.ReduceOnFreeEdges) Convert().UnselectFreeEdge(GPolyhedron::AttribSelect::Vertices);
-    m_Progress.Progress(7, ProgressMode::Position);
+    m_Progress.Progress(15, ProgressMode::Position);
     QueueEdges();
     m_Progress.Progress(EndOfSetup, ProgressMode::Position);
     DropSpaceTreeIfMuchChanges();
@@ -193,7 +193,7 @@ void Reduce_Internal::AttachRecords() {
     Logger().LogFormatted(Verbosity::Detail, "Allocate {} vertex's extra data ", CountSelectedVertices());
     m_VertexData.Attach([](const MeshVertex* v) { return v->GetAttribSelect(); });
     m_TriangleData.Attach([](const Triangle* t) { return t->IsSelected(); });
-    m_Progress.Progress(4, ProgressMode::Position);
+    m_Progress.Progress(8, ProgressMode::Position);
     Logger().Log(Verbosity::Progress, "Triangles InfoTri filling");
     InitExtraDataTriangleAndVertices(*this, m_Mode);
 }
@@ -307,7 +307,7 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     return true;
 }
 
-// Whether a collapse leaves the surface there without folds, and crossing nothing that it didn't cross before.
+// Whether a collapse leaves the surface there crossing nothing that it didn't cross before, nor lying on it.
 bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position) {
     m_Changing.clear();
     m_Vanishing.clear();
@@ -319,7 +319,6 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
             m_Changing.push_back(t);
     }
     std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
-    bool isFolded = false;
     {
         const Data::Surface::Details::TrialEdit changing(m_Changing), vanishing(m_Vanishing);
         const GPointDouble former = std::exchange(b->Position, position);
@@ -332,15 +331,13 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
             }
         for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        isFolded = Data::Surface::Details::HasFold(m_Changing);
         crossed = m_Crossings->FindCrossed(m_Changing);
         b->Position = former;
     }
-    if (!isFolded && crossed.empty()) return true;
+    if (crossed.empty()) return true;
     TriangleList before = m_Changing;
     before.insert(before.end(), m_Vanishing.begin(), m_Vanishing.end());
-    return (!isFolded || Data::Surface::Details::HasFold(before)) &&
-           std::ranges::includes(m_Crossings->FindCrossed(before), crossed, std::less<>());
+    return std::ranges::includes(m_Crossings->FindCrossed(before), crossed, std::less<>());
 }
 
 bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {

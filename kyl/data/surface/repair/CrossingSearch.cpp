@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cassert>
+#include <iterator>
 #include <utility>
 
 #include "kyl/foundation/TBBHelper.h"
@@ -186,13 +187,15 @@ bool CrossingSearch::Accept(const std::vector<Triangle*>& changed) {
     return true;
 }
 
-bool HasFold(const std::vector<Triangle*>& triangles) {
+std::vector<const Triangle*> FindFolded(const std::vector<Triangle*>& triangles) {
     constexpr double FoldCosine = -0.999;  // between normals: 2.5 degrees are left between the triangles
-    return std::ranges::any_of(triangles, [](const Triangle* t) {
+    std::vector<const Triangle*> found;
+    for (const Triangle* const t : triangles) {
         const GVector3 normal = t->GetNormal(1);
-        return std::ranges::any_of(t->Neighbor,
-                                   [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
-    });
+        std::ranges::copy_if(t->Neighbor, std::back_inserter(found),
+                             [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
+    }
+    return found;
 }
 
 TrialEdit::TrialEdit(const std::vector<Triangle*>& triangles) {

@@ -42,7 +42,8 @@ public:
     // Whether one of these triangles crosses another one of them or one in the search. Touching along a segment counts.
     // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
     bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
-    // All that these cross, and those once more, with true, that are crossed by more than the accuracy. Sorted.
+    // All that these cross, and those once more, with true, that are crossed by more than the accuracy; also those that
+    // they lie on. Sorted.
     using Crossed = std::pair<const Triangle*, bool>;
     std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles) const;
 
@@ -109,8 +110,9 @@ private:
     std::vector<Group> m_Groups;  // by the places of the runs
 };
 
-// Whether any of these triangles lies on one beside it, which is no crossing.
-bool HasFold(const std::vector<Triangle*>& triangles);
+// The neighbours that these triangles lie on, which is no crossing.
+std::vector<const Triangle*> FindFolded(const std::vector<Triangle*>& triangles);
+inline bool HasFold(const std::vector<Triangle*>& triangles) { return !FindFolded(triangles).empty(); }
 
 // Triangles whose corners and links may be changed for a look at an edit: at its end they get their own back.
 class TrialEdit {

@@ -660,6 +660,7 @@ std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCross
     const std::vector<Triangle*>& triangles) const {
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     std::vector<Crossed> found;
+    for (const Triangle* const t : FindFolded(triangles)) found.emplace_back(t, true);
     HasCrossing(triangles, [&](const Triangle& tested, const Triangle& t) {
         found.emplace_back(&t, false);
         if (DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
