@@ -1,4 +1,3 @@
-#include <cmath>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/CloudFiles.h"

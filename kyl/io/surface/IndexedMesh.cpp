@@ -1,7 +1,6 @@
 #include "kyl/io/surface/IndexedMesh_internal.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstring>
 #include <optional>
-#include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"

@@ -3,7 +3,6 @@
 // that lists the faces. So every number can be worked out beforehand, and the text is made on all cores.
 #include <algorithm>
 #include <cassert>
-#include <cmath>
 #include <vector>
 
 #include <fmt/format.h>

@@ -3,7 +3,6 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>

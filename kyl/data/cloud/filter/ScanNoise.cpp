@@ -13,7 +13,6 @@
 #include <numbers>
 #include <optional>
 #include <span>
-#include <utility>
 
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"

@@ -2,9 +2,7 @@
 //
 // The whole file is read at first: the range of values, in which those beside colours are kept, is that of all blocks.
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <vector>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/io/cloud/TextFile_internal.h"
