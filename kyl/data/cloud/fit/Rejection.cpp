@@ -294,9 +294,9 @@ struct Noise {
 };
 
 // Where no more points tell an end than may be rejected, strays may have taken its place: then another shape, through a
-// far point instead, lies as near to as many points. "inside" holds the kept ones. The shape is fitted to them again
-// when others have been tried; or to all that noise explains, where coarse noise needs them.
-static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& inside) {
+// far point instead, lies as near to as many points. When others have been tried, the shape is fitted to its points
+// again.
+static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& fitted) {
     constexpr double SurelyWorse = 60.0;    // variances of the noise, which may add so much to a sum of squares
     constexpr double Coarse = 0.05;         // of the extent
     constexpr double StillNoise = 10.0;     // deviations: few kept points, without the farthest, show too small a one
@@ -316,18 +316,13 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::ranges::transform(all, residuals.begin(), residualOf);
 
     const Noise noise(residuals, deck.Kept);
-    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * inside.GetMaxDimension()))
+    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * fitted.GetMaxDimension()))
         return true;  // none is a stray
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);
     const std::size_t fewest = far.size() < count ? 2 : 1;  // a single point may be one more stray
     if (std::ranges::any_of(ends, [&](const Points& end) { return end.size() < fewest; })) return false;
-
-    const bool needsMore =
-        noise.PointCount > deck.Kept && all.size() == points.size() && noise.Far > Coarse * inside.GetMaxDimension();
-    GCloud fitted(inside);
-    if (needsMore) Split(cloud, fit.ResidualOf, far.size(), nullptr, fitted);
 
     double squares = SurelyWorse * noise.Variance;
     for (std::size_t i = 0; i < deck.Kept; ++i)
@@ -339,7 +334,7 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
                double(std::ranges::count_if(all, isNear)) >= asMany;
     };
     const Sample tried(far, StraysTried);
-    bool fitsAgain = needsMore;
+    bool fitsAgain = false;
     for (const Points& end : ends) {
         if (end.size() > count) continue;
         Points others = near;
@@ -367,10 +362,15 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
     const GCloud all(cloud);  // shares the points, and the cloud may also be an output
     const std::size_t count = std::min<std::size_t>(rejectCount, all.GetNumber() - fit.FewestKept);
 
+    constexpr double StandsOut = 4.0;  // times the root of the mean square, which noise of few points doesn't reach
+    const auto tellEnds = [&](const GCloud& points) {
+        return !fit.EndsOf || std::ranges::none_of(fit.EndsOf(PointsOf(points)), &Points::empty);
+    };
+
     constexpr double EvenShare = 1.0 / (MostRefits + 1);
     const double firstShare = fit.IsOutline ? (count == 0 ? 1.0 : EvenShare) : (count == 0 ? 0.9 : 0.45);
-    if (Thermometer stage(firstShare, progress); fit.FitOnce(FindBeginning(all, count, fit), false, &stage) != 0)
-        return 1;
+    GCloud fitted = FindBeginning(all, count, fit);
+    if (Thermometer stage(firstShare, progress); fit.FitOnce(fitted, false, &stage) != 0) return 1;
 
     GCloud inside(all);
     if (count > 0) {
@@ -385,6 +385,9 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
             if (AreSame(next, farthest)) break;  // they would give the same shape
             farthest = std::move(next);
             Split(all, farthest, rejected, inside);
+            // Where no point stands out, the shape keeps the ends that only rejected ones tell.
+            if (maxDeviation < StandsOut * rmsDeviation && tellEnds(fitted) && !tellEnds(inside)) break;
+            fitted = inside;
             if (fit.FitOnce(inside, true, &stage) != 0) return 1;
         }
         if (done == 0 || fit.SplitsLast) Split(all, fit.ResidualOf, count, rejected, inside);
@@ -392,7 +395,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
         rejected->Empty();
     }
 
-    if (!IsSureOfEnds(all, count, fit, inside)) return 1;
+    if (!IsSureOfEnds(all, count, fit, fitted)) return 1;
     const std::unique_ptr<Feature::GFeature> feature = fit.MakeFeature();
     if (kept) {
         inside.ComputeDeviationsToFeature(*feature);

@@ -118,22 +118,31 @@ TEST(Rejection, FindsTheStraysAmongFewPoints) {
     }
 }
 
-// Points at even distances along the outline, with noise of a fiftieth of the width, and five strays in one spot.
+// Points at even distances along a rectangle.
+PointCloud Probed(Bench& bench, double length, double width, int count, double sigma) {
+    const double around = 2.0 * (length + width);
+    PointCloud cloud;
+    for (int i = 0; i < count; ++i) {
+        const Shape straight = [&](double, double) {
+            const double at = around * (i + 0.37) / count, side = at < around / 2.0 ? 1.0 : -1.0;
+            const double along = std::fmod(at, around / 2.0);
+            return GPointDouble(std::min(along, length) - length / 2.0, std::max(along - length, 0.0) - width / 2.0,
+                                0.0) *
+                   side;
+        };
+        cloud.AddPoint(bench.Scan(straight, 1, sigma).Convert().GetPoint(0));
+    }
+    return cloud;
+}
+
+// With noise of a fiftieth of the width, and five strays in one spot.
 TEST(Rejection, TakesNoClumpForAnEnd) {
     int refused = 0;
     for (unsigned seed = 1; seed <= 60; ++seed) {
         const int count = seed % 2 ? 15 : 60;
-        const double width = seed % 4 < 2 ? 0.6 : 3.0, around = 2.0 * (5.0 + width);
+        const double width = seed % 4 < 2 ? 0.6 : 3.0;
         Bench bench(seed);
-        PointCloud cloud;
-        for (int i = 0; i < count; ++i) {
-            const Shape straight = [&](double, double) {
-                const double at = around * (i + 0.37) / count, side = at < around / 2.0 ? 1.0 : -1.0;
-                const double along = std::fmod(at, around / 2.0);
-                return GPointDouble(std::min(along, 5.0) - 2.5, std::max(along - 5.0, 0.0) - width / 2.0, 0.0) * side;
-            };
-            cloud.AddPoint(bench.Scan(straight, 1, 0.02 * width).Convert().GetPoint(0));
-        }
+        PointCloud cloud = Probed(bench, 5.0, width, count, 0.02 * width);
         for (int i = 0; i < 5; ++i)
             cloud.AddPoint(bench.At(5.0 * std::cos(seed) + 0.1 * i, 5.0 * std::sin(seed) + 0.1 * (i % 2), 0.0));
         GPointDouble centre;
@@ -186,6 +195,18 @@ TEST(Rejection, FitsFewCleanPoints) {
             }
         }
         EXPECT_LE(refused, 1) << fit.Name;
+    }
+}
+
+// One or two points tell each end, and may well be the farthest ones.
+TEST(Rejection, LeavesNarrowOutlinesTheirEnds) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Size != 5.0 || fit.Name == std::string_view("round slot")) continue;
+        for (unsigned seed = 1; seed <= 40; ++seed) {
+            Bench bench(seed);
+            const PointCloud cloud = Probed(bench, 5.0, 1.0, 18 + int(seed % 6), 0.0025);
+            EXPECT_NEAR(fit.SizeOf(cloud.Convert(), bench, 4), 5.0, 0.02) << fit.Name << ", seed " << seed;
+        }
     }
 }
 
