@@ -4,15 +4,15 @@
 // A triangle without area has only such children. So caps are flipped away first; a needle, which can't be, halves with
 // each split and sheds a cap, which goes at once.
 //
-// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. There the work is
-// done again with all former edges as creases, which leaves the surface exactly as it was.
+// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. Then all former
+// edges become creases, which leaves the surface exactly as it was.
 #include "kyl/algo/deformation/SubdivideMesh.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
+#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -20,6 +20,7 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
@@ -73,12 +74,6 @@ void MarkCreases(GPolyhedron& mesh, double cosineLimit) {
     });
 }
 
-void MarkBetween(const std::vector<bool>& vertices, GPolyhedron& mesh) {
-    MarkEdges(mesh, [&vertices](const Triangle& t, int k) {
-        return vertices[t.Vertex[k]->TableIndex] && vertices[t.Vertex[Data::Primitive::NextCorner(k)]->TableIndex];
-    });
-}
-
 void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
     std::vector<Triangle*> tooLong;
     std::ranges::copy_if(mesh.Triangles, std::back_inserter(tooLong),
@@ -107,9 +102,8 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
     return isWaiting ? t.TableIndex : NoTableIndex;
 }
 
-// Edges between two vertices that stay are creases. The mesh has no octree meanwhile, nor afterwards.
-ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, const std::vector<bool>& stays,
-                   Mesh& handle) {
+// The mesh has no octree meanwhile, nor afterwards.
+ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, bool areAllCreases, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
     const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
     TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
@@ -117,14 +111,14 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, c
     const bool hasCreases = cosineLimit != -1.0 || selected != mesh.Triangles.size();
     const ScopeBase clearMarks([&] {
         for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~ShortFlag);
-        if (hasCreases || !stays.empty()) ClearMarks(mesh);
+        if (hasCreases || areAllCreases) ClearMarks(mesh);
     });
     General::ThermProgress progress(iParam.Thermo, EstimateNewTriangles(mesh, iParam.SizeMax));
     if (iParam.PreserveGeometry) splitter.SetTargetSurface(handle);
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
     if (hasCreases) MarkCreases(mesh, cosineLimit);
-    if (!stays.empty()) MarkBetween(stays, mesh);
+    if (areAllCreases) MarkEdges(mesh, [](const Triangle&, int) { return true; });
 
     Data::Surface::WatchList made(mesh);
     for (std::uint32_t restart = 0; restart < mesh.Triangles.size();) {
@@ -153,13 +147,15 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
     const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     ExitCode code = ExitCode::Success;
     SubdivideMesh::Input input = iParam;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        input.Thermo = progress;
-        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
-        code = Subdivide(input, selected, stays, handle);
+    const auto subdivide = [&](Mesh& part) {
+        MeshHealing::Details::EditWithoutHarm(part, iParam.Thermo, [&](bool isCareful, Thermometer* progress) {
+            input.Thermo = progress;
+            Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+            code = Subdivide(input, selected, /*areAllCreases=*/isCareful, part);
+        });
+        return true;
     };
-    if (!MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = iParam.Thermo, .JudgingTime = 0.33}, work))
-        return ExitCode::Error;
+    Data::Surface::Details::WorkOn(handle, {.AreCopiesAlike = false}, subdivide);
     if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     return code;
 }

@@ -21,17 +21,17 @@ bool HasDoneHarm(const GPolyhedron& former, const GPolyhedron& mesh, Thermometer
 }  // namespace
 
 void EditWithoutHarm(Mesh& mesh, Thermometer* progress,
-                     const std::function<void(bool asksFirst, Thermometer* progress)>& work) {
+                     const std::function<void(bool isCareful, Thermometer* progress)>& work) {
     ProgressStages stages(progress, {18, 1, 1});  // the last is seldom needed, but then takes longest
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
-    work(/*asksFirst=*/false, stages.Next());
+    work(/*isCareful=*/false, stages.Next());
     ThrowIfStopped(progress);
     const bool isHarmful = HasDoneHarm(former, mesh.Convert(), stages.Next());
     ThrowIfStopped(progress);
     Thermometer* const again = stages.Next();
     if (!isHarmful) return;
     Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former));
-    work(/*asksFirst=*/true, again);
+    work(/*isCareful=*/true, again);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

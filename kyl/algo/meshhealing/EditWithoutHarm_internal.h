@@ -8,12 +8,13 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-// To ask a CrossingSearch before each edit takes about as long as the edits themselves, and most meshes need none. So
-// the work is done without. Only where that leaves triangles that cross or lie on each other, and didn't before, the
-// mesh becomes what it was, and the work is done with such a search, and leaves out the edits that do harm.
+// Careful work leaves out the edits that make triangles cross or lie on each other. To ask a CrossingSearch before each
+// takes about as long as the edits themselves, and most meshes need none. So the work is first done without care. Only
+// if that leaves such triangles, which weren't there before, the mesh becomes what it was, and the work is done with
+// care.
 //
 // After an exception, the mesh is left half edited; see WorkOn.
 void EditWithoutHarm(Mesh& mesh, Thermometer* progress,
-                     const std::function<void(bool asksFirst, Thermometer* progress)>& work);
+                     const std::function<void(bool isCareful, Thermometer* progress)>& work);
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -26,9 +26,9 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     ReduceDeviation::Output output;
     ReduceDeviation::Input input = iParam;
     const auto reduce = [&](Data::Surface::Mesh& part) {
-        MeshHealing::Details::EditWithoutHarm(part, iParam.ProgressBar, [&](bool asksFirst, Thermometer* progress) {
+        MeshHealing::Details::EditWithoutHarm(part, iParam.ProgressBar, [&](bool isCareful, Thermometer* progress) {
             input.ProgressBar = progress;
-            output = ReduceOnce(part, input, asksFirst);
+            output = ReduceOnce(part, input, isCareful);
         });
         return true;
     };
