@@ -14,7 +14,6 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/meshhealing/DoubledMesh_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -23,6 +22,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -611,7 +611,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
         code = RemeshRepeatedly(ofFirst, iterations, first);
         return code == ExitCode::Success;
     };
-    if (!iParam.UseSelection && MeshHealing::Details::ChangePiecesAlike(mesh, remeshFirst)) return code;
+    if (!iParam.UseSelection && Data::Surface::Details::ChangePiecesAlike(mesh, remeshFirst)) return code;
     const VertexPairs bends = FindBendsOfPicture(mesh);
     // Vertices move far in the end, so it is taken over once from how the mesh was, and not after each iteration.
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh.Convert(), Data::Surface::DuringWork::SetAside);
