@@ -237,7 +237,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     Thermometer* const uniting = stages.Next();
     if (!solids.IsEmpty()) {
         healed = UniteSolids(solids, tolerance, uniting);
-        if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh);
+        if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
         if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
         if (wereInsideOut) healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
     }

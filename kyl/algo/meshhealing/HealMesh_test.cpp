@@ -179,6 +179,19 @@ TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
     EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
 }
 
+TEST(HealMesh, ASheetStaysThatLeavesASolidInOnePlace) {
+    const Mesh sheet = Mapped(Sheet(30, 30), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.x == 17.0 && p.y == 11.0 ? 9.0 : 0.0);
+    });
+    const GPolyhedron tower = Box({1, 1, 20}, 1, {-4, -4, -5});  // beside the place
+    for (const double top : {5.0, 10.0}) {
+        const GPolyhedron solid = Together(Cube(40.0, {-5.0, -5.0, top - 40.0}), tower);
+        const double outside = 6.0 * 40.0 * 40.0 + 4.0 * (15.0 - top);
+        const double area = Healed(Together(solid, sheet.Convert()), 1e-6).ComputeSurface();
+        EXPECT_NEAR(area, top < 9.0 ? outside + sheet.ComputeSurface() : outside, 1e-6 * outside);
+    }
+}
+
 // Nothing lies within it. It may stay as it is, but neither gets a bottom nor falls apart.
 TEST(HealMesh, ARoughSheetStaysOne) {
     for (const double height : {0.0, 8.0}) {

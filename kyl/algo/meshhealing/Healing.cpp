@@ -5,6 +5,7 @@
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -47,6 +48,14 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which) {
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");
     return merged.Mesh;
+}
+
+Mesh PartOf(const Mesh& mesh, const std::vector<unsigned>& triangles) {
+    if (triangles.empty()) return {};
+    const auto [part, code] = MeshToolbox::GetSubMesh::Compute({mesh, triangles});
+    if (code != MeshToolbox::GetSubMesh::ExitCode::Success)
+        throw Exception::E_Exception("The mesh could not be taken apart.");
+    return part.ExtractedMesh;
 }
 
 void TidyUp(Mesh& mesh, const Thermometer* onlyForStop) {

@@ -36,6 +36,9 @@ enum class Weld {
 // other, as at a narrow waist. The mesh itself, if there are none.
 Mesh Welded(const Mesh& mesh, double distance, Weld which);
 
+// A new mesh of some triangles, by their indices. Throws Exception::E_Exception when it can't be made.
+Mesh PartOf(const Mesh& mesh, const std::vector<unsigned>& triangles);
+
 // After a change: drops the search octree, mends the links and computes the normals. A stop is heeded between these.
 void TidyUp(Mesh& mesh, const Thermometer* onlyForStop = nullptr);
 // Deletes triangles by their indices, and the vertices that are unused then.

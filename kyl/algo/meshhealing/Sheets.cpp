@@ -11,7 +11,6 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
-#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -44,10 +43,7 @@ std::optional<Parts> FindParts(const Mesh& sheets, const Mesh& solids, double to
         if (t->TableIndex < sheets.GetTriangleCount()) withSheets.insert(part);
         (withSheets.contains(part) ? met : others).push_back(t->TableIndex);
     }
-    const auto take = [&](const std::vector<unsigned>& triangles) {
-        return MeshToolbox::GetSubMesh::Compute({all, triangles}).Output.ExtractedMesh;
-    };
-    return Parts{take(met), others.empty() ? Mesh() : take(others)};
+    return Parts{PartOf(all, met), PartOf(all, others)};
 }
 
 // Where sheets cross, each goes straight on: the triangles at an edge that bend least there are neighbours.

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <iterator>
+#include <numeric>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -18,7 +19,9 @@
 #include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
-#include "kyl/data/surface/GetSubMesh.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
+#include "kyl/data/surface/boolean/DeepCrossing_internal.h"
+#include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/PlaceHash_internal.h"
@@ -27,15 +30,18 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
+using Data::Primitive::CornersOf;
 using Data::Primitive::NoTableIndex;
+using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
 
 namespace {
 
 // With links of its own: the old ones may have led to what isn't in it.
-Mesh PartOf(const Mesh& mesh, const Indices& triangles) {
-    if (triangles.empty()) return {};
-    Mesh part = MeshToolbox::GetSubMesh::Compute({mesh, triangles}).Output.ExtractedMesh;
+Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
+    Mesh part = PartOf(mesh, triangles);
+    if (part.IsEmpty()) return part;
     for (Triangle* const t : part.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
     Reconstruction::BuildNeighborhood(part);
     return part;
@@ -109,7 +115,7 @@ Mesh WithoutBacks(const Mesh& mesh) {
         if (backs[t] == NoTableIndex || backs[t] > t || (sheet.IsBetweenSolids && !sheet.EndsElsewhere))
             kept.push_back(t);
     }
-    return kept.size() == backs.size() ? mesh : PartOf(mesh, kept);
+    return kept.size() == backs.size() ? mesh : LinkedPartOf(mesh, kept);
 }
 
 // ---- What is closed
@@ -216,7 +222,7 @@ Divided Divide(const Mesh& mesh, double tolerance) {
     std::vector<bool> isSolid(mesh.GetTriangleCount());
     Divided found;
     if (const Indices closed = FindClosed(mesh); !closed.empty()) {
-        Mesh part = PartOf(mesh, closed);
+        Mesh part = LinkedPartOf(mesh, closed);
         TurnOddOnes(part);
         const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
         Indices solid;
@@ -224,7 +230,7 @@ Divided Divide(const Mesh& mesh, double tolerance) {
             isSolid[closed[i]] = isOfSolid[i];
             if (isOfSolid[i]) solid.push_back(i);
         }
-        found.Solids = PartOf(part, solid);
+        found.Solids = LinkedPartOf(part, solid);
     }
     for (unsigned t = 0; t < isSolid.size(); ++t)
         if (!isSolid[t]) found.Others.push_back(t);
@@ -239,14 +245,14 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
         single.GetTriangleCount() < mesh.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
     auto [solids, others] = Divide(single, tolerance);
-    SolidsAndSheets found{solids, PartOf(single, others)};
+    SolidsAndSheets found{solids, LinkedPartOf(single, others)};
     // What isn't closed as it is may be so once it is there only once, and has caps.
     const auto takeMore = [&](const Mesh& changed, std::uint32_t count) {
         auto [more, rest] = Divide(changed, tolerance);
         if (more.IsEmpty()) return false;
         found.Solids.AddMesh(std::move(more), false, nullptr);
         std::erase_if(rest, [=](unsigned t) { return t >= count; });
-        found.Sheets = PartOf(found.Sheets, rest);
+        found.Sheets = LinkedPartOf(found.Sheets, rest);
         return true;
     };
     if (!found.Sheets.IsEmpty()) {
@@ -266,7 +272,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     return found;
 }
 
-Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids) {
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
     std::unordered_set<std::uint64_t> places;
     for (const MeshVertex* const v : solids.GetVertices()) places.insert(Math::Algebra::PlaceHash(v->Position));
     const auto standsOnSolid = [&](const Triangle* t) {
@@ -279,11 +285,24 @@ Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids) {
     std::ranges::move(FindPieces(sheets), std::back_inserter(pieces));
     const Nesting nesting(pieces);
     const auto isOfSolid = [=](std::uint32_t i) { return i < solidCount; };
+    std::vector<std::uint32_t> walls(solids.GetTriangleCount());
+    std::iota(walls.begin(), walls.end(), 0u);
+    const SliverTree tree(
+        walls, [&](std::uint32_t t) { return CornersOf(solids.GetTriangle(t)); }, tolerance);
+    const auto runsThroughWall = [&](const Triangle* t) {
+        bool isFound = false;
+        tree.ForEach(SliverTree::Wanted::Through, CornersOf(*t), [&](std::uint32_t wall) {
+            isFound = DoCrossDeeply(CornersOf(*t), CornersOf(solids.GetTriangle(wall)), tolerance);
+            return !isFound;
+        });
+        return isFound;
+    };
     Indices seen, fins;
     double areaOfFins = 0.0;
     for (std::uint32_t i = std::uint32_t(solidCount); i < pieces.size(); ++i) {
         const auto around = nesting.FindAround(i, isOfSolid);
-        if (around && pieces[*around].Volume > 0.0) continue;
+        if (around && pieces[*around].Volume > 0.0 && std::ranges::none_of(pieces[i].Triangles, runsThroughWall))
+            continue;
         const bool isFin = std::ranges::any_of(pieces[i].Triangles, standsOnSolid);
         for (const Triangle* const t : pieces[i].Triangles) (isFin ? fins : seen).push_back(t->TableIndex);
         if (isFin) areaOfFins += AreaOf(pieces[i]);
@@ -291,7 +310,7 @@ Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids) {
     constexpr double MostCrumbs = 1e-3;  // of the area: more may be the leaves of a tree, or a plane's thin wings
     if (areaOfFins > MostCrumbs * solids.ComputeSurface()) seen.insert(seen.end(), fins.begin(), fins.end());
     std::ranges::sort(seen);
-    return seen.size() == sheets.GetTriangleCount() ? sheets : PartOf(sheets, seen);
+    return seen.size() == sheets.GetTriangleCount() ? sheets : LinkedPartOf(sheets, seen);
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

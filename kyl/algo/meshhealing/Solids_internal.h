@@ -17,7 +17,7 @@ struct SolidsAndSheets {
 // Exception::E_Escape after a stop.
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress);
 
-// Without those that lie within a solid, and without fins: the few crumbs that stand on one.
-Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids);
+// Without those that lie wholly within a solid, and without fins: the few crumbs that stand on one.
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance);
 
 }  // namespace kyl::Algo::MeshHealing::Details
