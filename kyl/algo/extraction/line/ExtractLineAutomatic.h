@@ -22,8 +22,8 @@ namespace kyl::Algo::Extraction {
 
 struct ExtractLineAutomatic {
     struct Input {
-        // The width of the search: more than six standard deviations of a line, and less than the distance to the next
-        // one. Lines are over ten times as long.
+        // The width of the search: more than six standard deviations of a line, and at most two thirds of the distance
+        // to the next one. Lines are over ten times as long.
         double Radius = 0.0;
         std::optional<double> SectionRadius = {};  // the length of the steps of the tracing; without one, the radius
         // By which a segment may drift from its points over its length, seen from above. Lines that curve sideways want
