@@ -93,10 +93,6 @@ void SortIntoRuns(std::span<Middle> middles, std::size_t first) {
 
 }  // namespace
 
-bool NearTriangles::AreOnEachOther(const Triangle& a, const Triangle& b) const {
-    return Relate(a, b, m_Accuracy) == Relation::Overlapping;
-}
-
 // Ears are often long and slanted, and their boxes mostly empty. So the planes around them count, too.
 struct NearTriangles::Probe {
     struct Plane {

@@ -34,8 +34,6 @@ public:
     void Remove(const Triangle& t);
     bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
     Covering GetCovering() const { return m_Covering; }
-    // Whether one lies on the other in its plane, if only in part.
-    bool AreOnEachOther(const Triangle& a, const Triangle& b) const;
 
 private:
     using MeshVertex = Data::Primitive::MeshVertex;

@@ -415,6 +415,7 @@ TEST(PatchCheck, KnowsAPatchThatFoldsBackOntoTheTriangleBeyondItsBorder) {
         return check.FindMisfits(Shapes::FromArrays({b, c, tip}, {{1, 0, 2}}), 1).size();
     };
     EXPECT_EQ(countMisfits({1, 1, 0}, Covering::RefusedBesideHole), 1);
+    EXPECT_EQ(countMisfits({1, 1, 5e-5}, Covering::RefusedBesideHole), 1);  // as files round
     EXPECT_EQ(countMisfits({3, 3, 0}, Covering::RefusedBesideHole), 0);
     EXPECT_EQ(countMisfits({1, 1, 0}, Covering::Allowed), 0);
 }

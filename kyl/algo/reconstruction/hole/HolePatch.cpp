@@ -17,6 +17,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/PlaceHash_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -27,6 +28,7 @@ namespace kyl::Algo::Reconstruction::Details {
 
 using namespace Data::Primitive;
 namespace GPolyhedron2 = Data::Surface::GPolyhedron2;
+using Data::Surface::Details::LieOnEachOther;
 using ExitCode = FillHole::ExitCode;
 
 namespace {
@@ -204,13 +206,14 @@ bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
 // each may have a hole in that place.
 bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
     const LooseTriangle t(ear.BorderVertex, ear.Next->BorderVertex, ear.Next->Next->BorderVertex);
+    const KylContTriExtCell& last = *ear.Next->Next;
     return !MayMeet(t, ear.BorderTriangle) || !MayMeet(t, ear.Next->BorderTriangle) ||
-           !MayMeet(t, ear.Next->Next->BorderTriangle);
+           (last.Next == &ear && !MayMeet(t, last.BorderTriangle));
 }
 
 bool HolePatch::MayMeet(const Triangle& t, const Triangle* beyond) const {
     return !beyond || !m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed ||
-           !m_Near->AreOnEachOther(t, *beyond);
+           !LieOnEachOther(t.GetNormal(0), -beyond->GetNormal(0));
 }
 
 void HolePatch::Keep(Triangle* t, const MeshVertex* corner) {
@@ -344,20 +347,14 @@ MeshVertex* PatchCheck::VertexAt(MeshVertex* v) const {
     return found != m_Corners.end() && isThere(found->second->Position) ? found->second : v;
 }
 
-// Onto the one beside it, in the patch or beyond its border. The copies have the corners of the mesh.
-bool PatchCheck::IsFolded(const Triangle& t, const std::deque<LooseTriangle>& copies,
-                          const NearTriangles& around) const {
+// Onto the one beside it, in the patch or beyond its border.
+bool PatchCheck::IsFolded(const Triangle& t) const {
     if (m_Covering != NearTriangles::Covering::RefusedBesideHole) return false;
     for (const int k : {0, 1, 2}) {
-        const Triangle* beside = nullptr;
-        if (t.Neighbor[k]) {
-            beside = &copies[t.Neighbor[k]->TableIndex];
-        } else if (const auto beyond = m_Beyond.find(HashEdgeOf(t, k)); beyond != m_Beyond.end()) {
+        const Triangle* beside = t.Neighbor[k];
+        if (const auto beyond = m_Beyond.find(HashEdgeOf(t, k)); !beside && beyond != m_Beyond.end())
             beside = beyond->second;
-        }
-        if (beside && !(Dot(t.GetNormal(0), beside->GetNormal(0)) > 0.0) &&
-            around.AreOnEachOther(copies[t.TableIndex], *beside))
-            return true;
+        if (beside && LieOnEachOther(t.GetNormal(0), beside->GetNormal(0))) return true;
     }
     return false;
 }
@@ -393,8 +390,8 @@ std::vector<std::uint32_t> PatchCheck::FindMisfits(const GPolyhedron& patch, std
     }
     std::vector<std::uint32_t> misfits;
     for (std::size_t i = 0; i < others.size() && misfits.size() < enough; ++i) {
-        const bool fits = around.Admits(*others[i]) && (!own || own->Admits(*others[i])) &&
-                          !IsFolded(*patch.Triangles[indices[i]], triangles, around);
+        const bool fits =
+            around.Admits(*others[i]) && (!own || own->Admits(*others[i])) && !IsFolded(*patch.Triangles[indices[i]]);
         if (own) own->Add(others[i], places[i]);
         fits ? m_Fitting.push_back(HashPlacesOf(*others[i])) : misfits.push_back(indices[i]);
     }

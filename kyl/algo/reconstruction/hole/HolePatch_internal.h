@@ -50,8 +50,7 @@ public:
 private:
     const NearTriangles& GetSurroundingsOf(const Data::Surface::GPolyhedron& patch);
     Data::Primitive::MeshVertex* VertexAt(Data::Primitive::MeshVertex* v) const;  // that of the mesh, or v itself
-    bool IsFolded(const Data::Primitive::Triangle& t, const std::deque<LooseTriangle>& copies,
-                  const NearTriangles& around) const;
+    bool IsFolded(const Data::Primitive::Triangle& t) const;
 
     Data::Surface::Mesh& m_Mesh;
     const double m_Accuracy;
