@@ -15,7 +15,7 @@ using Chain = std::vector<GPointDouble>;
 namespace {
 
 // Of the corners of t; nothing unless it is in general position.
-std::optional<Heights> ClearHeightsOver(Triangle& base, const Triangle& t) {
+std::optional<Heights> ClearHeightsOver(Triangle& base, const Triangle& t, double accuracy) {
     const GVector3& normal = KeptNormal(base);
     Heights heights;
     int near = 0;
@@ -23,7 +23,7 @@ std::optional<Heights> ClearHeightsOver(Triangle& base, const Triangle& t) {
         heights[i] = Dot(t.Corner(i) - base.Corner(0), normal);
         const double size = GVector3(t.Corner(i)).MaxAbs() + GVector3(base.Corner(0)).MaxAbs();
         if (!(std::abs(heights[i]) > Math::Utility::EPSIL_DBLE * size)) return std::nullopt;
-        near += std::abs(heights[i]) <= Math::Utility::s_AbsoluteAccuracy;
+        near += std::abs(heights[i]) <= accuracy;
     }
     return near < 2 ? std::optional(heights) : std::nullopt;
 }
@@ -54,7 +54,8 @@ Chain WithoutTinySteps(const Chain& chain) {
 }  // namespace
 
 bool ClearCrossings::AddPair(Triangle& a, Triangle& b) {
-    const std::optional<Heights> heightsA = ClearHeightsOver(b, a), heightsB = ClearHeightsOver(a, b);
+    const double accuracy = Math::Utility::s_AbsoluteAccuracy / m_Enlargement;
+    const auto heightsA = ClearHeightsOver(b, a, accuracy), heightsB = ClearHeightsOver(a, b, accuracy);
     if (!heightsA || !heightsB) return false;
     const GVector3 along = Cross(KeptNormal(a), KeptNormal(b));
     const auto cutA = CutAtHeightZero(a, *heightsA, along), cutB = CutAtHeightZero(b, *heightsB, along);
@@ -63,7 +64,7 @@ bool ClearCrossings::AddPair(Triangle& a, Triangle& b) {
     const auto comesBefore = [&](const GPointDouble& p, const GPointDouble& q) { return Dot(q - p, along) > 0.0; };
     const GPointDouble start = std::max((*cutA)[0], (*cutB)[0], comesBefore);
     const GPointDouble end = std::min((*cutA)[1], (*cutB)[1], comesBefore);
-    if (comesBefore(start, end)) m_Segments.push_back({start, end});
+    if (comesBefore(start, end)) m_Segments.push_back({start * m_Enlargement, end * m_Enlargement});
     return true;
 }
 

@@ -13,8 +13,11 @@ namespace kyl::Algo::Intersection::Details {
 
 class ClearCrossings {
 public:
+    // For small meshes, to which the absolute accuracy is much: by how much the segments are enlarged.
+    explicit ClearCrossings(double enlargement) : m_Enlargement(enlargement) {}
+
     // Keeps the segment of two triangles with area, if they have one. False when they aren't in general position: a
-    // corner lies in the other's plane but for rounding, or a whole edge within the absolute accuracy.
+    // corner lies in the other's plane but for rounding, or a whole edge within the accuracy.
     bool AddPair(Triangle& a, Triangle& b);
 
     // The segments joined end to end. A ring repeats its first point. Inner points within the absolute accuracy of
@@ -22,6 +25,7 @@ public:
     std::vector<std::vector<GPointDouble>> GetChains() const;
 
 private:
+    double m_Enlargement;
     std::vector<ContactSegment> m_Segments;
 };
 

@@ -18,7 +18,6 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Math::Projection::ProjPtLine;
 using Math::Projection::WriteFoot;
-using Math::Utility::s_AbsoluteAccuracy;
 
 namespace {
 
@@ -122,8 +121,8 @@ struct Wing {
 
 class Classifier {
 public:
-    Classifier(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient)
-        : m_A{a}, m_B{b}, m_Segment(segment), m_IsLenient(isLenient) {}
+    Classifier(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient, double accuracy)
+        : m_A{a}, m_B{b}, m_Segment(segment), m_IsLenient(isLenient), m_Accuracy(accuracy) {}
 
     Contact Classify() {
         if (!Locate(m_A, Contact::UnsureOnFirst) || !Locate(m_B, Contact::UnsureOnSecond)) return Contact::None;
@@ -143,7 +142,7 @@ private:
     bool Locate(Wing& wing, Contact afterRetry) {
         std::array<int, 2> places;
         int edgeCode = 0;
-        const Located located = LocateSegmentOnTriangle(wing.Own, m_Segment, places, edgeCode, 0.0);
+        const Located located = LocateSegmentOnTriangle(wing.Own, m_Segment, places, edgeCode, m_Accuracy * m_Accuracy);
         if (located == Located::AfterRetry) m_Unsure = afterRetry;
         wing.Edge = edgeCode - 1;
         return located != Located::InOneCorner;
@@ -151,7 +150,9 @@ private:
 
     Contact Kept(Contact contact) const { return m_Unsure.value_or(contact); }
     Contact KeptIf(bool condition, Contact contact) const { return condition ? Kept(contact) : Contact::None; }
-    int SideOf(Triangle& base, Triangle& t, int corner) const { return ComputeVertexSide(base, m_Segment, t, corner); }
+    int SideOf(Triangle& base, Triangle& t, int corner) const {
+        return ComputeVertexSide(base, m_Segment, t, corner, m_Accuracy);
+    }
     double Cosine() const { return Dot(KeptNormal(m_A.Own), KeptNormal(m_B.Own)); }
 
     // Along two edges up to four pairs of triangles meet. Those count in which each lies on the same side of the other.
@@ -209,6 +210,7 @@ private:
     Wing m_A, m_B;
     const ContactSegment& m_Segment;
     bool m_IsLenient;
+    double m_Accuracy;
     std::optional<Contact> m_Unsure;
 };
 
@@ -243,8 +245,8 @@ Located LocateSegmentOnTriangle(const Triangle& t, const ContactSegment& segment
     return Located::AtOnce;
 }
 
-int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, int corner) {
-    const auto isFlat = [](double height) { return std::abs(height) <= s_AbsoluteAccuracy; };
+int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, int corner, double accuracy) {
+    const auto isFlat = [&](double height) { return std::abs(height) <= accuracy; };
     double height = HeightOver(t, u.Corner(corner));
     if (isFlat(height)) return 0;
 
@@ -262,8 +264,9 @@ int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, i
     return height > 0.0 ? 1 : -1;
 }
 
-Contact ClassifyContactSegment(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient) {
-    return Classifier(a, b, segment, isLenient).Classify();
+Contact ClassifyContactSegment(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient,
+                               double accuracy) {
+    return Classifier(a, b, segment, isLenient, accuracy).Classify();
 }
 
 }  // namespace kyl::Algo::Intersection::Details

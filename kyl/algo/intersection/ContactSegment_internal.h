@@ -22,7 +22,8 @@ enum class Contact {
 };
 // Lenient: surfaces that touch along an edge count as crossing. A link to a neighbour that doesn't lead back is
 // cleared, and its edge taken for a free one.
-Contact ClassifyContactSegment(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient);
+Contact ClassifyContactSegment(Triangle& a, Triangle& b, const ContactSegment& segment, bool isLenient,
+                               double accuracy = Math::Utility::s_AbsoluteAccuracy);
 
 enum class Located { AtOnce = 0, InOneCorner = 1, AfterRetry = 2 };
 // places: of the two ends, i + 1 at corner i, -(j + 1) on edge j, else 0. edgeCode: j + 1 when both lie on edge j,
@@ -31,8 +32,8 @@ Located LocateSegmentOnTriangle(const Triangle& t, const ContactSegment& segment
                                 int& edgeCode, double squareTolerance);
 
 // On which side of t's plane a corner of u lies: 1 that of the normal, -1 the other, 0 when the two triangles stay
-// within the absolute accuracy of each other beside the segment.
-int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, int corner);
+// within the accuracy of each other beside the segment.
+int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, int corner, double accuracy);
 
 const GVector3& KeptNormal(Triangle& t);  // of length 1; null for a triangle without area
 

@@ -14,15 +14,15 @@
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
 #include "kyl/data/line/MergeMultilines.h"
-#include "kyl/data/primitive/ContourProjection.h"
-#include "kyl/data/primitive/TriangleIntersection.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/geometry/ContourProjection.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/math/geometry/TriangleIntersection.h"
 #include "kyl/partition/IntersectingVoxelPairs.h"
 #include "kyl/partition/RemainingPoints.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
@@ -61,10 +61,10 @@ private:
     Mesh m_Mesh;
 };
 
-std::vector<Triangle*> TrianglesNear(const VoxOcExplo3D& own, const VoxOcExplo3D& other) {
+std::vector<Triangle*> TrianglesNear(const VoxOcExplo3D& own, const VoxOcExplo3D& other, double accuracy) {
     using namespace Partition::Octree3D;
     std::vector<Triangle*> near;
-    for (const auto& cells : CollectIntersectingVoxelPairs(own, other, nullptr, 2.0 * s_AbsoluteAccuracy)) {
+    for (const auto& cells : CollectIntersectingVoxelPairs(own, other, nullptr, 2.0 * accuracy)) {
         const auto triangles = TriangleTree::TrianglesOf(std::as_const(*cells.first.voxel));
         near.insert(near.end(), triangles.begin(), triangles.end());
     }
@@ -73,13 +73,17 @@ std::vector<Triangle*> TrianglesNear(const VoxOcExplo3D& own, const VoxOcExplo3D
     return near;
 }
 
+// Polylines only know the absolute accuracy. That is much in small meshes, so their segments are kept enlarged.
 class SegmentCollector {
 public:
     ClearCrossings Clear;
     Segments Kept, Short;  // of the other pairs
 
-    explicit SegmentCollector(const Input& iParam)
-        : m_IsLenient(iParam.IncludeTangentContacts), m_IsBoolean(iParam.IsBooleanOperation) {}
+    SegmentCollector(const Input& iParam, double enlargement)
+        : Clear(enlargement),
+          m_IsLenient(iParam.IncludeTangentContacts),
+          m_IsBoolean(iParam.IsBooleanOperation),
+          m_Enlargement(enlargement) {}
 
     void AddPair(Triangle& a, Triangle& b) {
         using Math::Intersection::TriangleContact;
@@ -88,13 +92,13 @@ public:
         if (common != Triangle::CommonEdge::None) {
             const bool isCoplanar = GVector3().VectProdParal(KeptNormal(a), KeptNormal(b));
             if (common == Triangle::CommonEdge::SameWay && m_IsBoolean && !isCoplanar) return;
-            Judge(a, b, {a.Corner(edgeA), a.Corner(NextCorner(edgeA))});
+            Judge(a, b, {a.Corner(edgeA) * m_Enlargement, a.Corner(NextCorner(edgeA)) * m_Enlargement});
             if (isCoplanar) AddBordersOnEachOther(a, b);
             return;
         }
         if (Clear.AddPair(a, b)) return;
         ContactSegment segment;
-        const int contact = Math::Intersection::IntTriTri(a, b, segment.data());
+        const int contact = Math::Intersection::IntTriTri(EnlargedCornersOf(a), EnlargedCornersOf(b), segment.data());
         if (contact == TriangleContact::Coplanar)
             AddBordersOnEachOther(a, b);
         else if (contact != TriangleContact::None)
@@ -103,6 +107,9 @@ public:
 
 private:
     bool KeepsContacts() const { return m_IsLenient || m_IsBoolean; }
+    std::array<GPointDouble, 3> EnlargedCornersOf(const Triangle& t) const {
+        return {t.Corner(0) * m_Enlargement, t.Corner(1) * m_Enlargement, t.Corner(2) * m_Enlargement};
+    }
 
     void Add(Triangle& a, Triangle& b, const ContactSegment& segment) {
         if ((segment[1] - segment[0]).SquareLength() > s_AbsoluteAccuracySquare)
@@ -112,7 +119,8 @@ private:
     }
 
     void Judge(Triangle& a, Triangle& b, const ContactSegment& segment) {
-        const Contact contact = ClassifyContactSegment(a, b, segment, m_IsLenient);
+        const Contact contact = ClassifyContactSegment(a, b, {segment[0] / m_Enlargement, segment[1] / m_Enlargement},
+                                                       m_IsLenient, s_AbsoluteAccuracy / m_Enlargement);
         if (contact >= Contact::Crossing || (contact != Contact::None && KeepsContacts())) Kept.push_back(segment);
     }
 
@@ -128,11 +136,11 @@ private:
         }
     }
 
-    static std::optional<ContactSegment> PieceOfEdgeOn(Triangle& t, int edge, const Triangle& other) {
-        const GPointDouble &start = t.Corner(edge), &end = t.Corner(NextCorner(edge));
+    std::optional<ContactSegment> PieceOfEdgeOn(Triangle& t, int edge, const Triangle& other) const {
+        const GPointDouble start = t.Corner(edge) * m_Enlargement, end = t.Corner(NextCorner(edge)) * m_Enlargement;
         ContactSegment piece;
-        const int count = Math::Projection::ProjLineContour(other, &KeptNormal(t), start, end, false, piece.data(),
-                                                            nullptr, nullptr, nullptr);
+        const int count = Math::Projection::ProjLineContour(EnlargedCornersOf(other), &KeptNormal(t), start, end, false,
+                                                            piece.data());
         // A sliver lies in the plane of any triangle along it, whose edges may be far away.
         const auto isOnEdge = [&](const GPointDouble& p) {
             return Math::Distance::SquareDistPtLine3D(p, start, end) <= s_AbsoluteAccuracySquare;
@@ -141,12 +149,13 @@ private:
     }
 
     bool m_IsLenient, m_IsBoolean;
+    double m_Enlargement;
 };
 
 // Finds the triangles of B that one of A may meet.
 class Partners {
 public:
-    Partners(const VoxOcExplo3D& treeA, const VoxOcExplo3D& treeB) : m_TreeB(treeB) {
+    Partners(const VoxOcExplo3D& treeA, const VoxOcExplo3D& treeB, double accuracy) : m_TreeB(treeB) {
         // Where thousands of triangles meet in a vertex, all stand in one leaf.
         constexpr std::size_t Many = 500;
         bool hasCrowdedLeaf = false;
@@ -154,12 +163,12 @@ public:
             hasCrowdedLeaf |= Partition::Octree3D::TriangleTree::TrianglesOf(leaf).size() > Many;
         });
         if (!hasCrowdedLeaf) return;
-        m_OfB = TrianglesNear(treeB, treeA);
+        m_OfB = TrianglesNear(treeB, treeA, accuracy);
         std::vector<std::uint32_t> numbers(m_OfB.size());
         std::iota(numbers.begin(), numbers.end(), 0u);
         constexpr double Margin = 10.0;  // in accuracies: what touches counts, too
         m_Slivers.emplace(
-            numbers, [this](std::uint32_t i) { return CornersOf(*m_OfB[i]); }, Margin * s_AbsoluteAccuracy);
+            numbers, [this](std::uint32_t i) { return CornersOf(*m_OfB[i]); }, Margin * accuracy);
     }
 
     template <class Visit>
@@ -190,10 +199,10 @@ private:
 };
 
 SegmentCollector CollectSegments(const Input& iParam, const std::vector<Triangle*>& ofA, Partners partners,
-                                 Thermometer* progress) {
+                                 double enlargement, Thermometer* progress) {
     const auto hasArea = [](Triangle& t) { return KeptNormal(t).IsValid(); };
     General::ThermProgress steps(progress, double(ofA.size()));
-    SegmentCollector collector(iParam);
+    SegmentCollector collector(iParam, enlargement);
     for (Triangle* const a : ofA) {
         steps.Progress(1.0, ProgressMode::Increment);
         if (!hasArea(*a)) continue;
@@ -284,8 +293,12 @@ void BridgeGaps(std::vector<Multiline>& lines, const Segments& shortOnes) {
 }
 
 Result<Output, ExitCode> Run(const Input& iParam) {
+    using Data::Surface::Details::EnlargementOf;
     DebugTool::Dump().Mesh("IntersectionBetweenMeshes_internal_MeshA", iParam.MeshA);
     DebugTool::Dump().Mesh("IntersectionBetweenMeshes_internal_MeshB", iParam.MeshB);
+    if (iParam.MeshA.IsEmpty() || iParam.MeshB.IsEmpty()) return {{}, ExitCode::EmptyMesh};
+    const double enlargement = std::max(EnlargementOf(CoreOf(iParam.MeshA)), EnlargementOf(CoreOf(iParam.MeshB)));
+    const double accuracy = s_AbsoluteAccuracy / enlargement;
 
     ProgressStages progress(iParam.ProgressBar, {1, 8, 1});
     Thermometer* const preparing = progress.Next();
@@ -293,11 +306,12 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), preparing);
     const VoxOcExplo3D treeA = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.MeshA);
     const VoxOcExplo3D treeB = Partition::Octree3D::ConstructVoxOcExplo3D(iParam.MeshB);
-    const std::vector<Triangle*> near = TrianglesNear(treeA, treeB);
+    const std::vector<Triangle*> near = TrianglesNear(treeA, treeB, accuracy);
     if (near.empty()) return {{}, ExitCode::Success};
 
     const KeptNormalsScope normalsA(iParam.MeshA), normalsB(iParam.MeshB);
-    SegmentCollector segments = CollectSegments(iParam, near, Partners(treeA, treeB), progress.Next());
+    SegmentCollector segments =
+        CollectSegments(iParam, near, Partners(treeA, treeB, accuracy), enlargement, progress.Next());
 
     progress.Next();
     std::vector<Multiline> lines = WithoutRepeats(segments.Kept);
@@ -315,29 +329,16 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         lines = std::move(merged.Multilines);
     }
     BridgeGaps(lines, segments.Short);
+    if (enlargement != 1.0)
+        for (Multiline& line : lines) line.Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
     return {{std::move(lines)}, ExitCode::Success};
-}
-
-// Everything above only knows the absolute accuracy. That is much in small meshes, so enlarged copies take their place.
-Result<Output, ExitCode> RunEnlarged(const Input& iParam) {
-    using Data::Surface::Details::EnlargementOf;
-    using Math::Utility::EnlargedBy;
-    if (iParam.MeshA.IsEmpty() || iParam.MeshB.IsEmpty()) return {{}, ExitCode::EmptyMesh};
-    const double enlargement = std::max(EnlargementOf(iParam.MeshA.Convert()), EnlargementOf(iParam.MeshB.Convert()));
-    if (enlargement == 1.0) return Run(iParam);
-
-    Mesh a = iParam.MeshA.Clone(), b = iParam.MeshB.Clone();
-    for (Mesh* const mesh : {&a, &b}) mesh->Transform(EnlargedBy(enlargement));
-    auto result = Run({a, b, iParam.IncludeTangentContacts, iParam.ProgressBar, iParam.IsBooleanOperation});
-    for (Multiline& line : result.Output.Multilines) line.Transform(EnlargedBy(1.0 / enlargement));
-    return result;
 }
 
 }  // namespace
 
 Result<Output, ExitCode> IntersectionBetweenMeshes_internal::Compute(const Input& iParam) {
     KYL_TRACE(iParam.MeshA, iParam.MeshB, iParam.IncludeTangentContacts, iParam.IsBooleanOperation, iParam.ProgressBar);
-    return RunAlgorithm(ExitCode::ExceptionCaught, RunEnlarged, iParam);
+    return RunAlgorithm(ExitCode::ExceptionCaught, Run, iParam);
 }
 
 Result<Output, ExitCode> IntersectionBetweenMeshes::Compute(const Input& iParam) {

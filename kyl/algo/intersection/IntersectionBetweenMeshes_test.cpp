@@ -74,14 +74,16 @@ TEST(IntersectionBetweenMeshes, SharedVerticesEdgesAndPlanes) {
     Random random;
     for (const auto& c : cases) {
         for (const Matrix3x4& motion : {Matrix3x4(), random.Motion(), random.Motion(100.0)}) {
-            SCOPED_TRACE(c.name);
-            const auto move = [&](const GPointDouble& p) { return motion * p; };
-            const Mesh a = Shapes::Mapped(c.a, move), b = Shapes::Mapped(c.b, move);
-            EXPECT_NEAR(LengthOf(Curves(a, b)), c.crossing, 1e-6);
-            EXPECT_NEAR(LengthOf(Curves(b, a)), c.crossing, 1e-6);
-            const auto contacts = Curves(a, b, true);
-            EXPECT_NEAR(LengthOf(contacts), c.withContacts, 1e-6);
-            EXPECT_EQ(contacts.size(), c.withContacts > 0 ? 1u : 0u);
+            for (const double unit : {1.0, 1e-4}) {
+                SCOPED_TRACE(testing::Message() << c.name << " in a unit of " << unit);
+                const auto move = [&](const GPointDouble& p) { return motion * p * unit; };
+                const Mesh a = Shapes::Mapped(c.a, move), b = Shapes::Mapped(c.b, move);
+                EXPECT_NEAR(LengthOf(Curves(a, b)) / unit, c.crossing, 1e-6);
+                EXPECT_NEAR(LengthOf(Curves(b, a)) / unit, c.crossing, 1e-6);
+                const auto contacts = Curves(a, b, true);
+                EXPECT_NEAR(LengthOf(contacts) / unit, c.withContacts, 1e-6);
+                EXPECT_EQ(contacts.size(), c.withContacts > 0 ? 1u : 0u);
+            }
         }
     }
 }
