@@ -204,15 +204,14 @@ void EvenOut(Mesh& mesh, double scale, double shortest, const std::function<bool
 
 // Where the input stands in, its vertices go as far as the shape allows. Collapsing the shortest edges first would
 // flatten thin rods, and so leave them as they are; this way they get long triangles.
-void ThinOut(Mesh& mesh, double scale, const std::vector<bool>& stays, Thermometer* progress) {
+void ThinOut(Mesh& mesh, double scale, Thermometer* progress) {
     constexpr double Deviation = 0.02;  // in edge lengths
-    const auto mayGo = [&](MeshVertex* v) { return !IsOfNetwork(v) && (stays.empty() || !stays[v->TableIndex]); };
     for (Triangle* const t : mesh.GetTriangles())
-        t->Flags = std::uint8_t(std::ranges::all_of(t->Vertex, mayGo) ? t->Flags | Triangle::SelectedFlag
-                                                                      : t->Flags & ~Triangle::SelectedFlag);
+        t->Flags = std::uint8_t(std::ranges::none_of(t->Vertex, IsOfNetwork) ? t->Flags | Triangle::SelectedFlag
+                                                                             : t->Flags & ~Triangle::SelectedFlag);
     const Deformation::ReduceDeviation::Input input{
         .Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress};
-    Deformation::ReduceOnce(mesh, input);
+    Deformation::ReduceOnce(mesh, input, /*asksFirst=*/true);
 }
 
 }  // namespace
@@ -281,9 +280,10 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
                          .ProgressBar = progress ? &gauge : nullptr},
                         work);
     };
-    if (isMixed)
-        redo(0.1, 0.2,
-             [&](const std::vector<bool>& stays, Thermometer* reducing) { ThinOut(mesh, scale, stays, reducing); });
+    if (isMixed) {
+        Thermometer reducing(0.2, ThermoShare::OfRest, evening);
+        ThinOut(mesh, scale, progress ? &reducing : nullptr);
+    }
 
     // Beside the singularities of the fields, some edges are much too short. Where the input stands in, many still are:
     // then a second step goes on where triangles are small.
