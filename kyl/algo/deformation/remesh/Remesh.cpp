@@ -629,7 +629,10 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
             input.PreserveSharpEdges = true;  // for the lines that are held: no edge is sharp
             input.SharpEdgeAngle = 180.0;
         }
-        if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) return;  // nothing is left
+        if (!isFirst && std::ranges::min(harmCounts) >= Hold::Triangles) {  // nothing is left to do
+            code = ExitCode::BadTopology;
+            return;
+        }
         const bool keepsLines = iParam.PreserveSharpEdges || Data::Surface::HasSeams(mesh.Convert()) || !bends.empty();
         SharpLines lines{.GetCoarser = !keepsLines};
         if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
