@@ -833,7 +833,7 @@ public:
     int ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPointDouble>& seeds, unsigned flags,
                       GPointDouble& centre, double& radius, double& maxDeviation, double& rmsDeviation,
                       PointCloud* extracted, Line::Multiline* drawing, Thermometer* progress, char* message,
-                      PointCloud* remaining);
+                      PointCloud* remaining);  // to find a small ball in a large cloud, pass what lies near it
 
     // ---- Splitting by scans (GCloudExplodeByScan.cpp)
     // The table's clouds are deleted, and it gets clones of this one that belong to the caller. With WithRest a last
