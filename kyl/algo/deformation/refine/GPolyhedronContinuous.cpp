@@ -375,6 +375,10 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }
 
+    const std::vector<GVector3> normals = Details::NormalsByArea(patch.Copy);
+    for (MeshVertex* const v : patch.Copy.Vertices)
+        if (!patch.IsOnBorder(*v))
+            v->SetCompressedNormal(normals[v->TableIndex], MeshVertex::NormalKind::FromTriangles);
     steps.Progress(14, ProgressMode::Position);  // the last chance to stop
     carried = ScopeBase();                       // before the copy is empty
     triangles.clear();

@@ -132,7 +132,12 @@ TEST(ReplaceContinuous, BulgesSliversBehindAFineBorder) {
     EXPECT_EQ(ReplaceContinuous(mesh, patch, 1.0, nullptr, nullptr, nullptr), 0);
     Testing::ExpectSolid(mesh);
     EXPECT_GT(mesh.Vertices.size(), 2 * SliversAcrossRing::Edges);
-    for (const MeshVertex* const v : mesh.Vertices) EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.001);
+    for (const MeshVertex* const v : mesh.Vertices) {
+        EXPECT_NEAR(GVector3(v->Position).Length(), 1.0, 0.001);
+        if (v->Position.z > Cut) {
+            EXPECT_GT(Dot(v->GetCompressedNormal(), GVector3(v->Position)), 0.99);
+        }
+    }
 }
 
 TEST(ReplaceContinuous, StaysCurvedAroundAFewMisfits) {
