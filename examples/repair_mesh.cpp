@@ -71,7 +71,7 @@ Mesh Heal(const Mesh& mesh) {
     return healed.Mesh;
 }
 
-// But for the outlines of sheets, and those that could only be closed across another part.
+// But for the outlines of flat sheets, and those that could only be closed across another part. Bent ones get a patch.
 void FillHoles(Mesh& mesh) {
     using namespace Algo::Reconstruction;
     ProgressLine line("Filling");

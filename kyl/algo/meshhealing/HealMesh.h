@@ -68,7 +68,7 @@ struct HealMesh {
     };
     struct Output {
         kyl::Mesh Mesh;                     // a new one
-        std::uint32_t FailedPartCount = 0;  // where sheets still cross something, and 1 more for solids that stayed
+        std::uint32_t FailedPartCount = 0;  // where sheets still cross something, and 1 more if solids do, or stayed
     };
     enum class ExitCode : std::uint32_t {
         EmptyMesh = 0,
