@@ -22,6 +22,7 @@
 #include "kyl/algo/meshhealing/Caps_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/OuterSurface_internal.h"
 #include "kyl/algo/meshhealing/Sheets_internal.h"
 #include "kyl/algo/meshhealing/Solids_internal.h"
@@ -223,7 +224,9 @@ namespace {
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
     auto [outside, hasCrossings] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
     if (!outside) return {solids, 1};
-    return {Mesh(std::move(outside)), hasCrossings};
+    Mesh united(std::move(outside));
+    Details::MendFolds(united, progress, Details::Mending::Strict);  // in the tips of very sharp gaps
+    return {united, hasCrossings};
 }
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {

@@ -127,6 +127,17 @@ TEST(HealMesh, UnitesBoxesWhoseCommonPlanesAreRounded) {
     }
 }
 
+TEST(HealMesh, LeavesNoFoldInTheTipOfASharpGap) {
+    constexpr double Angle = 8e-4;  // between the plate and the small cube that leans on it
+    const auto lean = [](const GPointDouble& p) {
+        return GPointDouble(1.0 + p.x - Angle * p.z, 1.0 + p.y, 1.0 - 0.15 * Angle + p.z + Angle * p.x);
+    };
+    const Mesh healed = Healed(Together(Box({10, 10, 1}), Mapped(Cube(0.5), lean)), 3e-5);
+    ExpectSolid(healed);
+    EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(healed.Convert()).empty());
+    EXPECT_NEAR(healed.ComputeVolume(), 100.125, 1e-3);
+}
+
 // Rounding lets them overlap there by less than the tolerance.
 TEST(HealMesh, BoxesThatTouchInAnEdgeGetNoNeck) {
     constexpr double Tolerance = 1e-5;
