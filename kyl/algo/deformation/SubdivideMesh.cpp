@@ -155,7 +155,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
         });
         return true;
     };
-    Data::Surface::Details::WorkOn(handle, {.AreCopiesAlike = false}, subdivide);
+    Data::Surface::Details::WorkOn(handle, {}, subdivide);
     if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     return code;
 }

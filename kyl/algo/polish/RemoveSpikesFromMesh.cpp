@@ -67,8 +67,7 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
         counts = GPCritere::RemoveSpikes(part.Convert(), options, &progress);
         return true;
     };
-    Data::Surface::Details::WorkOn(mesh, {.AreCopiesAlike = false, .Carried = Data::Surface::DuringWork::SetAside},
-                                   work);
+    Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, work);
     return {{counts.Removed, counts.Moved}, ExitCode::Success};
 }
 

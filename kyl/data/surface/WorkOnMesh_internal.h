@@ -1,11 +1,8 @@
-// The frame for work that changes a mesh in its place. It does what all such work needs, from the outside in:
-//
-//   1. Pieces that a model has twice in the same place are worked on once, and come out alike; see
-//   DoubledMesh_internal.h.
-//   2. What the mesh carries is taken over to its new triangles at the end; see KeepCarriedData.
-//   3. Work that fails, throws, is stopped or lacks memory in one of its steps leaves the mesh as it was.
+// The frame for work that changes a mesh in its place.
 //
 //     const bool isDone = WorkOn(mesh, {.Carried = DuringWork::SetAside}, [&](Mesh& part) { return Reduce(part); });
+//
+// Work that fails, throws, is stopped or lacks memory in one of its steps leaves the mesh as it was.
 #pragma once
 
 #include <functional>
@@ -16,9 +13,12 @@
 
 namespace kyl::Data::Surface::Details {
 
+// From the outside in.
 struct WorkNeeds {
-    bool AreCopiesAlike = true;
-    std::optional<DuringWork> Carried = {};  // null where the edits of the work see to it
+    // Pieces that are there twice in the same place are worked on once, and come out alike; see DoubledMesh_internal.h.
+    bool AreCopiesAlike = false;
+    // What the mesh carries is taken over to its new triangles at the end. Null where the edits of the work see to it.
+    std::optional<DuringWork> Carried = {};
 };
 
 // The work gets the mesh, or one without its second copies, and returns whether it has succeeded. It may be called

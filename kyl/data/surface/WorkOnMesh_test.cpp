@@ -33,7 +33,7 @@ TEST(WorkOnMesh, CopiesComeOutAlikeAndFailedWorkLeavesNoTrace) {
                 part.DeleteTriangles({3});
                 return endings[i]();
             };
-            const WorkNeeds needs{.Carried = DuringWork::SetAside};
+            const WorkNeeds needs{.AreCopiesAlike = true, .Carried = DuringWork::SetAside};
             if (i < 2)
                 EXPECT_EQ(WorkOn(mesh, needs, work), i == 0);
             else

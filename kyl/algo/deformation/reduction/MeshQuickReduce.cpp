@@ -93,7 +93,8 @@ Result<MeshQuickReduce::Output, ExitCode> Run(const MeshQuickReduce::Input& iPar
         code = part.GetVertexCount() > wantedOfPart ? ExitCode::CountNotReached : ExitCode::Success;
         return true;
     };
-    Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, reduce);
+    Data::Surface::Details::WorkOn(mesh, {.AreCopiesAlike = true, .Carried = Data::Surface::DuringWork::SetAside},
+                                   reduce);
     mesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     return {{before - mesh.GetVertexCount()}, code};
 }

@@ -425,8 +425,7 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     };
     // Vertices slide in every round, with the smoothing and towards the points, so what the mesh carries is taken over
     // once, by place.
-    return Data::Surface::Details::WorkOn(
-        mesh, {.AreCopiesAlike = false, .Carried = Data::Surface::DuringWork::SetAside}, refineAll);
+    return Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, refineAll);
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement
