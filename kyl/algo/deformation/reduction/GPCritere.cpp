@@ -391,7 +391,7 @@ void GPCritere::CalculCriterePoint(MeshVertex& v) {
 
 int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
-                                bool mayStayCrossed, double* mostMoved) {
+                                Tangled tangled, double* mostMoved) {
     const std::vector<Triangle*>& fan = RecordOf(*v)->Fan;
     neighbours = RecordOf(*v)->Neighbours;
     if (IsFixed(v) || fan.size() > LargestFan || std::ranges::any_of(neighbours, IsFixed)) return 0;
@@ -408,12 +408,10 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
         if (moved > std::exchange(*mostMoved, std::max(moved, *mostMoved))) return 0;
     }
     OutOfSearch gone(search, fan);
-    // A spike that is tangled already needs the removal most, as long as it leaves no more crossings.
-    const auto countCrossed = [search](const std::vector<Triangle*>& triangles) {
-        return search->FindCrossed(triangles).size();
-    };
-    if (search && search->DoesAnyCross(patch) && !(mayStayCrossed && countCrossed(patch) <= countCrossed(fan)))
-        return 0;
+    if (search && search->DoesAnyCross(patch)) {
+        const std::size_t before = tangled == Tangled::Refused ? 0 : search->FindCrossed(fan).size();
+        if (before == 0 || (tangled == Tangled::NoWorse && search->FindCrossed(patch).size() > before)) return 0;
+    }
 
     removed.push_back(v);
     gone.Commit();

@@ -81,7 +81,8 @@ void RemoveFlattest(GPolyhedron& mesh, int count, Details::CrossingSearch& searc
         neighbours.clear();
         const double allowed = accuracy + FarMore * std::sqrt(cheapest.Cost / AreaAround(*v));
         double moved = allowed;
-        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, &search, /*mayStayCrossed=*/false, &moved)) {
+        if (!GPCritere::SuppressionPoint(v, removed, 0, neighbours, mesh, &search, GPCritere::Tangled::Refused,
+                                         &moved)) {
             if (moved > allowed) {
                 cheapest.Cost = CostOf(*v, moved);
                 queue.Insert(&cheapest);
