@@ -265,12 +265,24 @@ TEST(ReduceDeviation, SurvivesRaggedMeshes) {
     }
 }
 
+// So close that plain collapses and flips push one through the other.
+GPolyhedron NestedBalls() {
+    return Shapes::Together(Shapes::Sphere(4), Shapes::Moved(Shapes::Sphere(3, 0.7), {0.295, 0.0, 0.0}));
+}
+
 TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
-    const GPolyhedron balls =
-        Shapes::Together(Shapes::Sphere(4), Shapes::Moved(Shapes::Sphere(3, 0.7), {0.295, 0.0, 0.0}));
-    const GPolyhedron mesh = Reduced(balls, {.Deviation = 0.03, .RemeshLocally = true});
+    const GPolyhedron balls = NestedBalls(), mesh = Reduced(balls, {.Deviation = 0.03, .RemeshLocally = true});
     EXPECT_LT(mesh.Triangles.size(), balls.Triangles.size() / 5);
     EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+}
+
+// The care that other parts need doesn't hold the faces that lie on each other.
+TEST(ReduceDeviation, StackedBoxesGetCoarserBesideWhatNeedsCare) {
+    const GPolyhedron boxes =
+        Shapes::Together(Shapes::Box({2, 2, 1}, 20, {5, 0, 0}), Shapes::Box({2, 2, 1}, 17, {5, 0, 1}));
+    const GPolyhedron balls = NestedBalls(), both = Shapes::Together(balls, boxes);
+    const ReduceDeviation::Input input{.Deviation = 0.03, .RemeshLocally = true};
+    EXPECT_LT(Reduced(both, input).Triangles.size(), Reduced(balls, input).Triangles.size() + 100);
 }
 
 TEST(ReduceDeviation, AThinWallThatIsReducedAlreadyIsNoFailure) {
