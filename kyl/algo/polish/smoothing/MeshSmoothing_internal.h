@@ -1,4 +1,5 @@
-// MeshSmoothing as a step of longer work, which looks for harm done by flips and after what the mesh carries.
+// MeshSmoothing as a step of longer work, which looks for harm done by flips and after what the mesh carries. With
+// flips, a failure leaves the mesh half smoothed.
 #pragma once
 
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
