@@ -4,6 +4,7 @@
 #include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -26,10 +27,13 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
     ReduceDeviation::Output output;
     ReduceDeviation::Input input = iParam;
     const auto reduce = [&](Data::Surface::Mesh& part) {
-        MeshHealing::Details::EditWithoutHarm(part, iParam.ProgressBar, [&](bool isCareful, Thermometer* progress) {
-            input.ProgressBar = progress;
-            output = ReduceOnce(part, input, isCareful);
-        });
+        MeshHealing::Details::EditWithoutHarm(
+            part, iParam.ProgressBar,
+            [&](bool isCareful, Thermometer* progress) {
+                input.ProgressBar = progress;
+                output = ReduceOnce(part, input, isCareful);
+            },
+            LargestDeparture * (iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(part))));
         return true;
     };
     // Textures hold vertices, and colours may differ between the copies.

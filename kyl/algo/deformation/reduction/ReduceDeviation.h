@@ -10,9 +10,9 @@
 // within the deviation, too. Elsewhere a texture shifts by some three deviations at most, unless vertices may move.
 // Colours and values hold no vertices: those that stay keep theirs, and patterns blur where triangles grow.
 //
-// The bound is one-sided: places of the result may lie farther from the former surface, most of them up to twice as
-// far. Where triangles would come to cross each other, as in thin walls, vertices stay. That takes three times as long
-// as on other meshes. A million triangles take 1.2 GB of memory meanwhile.
+// The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they
+// would lie farther, or triangles cross each other, as in thin walls, vertices stay. That takes three times as long as
+// on other meshes. A million triangles take 1.2 GB of memory meanwhile.
 #pragma once
 
 #include <cstdint>

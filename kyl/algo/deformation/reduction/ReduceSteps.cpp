@@ -28,6 +28,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Prefetch_internal.h"
 
 namespace kyl::Algo::Deformation {
@@ -157,6 +158,8 @@ void Reduce_Internal::Clear() {
 
 void Reduce_Internal::AskBeforeEdits() {
     m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
+    m_Former = std::make_unique<GPolyhedron>(Convert(), /*withOptimStruct=*/false);
+    m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, nullptr);
 }
 
 void Reduce_Internal::Setup() {
@@ -331,8 +334,10 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
             }
         for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        crossed = m_Crossings->FindCrossed(m_Changing);
+        const bool isNear = StaysNear(m_Changing);
+        if (isNear) crossed = m_Crossings->FindCrossed(m_Changing);
         b->Position = former;
+        if (!isNear) return false;
     }
     if (crossed.empty()) return true;
     TriangleList before = m_Changing;
@@ -346,7 +351,22 @@ bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
     const Data::Surface::Details::TrialEdit trial(both);
     const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
     Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
-    return m_Crossings->Accept(both);
+    return StaysNear(both) && m_Crossings->Accept(both);
+}
+
+// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them.
+bool Reduce_Internal::StaysNear(const TriangleList& changed) {
+    const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
+    const auto isNear = [&](const GPointDouble& p) {
+        int where = 0;
+        double square = 0.0;
+        return m_InFormer->GetTriangle(p, 0.0, where, square, reach, nullptr, 0.0) != nullptr;
+    };
+    return std::ranges::all_of(changed, [&](const Triangle* t) {
+        const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
+        return isNear(a + ((b - a) + (c - a)) / 3.0) && isNear(a + 0.5 * (b - a)) && isNear(b + 0.5 * (c - b)) &&
+               isNear(c + 0.5 * (a - c));
+    });
 }
 
 // Where thousands of triangles meet, most collapses turn or flatten one beside their edge, or make long edges. A look

@@ -14,6 +14,9 @@
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/platform/Progress.h"
 
+namespace kyl::Data::Primitive {
+class TriangleSearchOctree;
+}
 namespace kyl::Data::Surface::Details {
 class CrossingSearch;
 }
@@ -30,8 +33,8 @@ public:
     Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
-    // Before Setup: edits that would make the surface cross itself or fold are left out. That takes about as long as
-    // all the rest.
+    // Before Setup: edits that would make the surface cross itself or fold are left out, and those that would take it
+    // farther than the LargestDeparture from where it is now. That takes about as long as all the rest.
     void AskBeforeEdits();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
@@ -53,6 +56,7 @@ private:
     bool TryCollapse(iS3_EdgeForReduce& edge);
     bool StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position);
     bool StaysClear(Triangle& t1, Triangle& t2);
+    bool StaysNear(const GPolyEdgeCollapse::TriangleList& changed);
 
     double SquareLimit(double deviation) const;
 
@@ -60,6 +64,8 @@ private:
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
     std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
+    std::unique_ptr<GPolyhedron> m_Former;                                // as is this
+    std::unique_ptr<Data::Primitive::TriangleSearchOctree> m_InFormer;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself
@@ -70,6 +76,10 @@ private:
     GPolyEdgeCollapse::TriangleList m_Around;                 // the edge that is being tried
     GPolyEdgeCollapse::TriangleList m_Changing, m_Vanishing;  // of those
 };
+
+// In deviations, how far new surface may lie from the former one. The bound on former places alone allows more, as
+// where a large triangle spans a hollow.
+inline constexpr double LargestDeparture = 3.0;
 
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
 ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input,
