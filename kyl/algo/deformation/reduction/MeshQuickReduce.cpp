@@ -69,12 +69,12 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
 
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
         progress.RecalculateRatio(std::floor(std::sqrt(FlipPasses * double(triangles.size())) * left));
-        progress.Progress(0.0, ProgressMode::Increment);  // only looks for a stop
         Polish::EdgeMarks marks(mesh);
         marks.MarkWhere(IsSharp);
         Data::Surface::Details::CrossingSearch crossings(mesh);
         Polish::Reorganise2(mesh, triangles, FlipPasses, NeighborLevel, sine, nullptr, true, &progress, nullptr,
                             nullptr, &crossings);
+        progress.Progress(0.0, ProgressMode::Increment);  // the flips only end at a stop, and don't tell
     }
 }
 

@@ -146,6 +146,16 @@ TEST(MeshQuickReduce, CoarseMeshesReachTheirCountOrTheCodeTells) {
     EXPECT_GT(output.NumberOfRemovedVertices, 0u);
 }
 
+TEST(MeshQuickReduce, AStopDuringTheLastFlipsLeavesTheMeshAsItWas) {
+    Mesh pipe = Pipe(33.0, 0.15, 40.0, 60);
+    const std::uint32_t before = pipe.GetVertexCount();
+    StoppingGauge gauge(0.9);
+    MeshQuickReduce::InOut inOut{pipe};
+    EXPECT_EQ(MeshQuickReduce::Compute({before / 2, Unit::Radian{0.1}, &gauge}, inOut).ExitCode,
+              ExitCode::UnexpectedError);
+    EXPECT_EQ(pipe.GetVertexCount(), before);
+}
+
 TEST(MeshQuickReduce, RefusesWhatItCannotDo) {
     Mesh empty, cube(Shapes::Cube());
     EXPECT_EQ(Reduce(empty, 5).ExitCode, ExitCode::EmptyMesh);
