@@ -3,19 +3,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
-#include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
 #include "kyl/algo/extraction/contour/ViewOutline_internal.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 
@@ -89,11 +89,12 @@ std::vector<Edge> OutlineEdges(const Mesh& mesh, const GVector3& direction, doub
     return edges;
 }
 
-// ---- Chaining
+// ---- Lines. They only know the absolute accuracy, which is much in a small mesh: so its lines are made enlarged.
 
 class Silhouette {
 public:
-    Silhouette(const Mesh& mesh, const std::vector<Edge>& edges) : m_Mesh(mesh) {
+    Silhouette(const Mesh& mesh, const std::vector<Edge>& edges, double enlargement)
+        : m_Mesh(mesh), m_Enlargement(enlargement) {
         for (const auto& [from, to] : edges) Add(from, to);
         for (const auto& [from, to] : edges) Add(to, from);  // new only between triangles of opposite orientation
     }
@@ -110,7 +111,7 @@ public:
     }
 
 private:
-    GPointDouble PlaceOf(std::uint32_t vertex) const { return m_Mesh.GetVertex(vertex).Position; }
+    GPointDouble PlaceOf(std::uint32_t vertex) const { return m_Mesh.GetVertex(vertex).Position * m_Enlargement; }
 
     void Add(std::uint32_t from, std::uint32_t to) {
         std::vector<std::uint32_t>& ends = m_Edges[from];
@@ -144,21 +145,23 @@ private:
     }
 
     const Mesh& m_Mesh;
+    double m_Enlargement;
     std::map<std::uint32_t, std::vector<std::uint32_t>> m_Edges;  // of each vertex, the far ends of its unused edges
 };
 
-std::vector<Multiline> LinesOfOutline(const Mesh& mesh, const GVector3& direction, double sine,
+std::vector<Multiline> LinesOfOutline(Mesh& mesh, const GVector3& direction, double sine, double enlargement,
                                       const Thermometer* onlyForStop) {
-    if (!FacesOneSide(mesh)) return Silhouette(mesh, OutlineEdges(mesh, direction, sine)).Chain();
-    auto [borders, code] = ExtractMeshAllFreeContour::Compute({.Mesh = mesh});
-    if (code != ExtractMeshAllFreeContour::ExitCode::Success) throw Exception::Geometric();
+    if (!FacesOneSide(mesh)) return Silhouette(mesh, OutlineEdges(mesh, direction, sine), enlargement).Chain();
+    std::vector<Multiline> lines;
+    for (const Reconstruction::MeshHole& border : Reconstruction::MeshHole::AllOf(mesh))
+        lines.push_back(border.ToMultiline(enlargement));
+    std::ranges::stable_sort(lines, std::greater(), &Multiline::GetLength);
     ThrowIfStopped(onlyForStop);
-    std::vector<Multiline>& lines = borders.Contours;
     const std::vector<Edge> edges = SilhouetteEdges(mesh, direction, sine);
     ThrowIfStopped(onlyForStop);
-    const std::vector<Multiline> silhouette = Silhouette(mesh, edges).Chain();
+    const std::vector<Multiline> silhouette = Silhouette(mesh, edges, enlargement).Chain();
     lines.insert(lines.end(), silhouette.begin(), silhouette.end());
-    return std::move(lines);
+    return lines;
 }
 
 void Reduce(Multiline& line, double deviation) {
@@ -166,8 +169,10 @@ void Reduce(Multiline& line, double deviation) {
     if (deviation > 0.0) Deformation::ReduceMultiline::Compute({.Deviation = deviation}, reduced);
 }
 
-Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GVector3& direction, double deviation) {
-    std::vector<Multiline> lines = LinesOfOutline(mesh, direction, std::sin(iParam.Angle), iParam.ProgressBar);
+Result<Output, ExitCode> Outline(const Input& iParam, Mesh& mesh, const GVector3& direction, double deviation,
+                                 double enlargement) {
+    std::vector<Multiline> lines =
+        LinesOfOutline(mesh, direction, std::sin(iParam.Angle), enlargement, iParam.ProgressBar);
     ThrowIfStopped(iParam.ProgressBar);
     const bool isAlone = lines.size() == 1;  // of several, those that run along each other would part
     if (isAlone) Reduce(lines[0], deviation);
@@ -181,14 +186,14 @@ Result<Output, ExitCode> Outline(const Input& iParam, const Mesh& mesh, const GV
     return {{{outlines.Contours.front()}}, ExitCode::Success};
 }
 
-Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam, double deviation) {
+Result<Output, ExitCode> MakeLines(const Input& iParam, double deviation, double enlargement) {
     const GVector3 direction = iParam.ViewDirection.Normalized();
     // Files may have triangles turned over, around which there would be lines.
-    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
+    Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
     ThrowIfStopped(iParam.ProgressBar);
-    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction, deviation);
+    if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction, deviation, enlargement);
     std::vector<Multiline> lines =
-        Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle))).Chain();
+        Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle)), enlargement).Chain();
 
     std::erase_if(lines, [&](const Multiline& line) {
         return line.IsClosed() ? line.GetPointCount() <= iParam.MinPointCountClosed
@@ -197,17 +202,14 @@ Result<Output, ExitCode> RunOn(const Mesh& mesh, const Input& iParam, double dev
     return {{std::move(lines)}, ExitCode::Success};
 }
 
-// Polylines only know the absolute accuracy. That is much in a small mesh, so an enlarged copy takes its place.
 Result<Output, ExitCode> Run(const Input& iParam, double deviation) {
     DebugTool::Dump().Mesh("ExtractContourFromViewMesh", iParam.Mesh);
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.ViewDirection.IsValid()) return {{}, ExitCode::InvalidDirection};
 
     const double enlargement = Data::Surface::Details::EnlargementOf(iParam.Mesh.Convert());
-    if (enlargement == 1.0) return RunOn(iParam.Mesh, iParam, deviation);
-    Mesh enlarged = iParam.Mesh.Clone();
-    enlarged.Transform(Math::Utility::EnlargedBy(enlargement));
-    auto result = RunOn(enlarged, iParam, enlargement * deviation);
+    auto result = MakeLines(iParam, enlargement * deviation, enlargement);
+    if (enlargement == 1.0) return result;
     for (Multiline& line : result.Output.Contours) line.Transform(Math::Utility::EnlargedBy(1.0 / enlargement));
     return result;
 }

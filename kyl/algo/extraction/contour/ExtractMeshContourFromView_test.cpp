@@ -54,14 +54,16 @@ TEST(ExtractMeshContourFromView, OutlinesHaveTheAreaOfTheShadow) {
 }
 
 TEST(ExtractMeshContourFromView, SmallMeshes) {
-    for (const auto type : {PlanarContour, Contour3D, SilhouetteLines}) {
-        ExpectSameWhenSmall(Shapes::Torus(2, 0.5, 64, 32), [&](const Mesh& torus, double) {
-            std::vector<GPointDouble> points;
-            for (const Multiline& line : ContoursOf({torus, GVector3(1, 2, 3), type}))
-                points.insert(points.end(), line.begin(), line.end());
-            EXPECT_GT(points.size(), 50u);
-            return points;
-        });
+    for (const GPolyhedron& mesh : {Shapes::Torus(2, 0.5, 64, 32), Shapes::Tube(1, 2, 600, 40)}) {
+        for (const auto type : {PlanarContour, Contour3D, SilhouetteLines}) {
+            ExpectSameWhenSmall(mesh, [&](const Mesh& part, double) {
+                std::vector<GPointDouble> points;
+                for (const Multiline& line : ContoursOf({part, GVector3(1, 2, 3), type}))
+                    points.insert(points.end(), line.begin(), line.end());
+                EXPECT_GT(points.size(), 50u);
+                return points;
+            });
+        }
     }
 }
 

@@ -79,9 +79,9 @@ bool MeshHole::IsUnique() const {
     return met.size() == Size();
 }
 
-Data::Line::Multiline MeshHole::ToMultiline() const {
+Data::Line::Multiline MeshHole::ToMultiline(double enlargement) const {
     std::vector<Math::Algebra::GPointDouble> points;
-    ForEachCell([&](const KylContTriExtCell& cell) { points.push_back(cell.BorderVertex->Position); });
+    ForEachCell([&](const KylContTriExtCell& cell) { points.push_back(cell.BorderVertex->Position * enlargement); });
     if (!points.empty()) points.push_back(points.front());
     return Data::Line::Multiline(points);
 }

@@ -38,8 +38,9 @@ public:
     double Length() const;
     Data::Primitive::GBBox GetBoundingBox() const;  // empty for an empty hole
     bool HasPoint(const MeshVertex* v) const;
-    bool IsUnique() const;                      // no vertex comes twice
-    Data::Line::Multiline ToMultiline() const;  // closed
+    bool IsUnique() const;  // no vertex comes twice
+    // Closed. Enlarged on request, as points within the absolute accuracy become one.
+    Data::Line::Multiline ToMultiline(double enlargement = 1.0) const;
 
     // Cuts a hole that isn't empty into holes that pass each vertex once only.
     static std::vector<MeshHole> Split(MeshHole&& hole);
