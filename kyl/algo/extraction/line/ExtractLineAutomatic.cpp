@@ -83,6 +83,32 @@ bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::v
     return !isLeftover && isNearAny(all, found.GetStart()) && isNearAny(all, found.GetEnd());
 }
 
+// Simplifies the polyline, and may take points that are no line out of the search. The polylines are those found
+// before; this one joins them when it is confirmed.
+bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining,
+             std::vector<PolylineTree>& polylines, const Input& iParam) {
+    Multiline& line = chain.Polyline;
+    if (line.GetLength() <= ShortestLine * iParam.Radius) {
+        remaining.Convert() -= chain.SectionPoints.Convert();
+        return false;
+    }
+    if (!ValidateLinePieces(chain.Lines, full, iParam.Radius, remaining)) return false;
+
+    Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
+    Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(iParam.Radius), .OptimizePointPosition = true},
+                                          simplified);
+    polylines.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
+    for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+        const FLine piece(line[i - 1], line[i]);
+        if (piece.Length >= ShortestTestedPiece * iParam.Radius &&
+            !IsSegmentStraight(full, piece, polylines, iParam.Radius, iParam.MaxDeviation)) {
+            polylines.pop_back();
+            return false;
+        }
+    }
+    return true;
+}
+
 // The tracing takes all points within the radius for one straight piece, so that a sagging cable gets long chords.
 // Where the cable runs beside them, the points tell: as the mean of some that follow each other.
 void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
@@ -143,30 +169,6 @@ void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
                                           simplified);
 }
 
-// Puts the polyline on its points, and may take those that are no line out of the search. The polylines are those found
-// before; this one joins them when it is confirmed.
-bool Confirm(ExtractLineSection::Output& chain, const PointCloud& full, PointCloud& remaining,
-             std::vector<PolylineTree>& polylines, const Input& iParam) {
-    Multiline& line = chain.Polyline;
-    if (line.GetLength() <= ShortestLine * iParam.Radius) {
-        remaining.Convert() -= chain.SectionPoints.Convert();
-        return false;
-    }
-    if (!ValidateLinePieces(chain.Lines, full, iParam.Radius, remaining)) return false;
-
-    FollowPoints(line, chain.SectionPoints, iParam.Radius);
-    polylines.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
-    for (unsigned i = 1; i < line.GetPointCount(); ++i) {
-        const FLine piece(line[i - 1], line[i]);
-        if (piece.Length >= ShortestTestedPiece * iParam.Radius &&
-            !IsSegmentStraight(full, piece, polylines, iParam.Radius, iParam.MaxDeviation)) {
-            polylines.pop_back();
-            return false;
-        }
-    }
-    return true;
-}
-
 Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic::InOut& ioParam) {
     const PointCloud full = ioParam.Cloud;
     const double sectionRadius = iParam.SectionRadius.value_or(iParam.Radius);
@@ -195,6 +197,7 @@ Result<Output, ExitCode> ExtractLines(const Input& iParam, ExtractLineAutomatic:
         if (code != ExtractLineSection::ExitCode::Success || !Confirm(chain, full, remaining, polylines, iParam))
             continue;
 
+        FollowPoints(chain.Polyline, chain.SectionPoints, iParam.Radius);
         DebugTool::Dump().Multiline("MultiAutoExtracted", chain.Polyline);
         remaining.Convert() -= chain.SectionPoints.Convert();
         withoutLines.Convert() -= chain.SectionPoints.Convert();
