@@ -7,15 +7,12 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
-#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/repair/FoldedPairs_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -89,13 +86,6 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const std::vector<bool>& stays,
         throw Exception::E_Exception("The sewing zone couldn't be smoothed.");
 }
 
-// As the seam leaves them where it crosses an edge beside a corner.
-void MendFolds(Mesh& mesh) {
-    Mesh mended = mesh;
-    if (MeshHealing::Details::MendFolds(mended, nullptr))
-        Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(mended.Convert()));
-}
-
 // The share of the overlapping mesh in the place of a vertex. It falls off from the seam: towards a half when a mean
 // surface follows, else towards nothing.
 double BlendWeight(int ring, bool withMeanSurface) {
@@ -165,11 +155,7 @@ void iS3_Stitch::PostTreatment() {
         base.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
     };
     updateNormals();
-    std::vector<std::uint32_t> twisted = FindTwistedCorners(m_BaseMesh.Convert());
-    if (!twisted.empty() && !Data::Surface::Details::FindFoldedPairs(base).empty()) {
-        MendFolds(m_BaseMesh);
-        twisted = FindTwistedCorners(m_BaseMesh.Convert());
-    }
+    const std::vector<std::uint32_t> twisted = FindTwistedCorners(m_BaseMesh.Convert());
     m_Seam.clear();  // some of its vertices may be gone
     if (!twisted.empty()) {
         m_IsTwisted = !RemakeAround(twisted).empty();
