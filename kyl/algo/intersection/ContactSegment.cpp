@@ -16,14 +16,23 @@ namespace kyl::Algo::Intersection::Details {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
-using Math::Projection::ProjPtLine;
-using Math::Projection::WriteFoot;
 
 namespace {
 
 // Cosines between normals: of planes that are the same but for rounding, and of those a quarter of a degree apart.
 constexpr double SameDirection = 0.99999999999, NearlySameDirection = double(0.99999f);
 constexpr double FinestSquareTolerance = double(1e-36f);  // where retries give up
+
+// The foot of p on the line through a and b, and the result its place there: 0 at a, 1 at b. Ends within the accuracy
+// are one point, which is the foot.
+double ProjectOnLine(GPointDouble& foot, const GPointDouble& p, const GPointDouble& a, const GPointDouble& b,
+                     double squareAccuracy) {
+    const GVector3 d = b - a;
+    const double square = d.SquareLength();
+    const double t = Dot(p - a, d) / square;
+    foot = square < squareAccuracy ? a : a + t * d;
+    return square < squareAccuracy ? 1e100 : t;
+}
 
 // ---- Places on a triangle
 
@@ -36,11 +45,11 @@ constexpr bool BelongsToEdge(int place, int j) {
 }
 
 // Nothing when the triangle is too thin to tell: the point is on all edges, or on two but far from their corner.
-std::optional<int> PlaceOf(const GPointDouble& p, const Triangle& t, double squareTolerance) {
+std::optional<int> PlaceOf(const GPointDouble& p, const Triangle& t, double squareTolerance, double squareAccuracy) {
     int place = Elsewhere;
     for (int j = 0; j < 3; ++j) {
         GPointDouble foot;
-        ProjPtLine(foot, p, t.Corner(j), t.Corner(NextCorner(j)), WriteFoot::Always);
+        ProjectOnLine(foot, p, t.Corner(j), t.Corner(NextCorner(j)), squareAccuracy);
         if (!((p - foot).SquareLength() <= squareTolerance && foot == p)) continue;
         if (IsAtCorner(place)) return std::nullopt;
         if (place == Elsewhere) {
@@ -83,14 +92,14 @@ struct Reference {
 // The corner of t that lies on the same side of the segment as "outwards" points to: one abreast of it, or the
 // farthest.
 std::optional<Reference> FindReference(const Triangle& t, const ContactSegment& segment, const Triangle& u,
-                                       const GVector3& outwards) {
+                                       const GVector3& outwards, double squareAccuracy) {
     const bool areNeighbors = std::ranges::count(t.Neighbor, &u) != 0;
     std::optional<Reference> best;
     double farthest = 0.0;
     for (int i = 0; i < 3; ++i) {
         if (areNeighbors && u.FindVertexIndex(t.Vertex[i]) >= 0) continue;
         GPointDouble foot;
-        const double along = ProjPtLine(foot, t.Corner(i), segment[0], segment[1], WriteFoot::Always);
+        const double along = ProjectOnLine(foot, t.Corner(i), segment[0], segment[1], squareAccuracy);
         const double reach = Dot(t.Corner(i) - foot, outwards);
         if (!(reach > 0.0) || reach < farthest || foot == t.Corner(i)) continue;
         best = {i, along};
@@ -232,8 +241,10 @@ Located LocateSegmentOnTriangle(const Triangle& t, const ContactSegment& segment
     places = {Elsewhere, Elsewhere};
     edgeCode = 0;
     if (squareTolerance == 0.0) squareTolerance = Math::Utility::s_AbsoluteAccuracySquare;
+    const double squareAccuracy = squareTolerance;
     for (bool isRetry = false; squareTolerance >= FinestSquareTolerance; squareTolerance /= 100.0, isRetry = true) {
-        const auto a = PlaceOf(segment[0], t, squareTolerance), b = PlaceOf(segment[1], t, squareTolerance);
+        const auto a = PlaceOf(segment[0], t, squareTolerance, squareAccuracy),
+                   b = PlaceOf(segment[1], t, squareTolerance, squareAccuracy);
         if (!a || !b) continue;
         places = {*a, *b};
         if (IsAtCorner(*a) && *a == *b) return Located::InOneCorner;
@@ -251,12 +262,13 @@ int ComputeVertexSide(Triangle& t, const ContactSegment& segment, Triangle& u, i
     if (isFlat(height)) return 0;
 
     GPointDouble foot;
-    const double along = ProjPtLine(foot, u.Corner(corner), segment[0], segment[1], WriteFoot::Always);
+    const double along = ProjectOnLine(foot, u.Corner(corner), segment[0], segment[1], accuracy * accuracy);
     if (along < 0.0 || along > 1.0) height = HeightAbreast(t, segment, u, corner);
     if (isFlat(height)) return 0;
 
     // A small t may cling to u, however far u's corner gets from its plane.
-    if (const std::optional<Reference> own = FindReference(t, segment, u, u.Corner(corner) - foot)) {
+    if (const std::optional<Reference> own =
+            FindReference(t, segment, u, u.Corner(corner) - foot, accuracy * accuracy)) {
         const bool isAbreast = own->Along > 0.0 && own->Along <= 1.0;
         if (isFlat(isAbreast ? HeightOver(u, t.Corner(own->Corner)) : HeightAbreast(u, segment, t, own->Corner)))
             return 0;

@@ -74,7 +74,7 @@ TEST(IntersectionBetweenMeshes, SharedVerticesEdgesAndPlanes) {
     Random random;
     for (const auto& c : cases) {
         for (const Matrix3x4& motion : {Matrix3x4(), random.Motion(), random.Motion(100.0)}) {
-            for (const double unit : {1.0, 1e-4}) {
+            for (const double unit : {1.0, 1e-6}) {
                 SCOPED_TRACE(testing::Message() << c.name << " in a unit of " << unit);
                 const auto move = [&](const GPointDouble& p) { return motion * p * unit; };
                 const Mesh a = Shapes::Mapped(c.a, move), b = Shapes::Mapped(c.b, move);
