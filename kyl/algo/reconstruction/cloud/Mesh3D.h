@@ -13,11 +13,11 @@
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
-// A wall keeps its two sides when it is half as thick as its points are apart; with a spacing, when it is as thick as
-// that. Thinner ones do, too, if the standard deviation of their noise is at most an eighth of the thickness, or a
-// third where all points have scanning directions, or where the cloud shows a whole plate or blade, rims included. Else
-// the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told from
-// noise. And two scans that clearly don't agree can't be told from a wall.
+// A wall keeps its two sides if all points have scanning directions, and the standard deviation of their noise is at
+// most a third of its thickness. Without directions it may be an eighth, or a third where the cloud shows a whole plate
+// or blade, rims included; but walls thinner than two thirds of the distance between the vertices may get torn all the
+// same. Else the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told
+// from noise. And two scans that clearly don't agree can't be told from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Only where
 // noise would tear such a mesh are the points smoothed first. If these then lie more than some four times as dense
