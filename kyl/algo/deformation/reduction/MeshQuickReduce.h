@@ -7,8 +7,8 @@
 // others whose hole can't be closed, or only by triangles that fold or cross the surface: if more are left for that
 // than were asked for, the code tells. Few vertices make a coarse shape; ReduceMesh keeps it better, and
 // ReduceDeviation within a distance. A model that is stored twice in the same place gets two copies that are alike, and
-// so do single parts of one. Vertices that no triangle uses are deleted. Textures, colours and the like stay. The mesh
-// has no search octree afterwards.
+// so do single parts of one. Vertices that no triangle uses are deleted. Textures, colours and the like stay, but where
+// every fifth edge is a seam, the texture gets ragged. The mesh has no search octree afterwards.
 #pragma once
 
 #include <cstdint>

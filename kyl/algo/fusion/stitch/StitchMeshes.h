@@ -9,9 +9,9 @@
 // Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones.
 // A border of the base that passes close to a border or a sharp edge of the other mesh is laid onto it. Parts of one
 // mesh that were cut along its edges are joined as they were, without cutting anything. Choose the tolerance just above
-// the gap between the meshes, and for scans of parts with sharp edges the distance between their points, since their
-// borders are ragged there: with half of that, one stitch in twenty leaves a hole. One of several edges may fold the
-// seam on creased ground.
+// the gap between the meshes, and for scans the distance between their points, since their borders are ragged. Even so,
+// one stitch in fifteen leaves a hole of a triangle or two with Success: MeshHole::AllOf finds it. A tolerance of
+// several edges may fold the seam on creased ground.
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
