@@ -303,7 +303,7 @@ const VoxBaseMulti* CloudCore::GetOctree(bool create) const {
             m_HighestNoiseScore = 0.0;
         });
     }
-    return m_Octree ? m_Octree.get() : m_NormalTable.get();
+    return m_Octree && !WasCancelled(*m_OctreeTask) ? m_Octree.get() : m_NormalTable.get();
 }
 
 void CloudCore::GetOctreeSize(double& leaf, double& root) const {
@@ -314,8 +314,9 @@ void CloudCore::GetOctreeSize(double& leaf, double& root) const {
 }
 
 const VoxBaseMulti* FindOctree(const CloudCore* cloud) {
-    const VoxBaseMulti* const table = cloud->NormalTableGet();
-    return table ? table : cloud->NoiseReductGetOctree(CloudCore::WaitMode::Wait, nullptr, nullptr);
+    if (const VoxBaseMulti* const table = cloud->NormalTableGet()) return table;
+    // A cancelled one is built anew now: another reader could replace it later, while the caller reads it.
+    return cloud->NoiseReductGetOctree(CloudCore::WaitMode::Wait, nullptr, nullptr) ? cloud->GetOctree(true) : nullptr;
 }
 
 // ---- Normal table

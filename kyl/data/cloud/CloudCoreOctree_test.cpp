@@ -114,6 +114,25 @@ TEST(CloudCoreOctree, ThreadsMayAskForItTogether) {
     ExpectAllPointsInOctree(cloud);
 }
 
+// None may lose the octree that it reads to another that needs a whole one.
+TEST(CloudCoreOctree, ThreadsReadAWholeOneAfterACancelledOne) {
+    constexpr std::size_t Count = 200'000;
+    GCloud cloud;
+    AddPoints(cloud, 1, Count);
+    cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
+    cloud.NoiseReductGetOctree(WaitMode::Cancel);
+    std::vector<std::size_t> counts(8);
+    std::vector<std::thread> threads;
+    for (std::size_t& count : counts) {
+        threads.emplace_back([&] {
+            count = FindOctree(&cloud)->Count();
+            std::as_const(cloud).GetOctree(true);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(counts, std::vector(counts.size(), Count));
+}
+
 // As a viewer does for each frame, while others pick.
 TEST(CloudCoreOctree, ThreadsThatDontWaitFindItWhileOthersRead) {
     GCloud cloud;
@@ -221,6 +240,13 @@ TEST(CloudCoreOctree, IsBuiltAnewForWhoNeedsAWholeOne) {
     const std::pair<const char*, std::function<void(GCloud&)>> losses[] = {
         {"cancelled", [](GCloud& c) { c.NoiseReductGetOctree(WaitMode::Cancel); }},
         {"dropped", [](GCloud& c) { c.NoiseReductionDelete(); }},
+        {"cancelled before few points came",
+         [](GCloud& c) {
+             c.NoiseReductGetOctree(WaitMode::Cancel);
+             GCloud few;
+             AddPoints(few, 2, 100);
+             c += few;
+         }},
         {"copied from a cancelled one",
          [](GCloud& c) {
              c.NoiseReductGetOctree(WaitMode::Cancel);
@@ -239,6 +265,7 @@ TEST(CloudCoreOctree, IsBuiltAnewForWhoNeedsAWholeOne) {
             const bool isWhole = cloud.GetOptimStructState() == GCloud::OctreeState::Ready;
             EXPECT_EQ(std::as_const(cloud).NoiseReductGetOctree(WaitMode::DontWait, nullptr, nullptr) != nullptr,
                       isWhole);
+            EXPECT_EQ(std::as_const(cloud).GetOctree(false) != nullptr, isWhole);
             EXPECT_TRUE(isConstant ? std::as_const(cloud).GetOctree(true) : cloud.GetOctree(true));
             ExpectAllPointsInOctree(cloud);
         }

@@ -123,6 +123,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
             ++i;
         }
     }
+    const bool isFollowed = !scope && FindOctree(this);
     for (const GCloudSubset* const subset : from.m_Subsets) {
         if (subset->GetNumber() == 0) continue;
         GCloudSubset* receiver = merge(*subset);
@@ -132,7 +133,7 @@ bool GCloud::Append(const GCloud& source, bool share, Thermometer* progress, int
             AppendNewSubset(receiver);
             views[&receiver->GetData()].push_back(receiver);
         }
-        if (scope || !FindOctree(this)) continue;
+        if (!isFollowed) continue;
         GCloudData::PointTable& points = receiver->GetData().GetPoints();
         // A copy, as a normal table refuses points.
         const LightTableOfBit added = (isMerged ? subset : receiver)->GetBitTableConst();
