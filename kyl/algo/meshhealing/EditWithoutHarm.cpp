@@ -1,8 +1,6 @@
 #include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -18,7 +16,6 @@ namespace {
 bool HasDoneHarm(const GPolyhedron& former, const GPolyhedron& mesh, double reach, Thermometer* progress) {
     StopGauge onlyForStop(progress);
     if (std::isfinite(reach) && !HarmJudge(former, reach).FindAdded(mesh, &onlyForStop).empty()) return true;
-    if (!MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop)) return false;
     return !HarmJudge(former, 0.0).FindTwisted(mesh, progress).empty();
 }
 

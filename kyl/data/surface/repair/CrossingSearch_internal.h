@@ -90,7 +90,7 @@ private:
     void Build(const Run& run, std::vector<Item>& items);
     bool Update(const Run& run, std::uint32_t place);
 
-    // Whether isWanted(triangle, crossed one) is true for any crossing of these.
+    // Whether isWanted(triangle, other one, whether they meet) is true for any of these and any one near it.
     template <class IsWanted>
     bool HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const;
     // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.

@@ -15,6 +15,25 @@ bool LieOnEachOther(const GVector3& a, const GVector3& b) {
     return cosine < 0.0 && Cross(a, b).Length() < -SmallestAngle * cosine;
 }
 
+bool AreFolded(const Triangle& a, const Triangle& b) {
+    using Primitive::NextCorner, Primitive::PreviousCorner;
+    const auto isSame = [](const GPointDouble& p, const GPointDouble& q) {
+        return p.x == q.x && p.y == q.y && p.z == q.z;
+    };
+    const auto heightOver = [](const Triangle& t, int k) {
+        const GVector3 edge = t.Corner(NextCorner(k)) - t.Corner(k), side = t.Corner(PreviousCorner(k)) - t.Corner(k);
+        return side - Dot(side, edge) / edge.SquareLength() * edge;
+    };
+    for (int k = 0; k < 3; ++k)
+        for (int j = 0; j < 3; ++j) {
+            const GPointDouble &start = a.Corner(k), &end = a.Corner(NextCorner(k));
+            const GPointDouble &from = b.Corner(j), &to = b.Corner(NextCorner(j));
+            if ((isSame(start, from) && isSame(end, to)) || (isSame(start, to) && isSame(end, from)))
+                return LieOnEachOther(heightOver(a, k), -heightOver(b, j));
+        }
+    return false;
+}
+
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh) {
     std::vector<std::array<bool, 3>> isFolded(mesh.Triangles.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isFolded), [&](std::size_t i) {

@@ -16,5 +16,7 @@ namespace kyl::Data::Surface::Details {
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh);
 // The same of two neighbours by their normals, whatever the lengths of these.
 bool LieOnEachOther(const GVector3& a, const GVector3& b);
+// The same of two triangles with an edge in one place, though each may have its own vertices there, and face any way.
+bool AreFolded(const Triangle& a, const Triangle& b);
 
 }  // namespace kyl::Data::Surface::Details

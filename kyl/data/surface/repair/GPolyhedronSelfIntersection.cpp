@@ -31,6 +31,7 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -644,7 +645,7 @@ template <class IsWanted>
 bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const {
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
-        const auto isCrossed = [&](const Triangle& t) { return probe.Meets(t) && isWanted(*tested, t); };
+        const auto isCrossed = [&](const Triangle& t) { return isWanted(*tested, t, probe.Meets(t)); };
         return std::ranges::any_of(triangles, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
                    Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); },
@@ -653,7 +654,7 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
 }
 
 bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
-    return HasCrossing(triangles, [](const Triangle&, const Triangle&) { return true; });
+    return HasCrossing(triangles, [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
 }
 
 std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
@@ -661,9 +662,10 @@ std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCross
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     std::vector<Crossed> found;
     for (const Triangle* const t : FindFolded(triangles)) found.emplace_back(t, true);
-    HasCrossing(triangles, [&](const Triangle& tested, const Triangle& t) {
-        found.emplace_back(&t, false);
-        if (DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
+    HasCrossing(triangles, [&](const Triangle& tested, const Triangle& t, bool doMeet) {
+        if (doMeet) found.emplace_back(&t, false);
+        if (doMeet && DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
+        if (&tested != &t && AreFolded(tested, t)) found.emplace_back(&t, true);
         return false;
     });
     std::ranges::sort(found, std::less<>());
