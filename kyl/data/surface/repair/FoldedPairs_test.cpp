@@ -8,7 +8,7 @@ namespace kyl::Data::Surface::Details {
 namespace {
 
 TEST(AreFolded, AlsoWhereEachTriangleHasVerticesOfItsOwn) {
-    MeshVertex a({0, 0, 0}), b({1, 0, 0}), tip({0.2, 1, 0});
+    MeshVertex a(GPointDouble(0, 0, 0)), b(GPointDouble(1, 0, 0)), tip(GPointDouble(0.2, 1, 0));
     const Triangle t(&a, &b, &tip);
     const struct {
         GPointDouble tip;
