@@ -9,8 +9,7 @@
 // Edges and faces coincide when they do so but for the rounding of doubles. Those that noise has parted, even below the
 // absolute accuracy, may cross each other anywhere, and the curves there may have loose ends.
 //
-// Both meshes get their search octree, and their triangles are marked: no other thread may use them meanwhile. When one
-// is less than 10 wide, that happens to copies, so that the absolute accuracy isn't too coarse.
+// Both meshes get their search octree, and their triangles are marked: no other thread may use them meanwhile.
 #pragma once
 
 #include <vector>

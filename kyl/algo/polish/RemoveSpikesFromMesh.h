@@ -9,7 +9,8 @@
 // instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
 // neighbours are turned over. Spikes are told by angles, and stand out of the ground alone or up to six together: where
 // more do, as along the edges of a machined part, they stay. So a detail of so few vertices goes, too. None goes where
-// the surface would come to cross itself behind it. A pass may miss one vertex for each that it removes.
+// the surface would come to cross itself behind it; but where a spike crosses the surface already, other crossings may
+// take the place of its own. A pass may miss one vertex for each that it removes.
 #pragma once
 
 #include <cstdint>

@@ -225,15 +225,20 @@ TEST(CloudCoreOctree, ThatIsBuiltForNewPointsHoldsEachOnce) {
 }
 
 TEST(CloudCoreOctree, IsReadyAfterACancelledOne) {
-    GCloud cloud;
-    AddPoints(cloud, 1, 200'000);
-    cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
-    EXPECT_TRUE(cloud.NoiseReductGetOctree(WaitMode::Cancel));
-    cloud.OptimStructDisable();
-    EXPECT_EQ(cloud.GetOptimStructState(), 0);
-    EXPECT_EQ(cloud.OptimStructEnable(WaitMode::Wait, nullptr, nullptr), 1);
-    EXPECT_EQ(cloud.GetOptimStructState(), 2);
-    ExpectAllPointsInOctree(cloud);
+    for (const bool isDisabled : {true, false}) {
+        SCOPED_TRACE(isDisabled);
+        GCloud cloud;
+        AddPoints(cloud, 1, 200'000);
+        cloud.OptimStructEnable(WaitMode::DontWait, nullptr, nullptr);
+        EXPECT_EQ(cloud.OptimStructEnable(WaitMode::Cancel, nullptr, nullptr), 1);
+        if (isDisabled) {
+            cloud.OptimStructDisable();
+            EXPECT_EQ(cloud.GetOptimStructState(), 0);
+        }
+        EXPECT_EQ(cloud.OptimStructEnable(WaitMode::Wait, nullptr, nullptr), 1);
+        EXPECT_EQ(cloud.GetOptimStructState(), 2);
+        ExpectAllPointsInOctree(cloud);
+    }
 }
 
 TEST(CloudCoreOctree, IsBuiltAnewForWhoNeedsAWholeOne) {

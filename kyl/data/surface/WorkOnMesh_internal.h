@@ -2,7 +2,8 @@
 //
 //     const bool isDone = WorkOn(mesh, {.Carried = DuringWork::SetAside}, [&](Mesh& part) { return Reduce(part); });
 //
-// Work that fails, throws, is stopped or lacks memory in one of its steps leaves the mesh as it was.
+// Work that fails, throws, is stopped or lacks memory in one of its steps leaves the mesh as it was. Taking over what
+// the mesh carries comes last, and has no way back.
 #pragma once
 
 #include <functional>

@@ -30,7 +30,7 @@ struct RejectingFit {
     std::size_t FewestPoints;
     std::size_t FewestKept;
     bool IsOutline = false;   // its deviations begin at 0 instead of 1, and each fit has the same share of the progress
-    bool SplitsLast = false;  // by the final shape; else the kept points are those that it was fitted to
+    bool SplitsLast = false;  // by the final shape; else as for the last refit, even one given up
     std::function<void()> Restart;  // gives the shape's variables back what they held before the first fit
     std::function<int(const GCloud& points, bool isRefit, General::Thermometer* progress)> FitOnce;  // 0 when it worked
     Residual ResidualOf;                                                                             // a distance

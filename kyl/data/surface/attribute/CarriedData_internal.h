@@ -27,7 +27,8 @@ std::shared_ptr<const SeamTable> FindSeams(const GPolyhedron& mesh);
 
 // For operations that mesh a mesh anew in its place: at the end of the scope it gets what it carried before, also when
 // a stop or an error ends the work early. Declare it before what the work attaches to the mesh. Nested scopes of one
-// mesh give the same as the outermost, but take their time. A mesh that carries nothing isn't copied.
+// mesh give the same as the outermost, but take their time; none may stand within one that is OnlyMoved. A mesh that
+// carries nothing isn't copied.
 //
 // Work that changes most triangles many times needn't move their data along each time: set aside, they leave the mesh
 // for its time. Where a texture is cut they stay nevertheless, since edits look out for its seams.
