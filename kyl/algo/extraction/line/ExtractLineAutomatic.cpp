@@ -163,6 +163,7 @@ void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
         }
         if (followed.size() == count) followed.push_back(ends[i]);
     }
+    if (line.IsClosed()) followed.back() = followed.front();
     line = Multiline(followed);
     Deformation::ReduceMultiline::InOut simplified{line};  // a single segment is refused, and stays
     Deformation::ReduceMultiline::Compute({.Deviation = SimplifiedWithin(radius), .OptimizePointPosition = true},

@@ -72,6 +72,16 @@ TEST(ExtractLineAutomatic, FollowsACableThatSagsFromEndToEnd) {
     }
 }
 
+TEST(ExtractLineAutomatic, AKerbAroundAPlaceStaysClosed) {
+    PointCloud cloud =
+        Cables({{{0, 0, 0}, {6, 0, 0}}, {{6, 0, 0}, {6, 4, 0}}, {{6, 4, 0}, {0, 4, 0}}, {{0, 4, 0}, {0, 0, 0}}});
+    Extract::InOut scan{cloud};
+    const auto [output, code] = Extract::Compute({.Radius = 0.1, .MaxDeviation = 0.1}, scan);
+    ASSERT_EQ(output.Lines.size(), 1u);
+    EXPECT_TRUE(output.Lines[0].IsClosed());
+    EXPECT_NEAR(output.Lines[0].GetLength(), 20.0, 0.05);
+}
+
 TEST(ExtractLineAutomatic, KeepsTheCornerOfACableThatTurnsSteeplyUp) {
     for (const double degrees : {60.0, 85.0}) {
         SCOPED_TRACE(degrees);
