@@ -134,6 +134,19 @@ TEST(FillHole2D, FollowsScanningDirectionsFromEitherEnd) {
     }
 }
 
+TEST(FillHole2D, TellsFoldsAlsoByABorderThatRunsTheOtherWay) {
+    for (const bool isClockwise : {true, false}) {
+        Mesh mesh = SheetWithWindow();
+        MeshHole hole = SmallestHole(mesh);
+        if (!isClockwise) hole.GetContour()->Reverse();
+        const FillHole2DExt::Input input{
+            .StopIfIntersection = true, .IsHoleClockwise = isClockwise, .StopIfFolding = true};
+        EXPECT_EQ(FillHole2DExt::Compute(input, {&mesh, &hole}), ExitCode::Success);
+        EXPECT_NEAR(mesh.ComputeSurface(), 100.0, 1e-9);
+        ExpectManifold(mesh);
+    }
+}
+
 // A tetrahedron without two sides: the short diagonal of its hole is an edge already.
 TEST(FillHole2D, AvoidsEdgesThatExist) {
     const Points points{{-3, 0, 1}, {0, -1, 0}, {3, 0, 1}, {0, 1, 0}};

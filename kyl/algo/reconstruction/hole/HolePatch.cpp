@@ -212,8 +212,9 @@ bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
 }
 
 bool HolePatch::MayMeet(const Triangle& t, const Triangle* beyond) const {
-    return !beyond || !m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed ||
-           !LieOnEachOther(t.GetNormal(0), -beyond->GetNormal(0));
+    if (!beyond || !m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return true;
+    const GVector3 alongBorder = t.GetNormal(0);
+    return !LieOnEachOther(m_Options.IsHoleClockwise ? -alongBorder : alongBorder, beyond->GetNormal(0));
 }
 
 void HolePatch::Keep(Triangle* t, const MeshVertex* corner) {
