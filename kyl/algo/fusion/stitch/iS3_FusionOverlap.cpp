@@ -142,22 +142,26 @@ bool Spread(const GVector3& motion, double distance, iS3_StitchStretchVect& to) 
 
 struct BorderVertex {
     const MeshVertex* Vertex;
-    double ShortestEdge = std::numeric_limits<double>::max();  // of the triangle with its free edge
+    double ShortestEdge;  // of the triangles with its free edges
     MeshPoint Target = {};
 };
 
 std::vector<BorderVertex> BorderVerticesOf(const GPolyhedron& mesh) {
-    std::vector<BorderVertex> border;
-    std::vector<bool> isListed(mesh.Vertices.size());
+    std::vector<double> shortestAt(mesh.Vertices.size(), std::numeric_limits<double>::max());
     for (const Triangle* const t : mesh.Triangles) {
         for (int edge = 0; edge < 3; ++edge) {
-            const MeshVertex* const v = t->Vertex[edge];
-            if (t->Neighbor[edge] || isListed[v->TableIndex]) continue;
-            isListed[v->TableIndex] = true;
-            border.push_back({v, std::min((t->Corner(NextCorner(edge)) - v->Position).Length(),
-                                          (t->Corner(PreviousCorner(edge)) - v->Position).Length())});
+            if (t->Neighbor[edge]) continue;
+            for (const int k : {edge, NextCorner(edge)}) {
+                double& shortest = shortestAt[t->Vertex[k]->TableIndex];
+                shortest = std::min({shortest, (t->Corner(NextCorner(k)) - t->Corner(k)).Length(),
+                                     (t->Corner(PreviousCorner(k)) - t->Corner(k)).Length()});
+            }
         }
     }
+    std::vector<BorderVertex> border;
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (const double shortest = shortestAt[v->TableIndex]; shortest < std::numeric_limits<double>::max())
+            border.push_back({v, shortest});
     return border;
 }
 
