@@ -116,7 +116,8 @@ private:
         for (std::uint32_t h = 3 * t; h < 3 * t + 3; ++h) {
             if (Along(h).SquareLength() > Along(longest).SquareLength()) longest = h;
             if (Along(h).SquareLength() < m_SquareTolerance && MayJoin(h))
-                return Collapse(S.Ranks[S.Corners[h]] < S.Ranks[S.EndOf(h)] ? S.Twins[h] : h, m_Tolerance);
+                return Collapse(S.Ranks[S.Corners[h]] < S.Ranks[S.EndOf(h)] ? S.Twins[h] : h, m_Tolerance,
+                                Afterwards::CleanUp);
         }
         const GVector3 base = Along(longest);
         const GVector3 across = Cross(base, S.Places[S.Corners[S.Previous(longest)]] - S.Places[S.Corners[longest]]);
@@ -193,7 +194,7 @@ private:
         const auto best = std::ranges::min_element(
             targets, {}, [](const Target& t) { return std::tuple(t.Cost, t.SquareLength, t.HalfEdge); });
         if (best == targets.end()) return false;
-        Collapse(best->HalfEdge, best->Shift);
+        Collapse(best->HalfEdge, best->Shift, IsRoundedBy(best->HalfEdge) ? Afterwards::Nothing : Afterwards::CleanUp);
         return true;
     }
 
@@ -213,8 +214,21 @@ private:
         });
     }
 
-    // The start of the half-edge goes to its end.
-    void Collapse(std::uint32_t h, double shift) {
+    // Whether the ends of an edge have no other common neighbours than its two triangles.
+    bool IsRoundedBy(std::uint32_t h) {
+        auto& [few, many] = m_Neighbors;
+        few.clear(), many.clear();
+        ForEachAround(h, [&](std::uint32_t each) { few.push_back(S.EndOf(each)); });
+        ForEachAround(S.Twins[h], [&](std::uint32_t each) { many.push_back(S.EndOf(each)); });
+        if (few.size() > many.size()) std::swap(few, many);
+        std::ranges::sort(few);
+        return std::ranges::count_if(many, [&](std::uint32_t v) { return std::ranges::binary_search(few, v); }) == 2;
+    }
+
+    // The start of the half-edge goes to its end. What that may leave isn't looked at again where the ends have no
+    // other common neighbours: it leaves nothing then.
+    enum class Afterwards { CleanUp, Nothing };
+    void Collapse(std::uint32_t h, double shift, Afterwards afterwards) {
         const std::uint32_t end = S.EndOf(h), twin = S.Twins[h];
         S.Shifts[end] = std::max(S.Shifts[end], S.Shifts[S.Corners[h]] + shift);
         ForEachAround(h, [&](std::uint32_t each) { S.Corners[each] = end; });
@@ -231,9 +245,11 @@ private:
         // Of the edges that have become one, either half leads to the vertex that both had in common.
         for (const std::uint32_t each : beside) {
             if (IsGone(each)) continue;
-            const std::uint32_t atEnd = S.Corners[each] == end ? each : S.Next(each);
-            ForEachAround(atEnd, [&](std::uint32_t around) { Enqueue(around); });
-            PartDoubledEdges(atEnd);
+            if (afterwards == Afterwards::CleanUp) {
+                const std::uint32_t atEnd = S.Corners[each] == end ? each : S.Next(each);
+                ForEachAround(atEnd, [&](std::uint32_t around) { Enqueue(around); });
+                PartDoubledEdges(atEnd);
+            }
             RemoveFold(each);
         }
     }
@@ -304,6 +320,7 @@ private:
     std::vector<std::uint32_t> m_Around, m_Starts;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> m_ByEnd;
     std::vector<Target> m_Targets;
+    std::array<std::vector<std::uint32_t>, 2> m_Neighbors;
 
     // By their ends, and not only by the place.
     bool ShareTheirEnd(std::uint32_t one, std::uint32_t other) const {
