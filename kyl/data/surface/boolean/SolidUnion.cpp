@@ -609,7 +609,7 @@ Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, The
             wish.MayCross && !result.IsSwollen ? Assembly::Judged::WhereItMoves : Assembly::Judged::AlongTheCut;
         result.Crossings = assembly.TidyUp(leastTrace, judged, wish.MayCross ? All : 1, tidying);
         ThrowIfStopped(stages.Next());
-        if (result.Crossings == 0 || wish.MayCross) result.Pieces = assembly.BuildMeshes(wish);
+        if (result.Crossings == 0) result.Pieces = assembly.BuildMeshes(wish);
     }
     return result;
 }
@@ -736,7 +736,7 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     const GPolyhedron &joinedA = wholeA ? *wholeA : a, &joinedB = wholeB ? *wholeB : b;
     if ((wholeA && a.GetNumberOfPieces(false) > 1) || (wholeB && b.GetNumberOfPieces(false) > 1)) {
         united = UniteSomehow(joinedA, joinedB, wish, rest);
-        if (united.IsHeldOnce) return std::move(united.Pieces);
+        if (united.IsHeldOnce && united.Crossings == 0) return std::move(united.Pieces);
     }
     if (!onlyOfA) {
         Meshes pieces = UnitePartByPart(joinedA, joinedB, rest);
