@@ -228,6 +228,28 @@ TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
     }
 }
 
+// As pipes do under a terrain.
+TEST(ReadExplodedPoly, ASolidWithBacksUnderOrOverASheetComesOnce) {
+    const GPolyhedron cube = Shapes::Cube();
+    GPolyhedron back(cube);
+    back.Invert(0);
+    for (const double height : {5.0, -5.0}) {
+        for (const bool isTurned : {false, true}) {
+            GPolyhedron sheet = Shapes::Moved(Shapes::Sheet(4, 4), {-2, -2, height});
+            if (isTurned) sheet.Invert(0);
+            const GPolyhedron all = Shapes::Together(Shapes::Together(cube, back), sheet);
+            Points soup;
+            for (const Triangle* const t : all.Triangles)
+                for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
+            int err = -1;
+            std::size_t count = 0;
+            const auto pieces = Read(soup, 0.0, err);
+            for (const GPolyhedron* const piece : *pieces) count += piece->Triangles.size();
+            EXPECT_EQ(count, cube.Triangles.size() + sheet.Triangles.size()) << height << isTurned;
+        }
+    }
+}
+
 // The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, a few
 // large triangles have most of the area, and are turned over; and so is most of a hollow ball. Another one is inside
 // out, but for a single triangle.

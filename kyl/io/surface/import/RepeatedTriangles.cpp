@@ -127,12 +127,16 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     ParallelForEach(Indices(closed), [&](std::size_t i) {
         const auto [a, b, c] = cornersOf(pairs[closed[i]].Front);
         const GPointDouble middle = a + ((b - a) + (c - a)) / 3.0;
-        int solids = 0;  // around it
-        tree.ForEachMeeting({middle, {middle.x, middle.y, HUGE_VAL}}, [&](std::uint32_t t) {
+        // Around it are as many solids as either way leaves. An open sheet is in one way only.
+        int up = 0, down = 0;
+        const GBBox line({middle.x, middle.y, -HUGE_VAL}, {middle.x, middle.y, HUGE_VAL});
+        tree.ForEachMeeting(line, [&](std::uint32_t t) {
             const auto [p, q, r] = cornersOf(t);
-            solids += Math::Utility::CountExits(p, q, r, middle);
+            const auto mirrored = [](const GPointDouble& a) { return GPointDouble(a.x, a.y, -a.z); };
+            up += Math::Utility::CountExits(p, q, r, middle);
+            down += Math::Utility::CountExits(mirrored(p), mirrored(r), mirrored(q), mirrored(middle));
         });
-        found[closed[i]].IsNeeded = solids > 0;
+        found[closed[i]].IsNeeded = up > 0 && down > 0;
     });
 
     const std::vector<bool> isReversed = FindReversed(found, closed);
