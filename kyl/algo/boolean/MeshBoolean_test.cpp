@@ -89,6 +89,19 @@ TEST(MeshBoolean, Boxes) {
     }
 }
 
+// There the line between both surfaces runs through flat ground, and turns at the inner corner of an L.
+TEST(MeshBoolean, CutsInCommonPlanesKeepTheirCorners) {
+    const Mesh block(Shapes::Box({2.0, 2.0, 1.0})), notch(Shapes::Cube(1.0, {1.0, 1.0, 0.0}));
+    const Mesh ell = MeshSubtract::Compute({block, notch}).Output.Meshes.at(0);
+    const std::tuple<int, GPointDouble, double, double> cases[] = {{1, {0.5, 0.0, 0.0}, 3.5, 14.0},
+                                                                   {2, {-0.25, 0.25, 0.0}, 2.5, 13.0}};
+    for (const auto& [cells, place, areaInside, areaOutside] : cases) {
+        const Mesh other(Shapes::GriddedCube(cells, 1.0, place));
+        EXPECT_NEAR(AreaOf<MeshCutIn>(ell, other), areaInside, 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutOut>(ell, other), areaOutside, 1e-9);
+    }
+}
+
 // The curves run along edges and through vertices, and faces lie in common planes.
 TEST(MeshBoolean, CubesOnOneGrid) {
     const std::tuple<GPointDouble, int, int> cases[] = {

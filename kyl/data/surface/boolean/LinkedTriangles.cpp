@@ -184,7 +184,7 @@ private:
             };
             // Else it is mostly a triangle beside the two that go.
             const std::uint32_t doubtful[] = {refused, around[(i + 2) % count], around[(i + count - 1) % count]};
-            if (!std::ranges::all_of(doubtful, mayFollow)) continue;
+            if (!std::ranges::all_of(doubtful, mayFollow) || !KeepsLine(around, target, most)) continue;
             if (const auto next = std::ranges::find_if_not(around, mayFollow); next != around.end())
                 refused = *next;
             else
@@ -196,6 +196,18 @@ private:
         if (best == targets.end()) return false;
         Collapse(best->HalfEdge, best->Shift, IsRoundedBy(best->HalfEdge) ? Afterwards::Nothing : Afterwards::CleanUp);
         return true;
+    }
+
+    // Whether the line between A and B stays when the start of all these goes to the end of one.
+    bool KeepsLine(const std::vector<std::uint32_t>& around, std::uint32_t target, double most) const {
+        if (S.AreOfA.empty()) return true;
+        const auto isOnLine = [&](std::uint32_t h) { return S.AreOfA[h / 3] != S.AreOfA[S.Twins[h] / 3]; };
+        const auto isStraight = [&](std::uint32_t h) {
+            return HeightOf(S.Places[S.Corners[h]], S.Places[S.EndOf(h)], S.Places[S.EndOf(target)]) <= most;
+        };
+        return std::ranges::all_of(around, [&](std::uint32_t h) {
+            return !isOnLine(h) || h == target || (isOnLine(target) && isStraight(h));
+        });
     }
 
     // Whether a triangle may reach to the end of an edge: the texture there is its own, going on beyond it.
@@ -291,6 +303,7 @@ private:
         // h's triangle becomes d, b, c and g's c, a, d. As a rule, the first one was thin.
         if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
         if (!S.Origins.empty()) S.Origins[h / 3] = S.Origins[g / 3];
+        if (!S.AreOfA.empty()) S.AreOfA[h / 3] = S.AreOfA[g / 3];
         for (const std::uint32_t corner : {c, d}) S.Shifts[corner] += m_Tolerance;
         const std::uint32_t a = S.Corners[h], b = S.Corners[g];
         S.Corners[h] = d, S.Corners[hNext] = b, S.Corners[hPrevious] = c;

@@ -23,6 +23,7 @@ struct LinkedTriangles {
     std::uint32_t FirstCut = 0;            // of the triangles. From there on they were made at the cut
     std::vector<GVector3> Normals;         // of those: that of their face. Null when it is too thin to have one
     std::vector<const Triangle*> Origins;  // of all: what they are a part of in their mesh. Empty if nobody asks
+    std::vector<std::uint8_t> AreOfA;      // of all. Empty unless only those of A are wanted
     // For each place, how far the triangles there may have left their faces in what follows. Empty before.
     std::vector<double> Shifts;
 
@@ -38,7 +39,8 @@ struct LinkedTriangles {
     // Two vertices share one edge at most; where they had more, the surface comes apart along them.
     void PartDoubledEdges();
     // Joins new places to neighbours where that moves the surface by no more than the flatness, or by the accuracy if
-    // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay.
+    // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay, and so do the
+    // corners of the line between A and B where only A is wanted.
     void RemoveIdlePoints(double accuracy, double flatness);
 
     std::vector<bool> FindShifted(double distance) const;  // places, by more than that

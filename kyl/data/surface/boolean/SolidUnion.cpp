@@ -73,13 +73,14 @@ public:
     // that lie on a line within the accuracy.
     Assembly(const ClosedSurface& a, const ClosedSurface& b, const ShadowCrossings& crossings, bool isAInverted,
              bool isBInverted, const GVector3& origin, double tolerance, double accuracy, bool carriesData,
-             Thermometer* progress)
+             bool onlyOfA, Thermometer* progress)
         : A(a),
           B(b),
           m_Origin(origin),
           m_Tolerance(tolerance),
           m_Accuracy(accuracy),
           m_CarriesData(carriesData),
+          m_OnlyOfA(onlyOfA),
           m_FacesOfA(a.CountTriangles()),
           m_IsCut(m_FacesOfA + b.CountTriangles()) {
         for (std::vector<GPointDouble>* const places : {&m_Places, &m_Result.Places})
@@ -134,8 +135,8 @@ public:
     }
 
     Meshes BuildMeshes(const Wish& wish) {
-        const std::vector<std::uint32_t> vertexOf = FindVertices(wish.OnlyOfA);
-        return CopyPieces(FindPieces(wish), vertexOf, wish.OnlyOfA);
+        const std::vector<std::uint32_t> vertexOf = FindVertices();
+        return CopyPieces(FindPieces(wish.InPieces), vertexOf);
     }
 
 private:
@@ -314,22 +315,20 @@ private:
         std::vector<std::uint32_t> indexOf(m_IsCut.size());  // of whole faces
         std::uint32_t count = 0;
         for (std::uint32_t face = 0; face < m_IsCut.size(); ++face) {
-            if (face == m_FacesOfA) m_WholeOfA = count;
             indexOf[face] = count;
             count += !m_IsCut[face] && FaceAt(face).NumberOf(0) != Nowhere;
         }
-        m_Result.FirstCut = m_FirstCutOfB = count;
-        for (std::size_t i = 0; i < m_Regions.size(); ++i) {
-            count += std::uint32_t(m_Regions[i].Triangles.size());
-            if (m_CutFaces[i] < m_FacesOfA) m_FirstCutOfB = count;
-        }
+        m_Result.FirstCut = count;
+        for (const Region& region : m_Regions) count += std::uint32_t(region.Triangles.size());
         m_Result.Corners = MakeLarge<std::uint32_t>(3 * std::size_t{count});
         m_Result.Twins = MakeLarge<std::uint32_t>(m_Result.Corners.size());
         if (m_CarriesData) m_Result.Origins.resize(count);
+        if (m_OnlyOfA) m_Result.AreOfA.resize(count);
         TBBHelper::ParallelForEach(Multithread::Indices(m_IsCut), [&](std::size_t i) {
             const Face face = FaceAt(std::uint32_t(i));
             if (m_IsCut[i] || face.NumberOf(0) == Nowhere) return;
             if (m_CarriesData) m_Result.Origins[indexOf[i]] = face.Surface.OriginOf(face.Triangle);
+            if (m_OnlyOfA) m_Result.AreOfA[indexOf[i]] = i < m_FacesOfA;
             const std::uint32_t firstOfSurface = std::uint32_t(i) - face.Triangle;
             for (std::uint32_t k = 0; k < 3; ++k) {
                 const std::uint32_t h = 3 * indexOf[i] + k, twin = face.Surface.Edges[3 * face.Triangle + k].Twin;
@@ -357,6 +356,7 @@ private:
             const Face face = FaceAt(m_CutFaces[i]);
             for (const RegionTriangle& t : region.Triangles) {
                 if (m_CarriesData) m_Result.Origins[position / 3] = face.Surface.OriginOf(face.Triangle);
+                if (m_OnlyOfA) m_Result.AreOfA[position / 3] = m_CutFaces[i] < m_FacesOfA;
                 for (const int k : {0, 1, 2}) {
                     m_Result.Corners[position] = t.Corners[k];
                     positionOf[numberOf(t.HalfEdges[k])] = position++;
@@ -375,28 +375,26 @@ private:
     }
 
     // Whether a half-edge belongs to a triangle that is wanted.
-    bool IsTaken(std::uint32_t h, bool onlyOfA) const {
-        const std::uint32_t t = h / 3;
-        return m_Result.Corners[h] != Nowhere &&
-               (!onlyOfA || t < m_WholeOfA || (t >= m_Result.FirstCut && t < m_FirstCutOfB));
+    bool IsTaken(std::uint32_t h) const {
+        return m_Result.Corners[h] != Nowhere && (!m_OnlyOfA || m_Result.AreOfA[h / 3]);
     }
 
     // For each half-edge, the vertex at which it starts. Along the cut, each fan of triangles gets one of its own, and
     // the place of such a vertex is appended. Elsewhere the places are the vertices, as they came.
-    std::vector<std::uint32_t> FindVertices(bool onlyOfA) {
+    std::vector<std::uint32_t> FindVertices() {
         const std::vector<std::uint32_t>&corners = m_Result.Corners, &twins = m_Result.Twins;
         std::vector<std::uint32_t> vertexOf = corners;
         std::vector<bool> isDone(corners.size());
         for (std::uint32_t h = 0; h < corners.size(); ++h) {
-            if (isDone[h] || !IsTaken(h, onlyOfA) || !m_IsAtCut[corners[h]]) continue;
+            if (isDone[h] || !IsTaken(h) || !m_IsAtCut[corners[h]]) continue;
             const auto before = [&](std::uint32_t each) { return twins[LinkedTriangles::Previous(each)]; };
             std::uint32_t first = h;
-            while (before(first) != h && IsTaken(before(first), onlyOfA)) first = before(first);
+            while (before(first) != h && IsTaken(before(first))) first = before(first);
             std::uint32_t each = first;
             do {
                 isDone[each] = true;
                 vertexOf[each] = std::uint32_t(m_Result.Places.size());
-                each = IsTaken(twins[each], onlyOfA) ? LinkedTriangles::Next(twins[each]) : first;
+                each = IsTaken(twins[each]) ? LinkedTriangles::Next(twins[each]) : first;
             } while (each != first);
             m_Result.Places.push_back(GPointDouble(m_Result.Places[corners[h]]));
         }
@@ -404,21 +402,19 @@ private:
     }
 
     // The triangles of each piece, the largest first.
-    std::vector<std::vector<std::uint32_t>> FindPieces(const Wish& wish) const {
-        const bool onlyOfA = wish.OnlyOfA;
+    std::vector<std::vector<std::uint32_t>> FindPieces(bool inPieces) const {
         const std::vector<std::uint32_t>& twins = m_Result.Twins;
         const std::uint32_t count = std::uint32_t(twins.size() / 3);
         Collection::DisjointSets sets(count);
-        if (wish.InPieces)
+        if (inPieces)
             TBBHelper::ParallelForEach(Multithread::Indices<std::uint32_t>(0, 3 * count), [&](std::uint32_t h) {
-                if (IsTaken(h, onlyOfA) && twins[h] < h && IsTaken(twins[h], onlyOfA))
-                    sets.unite_lock_free(h / 3, twins[h] / 3);
+                if (IsTaken(h) && twins[h] < h && IsTaken(twins[h])) sets.unite_lock_free(h / 3, twins[h] / 3);
             });
         std::vector<std::uint32_t> pieceAt(count, Nowhere);  // by root
         std::vector<std::vector<std::uint32_t>> pieces;
         for (std::uint32_t t = 0; t < count; ++t) {
-            if (!IsTaken(3 * t, onlyOfA)) continue;
-            std::uint32_t& piece = pieceAt[wish.InPieces ? sets.find(t) : 0];
+            if (!IsTaken(3 * t)) continue;
+            std::uint32_t& piece = pieceAt[inPieces ? sets.find(t) : 0];
             if (piece == Nowhere) {
                 piece = std::uint32_t(pieces.size());
                 pieces.emplace_back();
@@ -429,8 +425,8 @@ private:
         return pieces;
     }
 
-    Meshes CopyPieces(const std::vector<std::vector<std::uint32_t>>& pieces, const std::vector<std::uint32_t>& vertexOf,
-                      bool onlyOfA) const {
+    Meshes CopyPieces(const std::vector<std::vector<std::uint32_t>>& pieces,
+                      const std::vector<std::uint32_t>& vertexOf) const {
         Meshes meshes;
         std::vector<std::uint32_t> numberOf(m_Result.Places.size(), Nowhere), indexOf(vertexOf.size() / 3);
         for (const std::vector<std::uint32_t>& piece : pieces) {
@@ -461,14 +457,14 @@ private:
             });
             TBBHelper::ParallelForEach(Multithread::Indices(piece), [&](std::size_t i) {
                 for (std::uint32_t k = 0; k < 3; ++k)
-                    if (const std::uint32_t twin = m_Result.Twins[3 * piece[i] + k]; IsTaken(twin, onlyOfA))
+                    if (const std::uint32_t twin = m_Result.Twins[3 * piece[i] + k]; IsTaken(twin))
                         mesh.Triangles[i]->Neighbor[k] = mesh.Triangles[indexOf[twin / 3]];
             });
             for (std::uint32_t v = 0; v < vertices.size(); ++v) {
                 mesh.Vertices[v]->TriUsing = mesh.Triangles[vertices[v].User];
                 numberOf[vertices[v].Id] = Nowhere;  // another piece may have it too
             }
-            assert(IsSoundOrTellsWhy(mesh) && (onlyOfA || mesh.IsClosed()));
+            assert(IsSoundOrTellsWhy(mesh) && (m_OnlyOfA || mesh.IsClosed()));
             if (!m_CarriesData) continue;
             std::vector<const Triangle*> origins(piece.size());
             std::ranges::transform(piece, origins.begin(), [&](std::uint32_t t) { return m_Result.Origins[t]; });
@@ -480,15 +476,14 @@ private:
     const ClosedSurface &A, &B;
     const GVector3 m_Origin;
     const double m_Tolerance, m_Accuracy;
-    const bool m_CarriesData;
+    const bool m_CarriesData, m_OnlyOfA;
     const std::uint32_t m_FacesOfA;
     std::vector<std::uint8_t> m_IsCut;                      // for each face
     std::vector<std::uint32_t> m_NumbersOfA, m_NumbersOfB;  // of the vertices in the result
     std::vector<GPointDouble> m_Places;                     // by which all is decided
     std::vector<Strand> m_Strands;
     std::vector<std::uint32_t> m_CutFaces;
-    std::vector<Region> m_Regions;                    // of these
-    std::uint32_t m_WholeOfA = 0, m_FirstCutOfB = 0;  // triangles of the result
+    std::vector<Region> m_Regions;  // of these
     LinkedTriangles m_Result;
     std::vector<bool> m_IsAtCut;  // for each place of the result
 };
@@ -600,7 +595,7 @@ Attempt Unite(Encounter& pair, const Wish& wish, const Precision& precision, The
         ThrowIfStopped(progress);
         StopGauge onlyForStop(progress);
         Assembly assembly(surfaceOfA, surfaceOfB, crossings, pair.IsAInverted, pair.IsBInverted, pair.Origin, tolerance,
-                          accuracy, HasCarriedData(pair.A) || HasCarriedData(pair.B), &onlyForStop);
+                          accuracy, HasCarriedData(pair.A) || HasCarriedData(pair.B), wish.OnlyOfA, &onlyForStop);
         Thermometer* const tidying = stages.Next();
         ThrowIfStopped(tidying);
         constexpr std::size_t All = std::numeric_limits<std::size_t>::max();
