@@ -4,8 +4,8 @@
 // A triangle without area has only such children. So caps are flipped away first; a needle, which can't be, halves with
 // each split and sheds a cap, which goes at once.
 //
-// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. Then all former
-// edges become creases, which leaves the surface exactly as it was.
+// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. Then each is made
+// within one plane only, which leaves the surface as it was.
 #include "kyl/algo/deformation/SubdivideMesh.h"
 
 #include <algorithm>
@@ -53,25 +53,19 @@ void ClearMarks(GPolyhedron& mesh) {
     for (Triangle* const t : mesh.Triangles) t->Flags &= ~Triangle::EdgeFlags;
 }
 
-template <class Test>
-void MarkEdges(GPolyhedron& mesh, const Test& isCrease) {
-    for (Triangle* const t : mesh.Triangles) {
-        for (int k = 0; k < 3; ++k) {
-            if (!isCrease(*t, k)) continue;
-            t->SetAttribEdge(k, 1);
-            if (Triangle* const n = t->Neighbor[k]) n->SetAttribEdge(Data::Surface::EdgeBack(*t, k), 1);
-        }
-    }
-}
-
 // Marks the sharp edges, and all those of triangles that aren't selected.
 void MarkCreases(GPolyhedron& mesh, double cosineLimit) {
     ClearMarks(mesh);
-    MarkEdges(mesh, [cosineLimit](const Triangle& t, int k) {
-        const Triangle* const n = t.Neighbor[k];
-        return !t.IsSelected() ||
-               (n && n->TableIndex > t.TableIndex && Dot(t.GetNormal(1), n->GetNormal(1)) < cosineLimit);
-    });
+    for (Triangle* const t : mesh.Triangles) {
+        for (int k = 0; k < 3; ++k) {
+            Triangle* const n = t->Neighbor[k];
+            const bool isSharp =
+                n && n->TableIndex > t->TableIndex && Dot(t->GetNormal(1), n->GetNormal(1)) < cosineLimit;
+            if (t->IsSelected() && !isSharp) continue;
+            t->SetAttribEdge(k, 1);
+            if (n) n->SetAttribEdge(Data::Surface::EdgeBack(*t, k), 1);
+        }
+    }
 }
 
 void RemoveLongCaps(GPolyhedron& mesh, const SubdivideMesh::Input& iParam) {
@@ -103,22 +97,22 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
 }
 
 // The mesh has no octree meanwhile, nor afterwards.
-ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, bool areAllCreases, Mesh& handle) {
+ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, bool keepsPlanes, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
-    const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
-    TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
+    const double ofPlane = 1.0 - Math::Utility::EPSIL_DBLE;
+    const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, ofPlane);
+    TriangleSplit splitter(iParam.SizeMax, keepsPlanes ? ofPlane : cosineLimit, iParam.SplitFree);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const bool hasCreases = cosineLimit != -1.0 || selected != mesh.Triangles.size();
     const ScopeBase clearMarks([&] {
         for (Triangle* const t : mesh.Triangles) t->Flags &= std::uint8_t(~ShortFlag);
-        if (hasCreases || areAllCreases) ClearMarks(mesh);
+        if (hasCreases) ClearMarks(mesh);
     });
     General::ThermProgress progress(iParam.Thermo, EstimateNewTriangles(mesh, iParam.SizeMax));
     if (iParam.PreserveGeometry) splitter.SetTargetSurface(handle);
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
     if (hasCreases) MarkCreases(mesh, cosineLimit);
-    if (areAllCreases) MarkEdges(mesh, [](const Triangle&, int) { return true; });
 
     Data::Surface::WatchList made(mesh);
     for (std::uint32_t restart = 0; restart < mesh.Triangles.size();) {
@@ -151,7 +145,7 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
         MeshHealing::Details::EditWithoutHarm(part, iParam.Thermo, [&](bool isCareful, Thermometer* progress) {
             input.Thermo = progress;
             Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
-            code = Subdivide(input, selected, /*areAllCreases=*/isCareful, part);
+            code = Subdivide(input, selected, /*keepsPlanes=*/isCareful, part);
         });
         return true;
     };

@@ -114,14 +114,28 @@ TEST(SubdivideMesh, AThinWallStaysWhole) {
     }
 }
 
+double LengthOfMarks(const Mesh& mesh) {
+    double length = 0.0;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (t->GetAttribEdge(k)) length += (t->Corner(Data::Primitive::NextCorner(k)) - t->Corner(k)).Length();
+    return length;
+}
+
 TEST(SubdivideMesh, TheSidesOfACurvedWallDoNotComeToCross) {
-    const Mesh ring(Shapes::Mapped(Shapes::Torus(30.0, 0.1, 60, 4),
-                                   [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 200.0 * p.z); }));
+    Mesh ring(Shapes::Mapped(Shapes::Torus(30.0, 0.1, 60, 4),
+                             [](const GPointDouble& p) { return GPointDouble(p.x, p.y, 200.0 * p.z); }));
+    for (Triangle* const t : ring.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (t->Corner(k).y == 0.0 && t->Corner(Data::Primitive::NextCorner(k)).y == 0.0) t->SetAttribEdge(k, 1);
+    const double marked = LengthOfMarks(ring);
     const Data::Surface::Details::HarmJudge judge(ring.Convert(), 10.0);
     EXPECT_EQ(Subdivide(ring, {.SizeMax = 2.5, .PreserveGeometry = true}), Success);
     Testing::ExpectSolid(ring, 0);
     EXPECT_LE(LongestEdge(ring), 2.5);
     EXPECT_EQ(judge.FindHarm(ring.Convert()).Crossings, 0u);
+    EXPECT_GT(marked, 100.0);
+    EXPECT_NEAR(LengthOfMarks(ring), marked, 1e-9 * marked);
 }
 
 TEST(SubdivideMesh, HardInput) {
