@@ -55,6 +55,7 @@ void ReduceInCycles(GPolyhedron& mesh, std::uint32_t wanted, double sine, Thermo
         for (const std::uint32_t end : ends) onSeams.insert(mesh.Vertices[end]);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+    mesh.UpdateTriUsing(MeshCore::DeleteUnused);            // first, or as many more would go
     General::ThermProgress progress(gauge, 100.0);
     const double ratio = double(wanted) / double(mesh.Vertices.size());
     for (int left = int(std::ceil(std::log10(ratio) / std::log10(1.0 - ShareOfCycle))); left > 0; --left) {

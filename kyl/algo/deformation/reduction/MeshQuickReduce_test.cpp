@@ -146,6 +146,16 @@ TEST(MeshQuickReduce, CoarseMeshesReachTheirCountOrTheCodeTells) {
     EXPECT_GT(output.NumberOfRemovedVertices, 0u);
 }
 
+TEST(MeshQuickReduce, LooseVerticesCostNoOthers) {
+    GPolyhedron ball = Shapes::Sphere(3);
+    for (int i = 0; i < 500; ++i) ball.Vertices.RecordNewElm(new MeshVertex(i, 0.0, 0.0));
+    for (const std::uint32_t wanted : {800u, 400u}) {
+        Mesh mesh{GPolyhedron(ball)};
+        EXPECT_EQ(Reduce(mesh, wanted).ExitCode, ExitCode::Success);
+        EXPECT_EQ(mesh.GetVertexCount(), std::min(wanted, 642u));
+    }
+}
+
 TEST(MeshQuickReduce, AStopDuringTheLastFlipsLeavesTheMeshAsItWas) {
     Mesh pipe = Pipe(33.0, 0.15, 40.0, 60);
     const std::uint32_t before = pipe.GetVertexCount();
