@@ -30,7 +30,9 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/DebugToolsManager.h"
 #include "kyl/foundation/Dump.h"
+#include "kyl/foundation/Logger.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -91,6 +93,7 @@ private:
     // Files may have triangles turned over, and splits would open the surface there.
     void OrientAlike() { Data::Surface::GPolyhedron2::CheckInvertPolyTri(m_Mesh.Convert()); }
 
+    // Also notices a stop that the smoothing has only reported.
     void Advance() { m_Progress.Progress(1, ProgressMode::Increment); }
 
     void Refine(const GCloud& cloud) {
@@ -218,8 +221,9 @@ private:
                                                 .RefineSharpEdgeAngle{{SharpAngle * Degree}},
                                                 .Thermo = &progress},
                                                m_Mesh);
-        ThrowIfStopped(m_In.ProgressBar);
-        if (code != MeshSmoothing::ExitCode::Success) throw Exception::E_Exception("The mesh couldn't be smoothed.");
+        if (code != MeshSmoothing::ExitCode::Success)
+            DebugTool::DebugToolsManager::GetInstance().Log().LogFormatted(
+                Log::Verbosity::Warning, "Smoothing should work! ErrorCode {}", unsigned(code));
         DebugTool::Dump().Mesh("afterSmoothing", m_Mesh);
     }
 

@@ -105,6 +105,16 @@ TYPED_TEST(RefineRounds, ASmallBallGrowsOntoTheCloudOnAnyNumberOfThreads) {
     EXPECT_NEAR(limited.GetTriangleCount(), 500, 5);
 }
 
+TYPED_TEST(RefineRounds, GoesOnWhereTheMeshCannotBeSmoothed) {
+    GPolyhedron ball = Shapes::Sphere(1, 0.9);
+    ball.Triangles[5]->Neighbor[0] = nullptr;  // which still links back
+    Mesh mesh(std::move(ball));
+    const HandledExceptions handled;
+    EXPECT_EQ(this->Run(mesh, {.Cloud = Ball(8000), .DeviationError = 0.01}), TestFixture::Code::Success);
+    EXPECT_GT(handled.Count(), 0);
+    EXPECT_LT(FarthestFrom(mesh, SurfacePoints::Sphere(300, 1.0)), 0.05);
+}
+
 TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
     const auto radius = [](double x, double y) { return std::hypot(x - 8.0, y - 8.0); };
     const PointCloud cloud =
