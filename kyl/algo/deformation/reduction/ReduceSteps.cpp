@@ -295,11 +295,12 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     if (m_Crossings && !StaysClear(a, b, position)) return false;
     for (const Triangle* const t : m_Vanishing) m_Crossings->RemoveTriangle(t);
     const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
-    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture)) {
+    const bool isDone = EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture);
+    for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
+    if (!isDone) {
         for (const Triangle* const t : m_Vanishing) m_Crossings->InsertTriangle(t);
         return false;
     }
-    for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
@@ -310,7 +311,8 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     return true;
 }
 
-// Whether a collapse leaves the surface there crossing nothing that it didn't cross before, nor lying on it.
+// Whether a collapse leaves the surface there crossing nothing that it didn't cross before, nor lying on it. Then the
+// search may have the triangles as they will be.
 bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position) {
     m_Changing.clear();
     m_Vanishing.clear();
@@ -321,6 +323,10 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
         else if (moves || Holds(t, a))
             m_Changing.push_back(t);
     }
+    const auto findCrossed = [this](const TriangleList& triangles) {
+        for (const Triangle* const t : triangles) m_Crossings->UpdateTriangle(t);
+        return m_Crossings->FindCrossed(triangles, /*areThere=*/true);
+    };
     std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
     {
         const Data::Surface::Details::TrialEdit changing(m_Changing), vanishing(m_Vanishing);
@@ -335,14 +341,14 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
         for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
         const bool isNear = StaysNear(m_Changing);
-        if (isNear) crossed = m_Crossings->FindCrossed(m_Changing);
+        if (isNear) crossed = findCrossed(m_Changing);
         b->Position = former;
         if (!isNear) return false;
     }
     if (crossed.empty()) return true;
     TriangleList before = m_Changing;
     before.insert(before.end(), m_Vanishing.begin(), m_Vanishing.end());
-    return std::ranges::includes(m_Crossings->FindCrossed(before), crossed, std::less<>());
+    return std::ranges::includes(findCrossed(before), crossed, std::less<>());
 }
 
 bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
@@ -360,7 +366,7 @@ bool Reduce_Internal::StaysNear(const TriangleList& changed) {
     const auto isNear = [&](const GPointDouble& p) {
         int where = 0;
         double square = 0.0;
-        return m_InFormer->GetTriangle(p, 0.0, where, square, reach, nullptr, 0.0) != nullptr;
+        return m_InFormer->GetTriangle(p, reach * reach, where, square, reach, nullptr, 0.0) != nullptr;
     };
     return std::ranges::all_of(changed, [&](const Triangle* t) {
         const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);

@@ -43,9 +43,9 @@ public:
     // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
     bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
     // All that these cross, and those once more, with true, that are crossed by more than the accuracy; also those that
-    // they lie on. Sorted.
+    // they lie on. Sorted. To compare thousands with each other takes long, unless all are in the search as they are.
     using Crossed = std::pair<const Triangle*, bool>;
-    std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles) const;
+    std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles, bool areThere = false) const;
 
 private:
     using Run = Partition::Segment::SegmentRun;  // of m_Places
@@ -90,9 +90,11 @@ private:
     void Build(const Run& run, std::vector<Item>& items);
     bool Update(const Run& run, std::uint32_t place);
 
-    // Whether isWanted(triangle, other one, whether they meet) is true for any of these and any one near it.
+    // Whether isWanted(triangle, other one, whether they meet) is true for any of these and any of the others or near
+    // it in the search.
     template <class IsWanted>
-    bool HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const;
+    bool HasCrossing(const std::vector<Triangle*>& triangles, const std::vector<Triangle*>& others,
+                     const IsWanted& isWanted) const;
     // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.
     template <class MayHoldOne, class IsWanted>
     bool HasAny(const Run& run, const MayHoldOne& mayHoldOne, const IsWanted& isWanted) const {

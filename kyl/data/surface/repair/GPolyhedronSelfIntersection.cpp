@@ -642,11 +642,12 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
 }
 
 template <class IsWanted>
-bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const {
+bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const std::vector<Triangle*>& others,
+                                          const IsWanted& isWanted) const {
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
         const auto isCrossed = [&](const Triangle& t) { return isWanted(*tested, t, probe.Meets(t)); };
-        return std::ranges::any_of(triangles, [&](const Triangle* t) { return isCrossed(*t); }) ||
+        return std::ranges::any_of(others, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
                    Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); },
                    [&](const Triangle& t) { return TriangleTree::IsUsable(&t) && isCrossed(t); });
@@ -654,20 +655,21 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
 }
 
 bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
-    return HasCrossing(triangles, [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
+    return HasCrossing(triangles, triangles, [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
 }
 
 std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
-    const std::vector<Triangle*>& triangles) const {
+    const std::vector<Triangle*>& triangles, bool areThere) const {
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     std::vector<Crossed> found;
     for (const Triangle* const t : FindFolded(triangles)) found.emplace_back(t, true);
-    HasCrossing(triangles, [&](const Triangle& tested, const Triangle& t, bool doMeet) {
+    const auto add = [&](const Triangle& tested, const Triangle& t, bool doMeet) {
         if (doMeet) found.emplace_back(&t, false);
         if (doMeet && DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
         if (&tested != &t && AreFolded(tested, t)) found.emplace_back(&t, true);
         return false;
-    });
+    };
+    HasCrossing(triangles, areThere ? std::vector<Triangle*>() : triangles, add);
     std::ranges::sort(found, std::less<>());
     found.erase(std::ranges::unique(found).begin(), found.end());
     return found;
