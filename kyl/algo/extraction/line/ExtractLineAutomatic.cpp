@@ -151,17 +151,16 @@ void FollowPoints(Multiline& line, const PointCloud& points, double radius) {
     };
     std::vector<GPointDouble> followed;
     for (std::size_t i = 0; i < ends.size(); ++i) {
-        const std::size_t count = followed.size();
+        GVector3 offset;  // the mean of what the chords on both sides tell: a place for each would lead back and forth
+        int count = 0;
         if (i > 0 && !chords[i - 1].empty()) {
             const auto last = chords[i - 1].rbegin();
-            followed.push_back(ends[i] + offsetAt((ends[i] - ends[i - 1]).Length(), last[0], last[1]));
+            offset += offsetAt((ends[i] - ends[i - 1]).Length(), last[0], last[1]), ++count;
         }
-        if (!chords[i].empty()) {
-            followed.push_back(ends[i] + offsetAt(0.0, chords[i][0], chords[i][1]));
-            const GVector3 along = (ends[i + 1] - ends[i]).Normalized();
-            for (const Sample& mean : chords[i]) followed.push_back(ends[i] + along * mean.Way + mean.Offset);
-        }
-        if (followed.size() == count) followed.push_back(ends[i]);
+        if (!chords[i].empty()) offset += offsetAt(0.0, chords[i][0], chords[i][1]), ++count;
+        followed.push_back(ends[i] + offset / std::max(count, 1));
+        for (const Sample& mean : chords[i])
+            followed.push_back(ends[i] + (ends[i + 1] - ends[i]).Normalized() * mean.Way + mean.Offset);
     }
     if (line.IsClosed()) followed.back() = followed.front();
     line = Multiline(followed);

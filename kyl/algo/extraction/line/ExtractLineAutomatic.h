@@ -1,4 +1,5 @@
-// All lines of a cloud, without seeds: cables, rails, kerbs. Each comes as a polyline with its points.
+// All lines of a cloud that show as thin bands of points, without seeds. Each comes as a polyline with its points. So
+// cables are found as they are; rails and kerbs only once the ground beside them was taken out.
 //
 //     ExtractLineAutomatic::InOut scan{cloud};
 //     const auto [cables, code] = ExtractLineAutomatic::Compute({.Radius = 0.2, .MaxDeviation = 0.1}, scan);
@@ -23,9 +24,11 @@ namespace kyl::Algo::Extraction {
 struct ExtractLineAutomatic {
     struct Input {
         // The width of the search: more than six standard deviations of a line, and at most two thirds of the distance
-        // to the next one. Lines are over ten times as long.
+        // to the next one: beyond, lines are missed, and it may take a minute. Lines are over ten times as long.
         double Radius = 0.0;
-        std::optional<double> SectionRadius = {};  // the length of the steps of the tracing; without one, the radius
+        // The length of the steps of the tracing; without one, the radius. Less than the distance to the next line, and
+        // in bends as for ExtractLineSection.
+        std::optional<double> SectionRadius = {};
         // By which a segment may drift from its points over its length, seen from above. Lines that curve sideways want
         // more than straight ones: 1 m where a cable of 50 m does so by as much.
         double MaxDeviation = 0.0;

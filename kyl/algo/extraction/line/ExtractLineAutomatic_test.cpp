@@ -82,6 +82,22 @@ TEST(ExtractLineAutomatic, AKerbAroundAPlaceStaysClosed) {
     EXPECT_NEAR(output.Lines[0].GetLength(), 20.0, 0.05);
 }
 
+TEST(ExtractLineAutomatic, FollowsABendWithoutStepsBack) {
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 2500; ++i) {
+        const double angle = random.Number(0, 2.5);
+        cloud.AddPoint(GPointDouble(10 * std::cos(angle), 10 * std::sin(angle), 5) + random.Direction() * CableRadius);
+    }
+    Extract::InOut scan{cloud};
+    const auto [output, code] = Extract::Compute({.Radius = 0.2, .MaxDeviation = 1.0}, scan);
+    ASSERT_EQ(output.Lines.size(), 1u);
+    const Multiline& line = output.Lines[0];
+    EXPECT_NEAR(line.GetLength(), 25.0, 0.3);
+    for (unsigned i = 2; i < line.GetPointCount(); ++i)
+        EXPECT_GT(Dot(line[i] - line[i - 1], line[i - 1] - line[i - 2]), 0.0);
+}
+
 TEST(ExtractLineAutomatic, KeepsTheCornerOfACableThatTurnsSteeplyUp) {
     for (const double degrees : {60.0, 85.0}) {
         SCOPED_TRACE(degrees);

@@ -32,8 +32,10 @@ struct ExtractLineSection {
         const GPointDouble* SeedPoint = nullptr;  // required
         double Width = 0.0;                       // the diameter of the search; above 0
         double Spare = 1.0;                       // not read
-        double Length = -1.0;                     // of the steps of a segment's fit; below 0: the width
-        double Step = -1.0;                       // how far to look beyond an end; below 0: twice the width
+        // Of the steps of a segment's fit; below 0: the width. A line is followed around a bend with steps of up to 0.4
+        // times the root of (width x radius of the bend); with longer ones it ends there.
+        double Length = -1.0;
+        double Step = -1.0;  // how far to look beyond an end; below 0: twice the width
         std::int32_t CornerMode = Corners::AsFitted;
         bool Recentre = false;  // works on a clone around the origin
         Thermometer* ProgressBar = nullptr;
