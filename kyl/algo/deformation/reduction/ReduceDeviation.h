@@ -11,8 +11,9 @@
 // Colours and values hold no vertices: those that stay keep theirs, and patterns blur where triangles grow.
 //
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they
-// would lie farther, or triangles cross each other, as in thin walls, vertices stay. That takes three times as long as
-// on other meshes. A million triangles take 1.2 GB of memory meanwhile.
+// would lie farther, or triangles cross each other, as in thin walls, vertices stay. That takes some five times as long
+// as on other meshes, and up to fifty times where much of the surface crosses itself already. A million triangles take
+// 1.2 GB of memory meanwhile.
 #pragma once
 
 #include <cstdint>

@@ -34,7 +34,7 @@ public:
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
     // Before Setup: edits that would make the surface cross itself or fold are left out, and those that would take it
-    // farther than the LargestDeparture from where it is now. That takes about as long as all the rest.
+    // farther than the LargestDeparture from where it is now. That takes some three times as long as all the rest.
     void AskBeforeEdits();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
