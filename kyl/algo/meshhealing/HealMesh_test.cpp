@@ -203,6 +203,15 @@ TEST(HealMesh, ASheetStaysThatLeavesASolidInOnePlace) {
     }
 }
 
+// All other columns lie within, and no triangle runs through the wall.
+TEST(HealMesh, ASheetStaysWhoseLastColumnLiesBeyondAWall) {
+    const auto turned = [](const GPointDouble& p) {
+        return GPointDouble(0.6 * p.x - 0.8 * p.y, 0.8 * p.x + 0.6 * p.y, p.z);
+    };
+    const GPolyhedron both = Together(Cube(40.0, {-11.0, -5.0, -20.0}), Sheet(30, 30));
+    EXPECT_NEAR(Healed(Mapped(both, turned), 1e-6).ComputeSurface(), 9600.0 + 900.0, 1e-3);
+}
+
 // Nothing lies within it. It may stay as it is, but neither gets a bottom nor falls apart.
 TEST(HealMesh, ARoughSheetStaysOne) {
     for (const double height : {0.0, 8.0}) {

@@ -101,8 +101,6 @@ std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
             candidates.emplace_back(m_Pieces[i].Box.GetDiagonalLength(), i);
     });
     std::ranges::sort(candidates);
-    constexpr std::size_t MostSamples = 20;
-    const std::size_t step = (inner.Triangles.size() + MostSamples - 1) / MostSamples;
     for (const auto& [size, i] : candidates) {
         const Piece& outer = m_Pieces[i];
         std::optional<BoxTree>& tree = m_Trees->OfTriangles[i];
@@ -112,10 +110,8 @@ std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
                 for (const MeshVertex* const v : outer.Triangles[t]->Vertex) box.Update(v->Position);
                 return box;
             });
-        bool isWithin = true;
-        for (std::size_t t = 0; t < inner.Triangles.size() && isWithin; t += step)
-            isWithin = Contains(outer, *tree, MiddleOf(*inner.Triangles[t]));
-        if (isWithin) return i;
+        const auto isWithin = [&](const Triangle* t) { return Contains(outer, *tree, MiddleOf(*t)); };
+        if (std::ranges::all_of(inner.Triangles, isWithin)) return i;
     }
     return {};
 }
