@@ -54,7 +54,7 @@ bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
     constexpr short AllThatTurnsAlong = 0xFF;
     for (const Piece* const piece : turned)
         for (Triangle* const t : piece->Triangles) t->Invert(AllThatTurnsAlong);
-    return !turned.empty();
+    return turned.size() == pieces.size();
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

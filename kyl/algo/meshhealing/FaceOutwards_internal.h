@@ -7,7 +7,7 @@ namespace kyl::Algo::MeshHealing::Details {
 
 // Turns the closed pieces over that face inwards, each with all that lies in it; but those within another piece may be
 // cavities, and only follow it. The triangles of each piece must be oriented alike. Throws Exception::E_Escape after a
-// stop. Tells whether any was turned.
+// stop. Tells whether all were turned.
 bool TurnOutwards(Mesh& mesh, Thermometer* progress);
 
 }  // namespace kyl::Algo::MeshHealing::Details

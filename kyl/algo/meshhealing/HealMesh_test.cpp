@@ -374,6 +374,29 @@ TEST(HealMesh, TurnsSolidsOutwardsWhenTheirTrianglesContradictEachOther) {
     EXPECT_NEAR(healed.ComputeVolume(), 16.0, 1e-9);
 }
 
+// Each wall between two of them is there twice, and in the same way where one is inside out: a mirrored half is so.
+TEST(HealMesh, TurnsBlocksThatStandWallToWall) {
+    for (const int count : {2, 8})
+        for (const int every : {1, 2, 3, 9}) {  // is inside out
+            SCOPED_TRACE(testing::Message() << count << ", " << every);
+            GPolyhedron row;
+            for (int i = 0; i < count; ++i) {
+                GPolyhedron block = GriddedCube(2, 1.0, {double(i), 0.0, 0.0});
+                if (i % every == every - 1) block.Invert(GPolyhedron::InvertTriangleNormals);
+                row = Together(row, block);
+            }
+            const Mesh healed = Healed(std::move(row), 1e-6);
+            EXPECT_NEAR(healed.ComputeVolume(), every == 1 ? -count : count, 1e-9);
+            EXPECT_NEAR(healed.ComputeSurface(), 4.0 * count + 2.0, 1e-9);
+        }
+}
+
+TEST(HealMesh, OneSolidThatIsInsideOutDoesNotTurnTheOthers) {
+    GPolyhedron large = Cube(2.0, {5, 0, 0});
+    large.Invert(GPolyhedron::InvertTriangleNormals);
+    EXPECT_NEAR(Healed(Together(Cube(), large), 1e-6).ComputeVolume(), 9.0, 1e-9);
+}
+
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     Mesh cavity = Cube(1.0, {1.0, 1.0, 1.0});
     cavity.FlipTriangleRotation(true, false);

@@ -18,6 +18,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
@@ -162,10 +163,10 @@ double AreaOf(const Piece& piece) {
 }
 
 // Of a mesh without free edges, the triangles of solids. These are parts in which as many run one way through each edge
-// as the other. The two sides of a leaf are closed, too, but hold nothing.
-std::vector<bool> FindSolid(const Mesh& mesh, double tolerance) {
+// as the other. The two sides of a leaf are closed, too, but hold nothing. Solids that touch get vertices of their own,
+// and maybe more triangles, so that each is a piece.
+std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
     struct Part {
-        double Volume = 0.0, Area = 0.0;
         bool IsPairedUp = true, HoldsAnything = false;
     };
     const EdgeTable edges(mesh);
@@ -178,22 +179,18 @@ std::vector<bool> FindSolid(const Mesh& mesh, double tolerance) {
         if (2 * std::ranges::count_if(sides, &EdgeTable::Side::Rises) != std::ssize(sides))
             parts[partOf.find(sides[0].Owner)].IsPairedUp = false;
     });
-    const auto holdsAnything = [=](double volume, double area) { return std::abs(volume) > 0.5 * tolerance * area; };
-    for (const Piece& piece : FindPieces(mesh)) {  // some may be inside out
-        Part& part = parts[partOf.find(piece.Triangles[0]->TableIndex)];
-        part.HoldsAnything |= piece.IsClosed && holdsAnything(piece.Volume, AreaOf(piece));
-    }
-    const GPointDouble origin = mesh.GetVertex(0).Position;
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        Part& part = parts[partOf.find(t->TableIndex)];
-        part.Volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin)) / 6.0;
-        part.Area += t->GetArea();
-    }
-    std::vector<bool> isSolid;
-    for (std::uint32_t t = 0; t < parts.size(); ++t) {
-        const Part& part = parts[partOf.find(t)];
-        isSolid.push_back(part.IsPairedUp && (part.HoldsAnything || holdsAnything(part.Volume, part.Area)));
-    }
+    SeparateTouchingSolids(mesh.Convert());
+    const std::vector<Piece> pieces = FindPieces(mesh);
+    const auto partWith = [&](const Piece& piece) -> Part& {  // new triangles come last
+        return parts[partOf.find(piece.Triangles[0]->TableIndex)];
+    };
+    for (const Piece& piece : pieces)
+        if (piece.IsClosed && std::abs(piece.Volume) > 0.5 * tolerance * AreaOf(piece))
+            partWith(piece).HoldsAnything = true;
+    std::vector<bool> isSolid(mesh.GetTriangleCount());
+    for (const Piece& piece : pieces)
+        for (const Triangle* const t : piece.Triangles)
+            isSolid[t->TableIndex] = partWith(piece).IsPairedUp && partWith(piece).HoldsAnything;
     return isSolid;
 }
 
@@ -226,9 +223,10 @@ Divided Divide(const Mesh& mesh, double tolerance) {
         TurnOddOnes(part);
         const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
         Indices solid;
-        for (unsigned i = 0; i < closed.size(); ++i) {
-            isSolid[closed[i]] = isOfSolid[i];
-            if (isOfSolid[i]) solid.push_back(i);
+        for (unsigned i = 0; i < isOfSolid.size(); ++i) {
+            if (!isOfSolid[i]) continue;
+            solid.push_back(i);
+            if (i < closed.size()) isSolid[closed[i]] = true;
         }
         found.Solids = LinkedPartOf(part, solid);
     }
@@ -267,8 +265,8 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
         if (AddCaps(capped, progress)) found.HaveCaps = takeMore(capped, found.Sheets.GetTriangleCount());
     }
     if (found.Solids.IsEmpty()) return found;
-    found.WereInsideOut = !isContradictory && found.Solids.ComputeVolume() < 0.0;
-    TurnOutwards(found.Solids, progress);
+    SeparateTouchingSolids(found.Solids.Convert());  // caps and others may have joined some
+    found.WereInsideOut = TurnOutwards(found.Solids, progress) && !isContradictory;
     return found;
 }
 
