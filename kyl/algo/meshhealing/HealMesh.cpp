@@ -222,10 +222,10 @@ namespace Experimental {
 namespace {
 
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
-    auto [outside, hasCrossings] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
+    auto [outside, hasCrossings, isCut] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
     if (!outside) return {solids, 1};
     Mesh united(std::move(outside));
-    Details::MendFolds(united, progress, Details::Mending::Strict);  // in the tips of very sharp gaps
+    if (isCut) Details::MendFolds(united, progress, Details::Mending::Strict);  // in the tips of very sharp gaps
     return {united, hasCrossings};
 }
 

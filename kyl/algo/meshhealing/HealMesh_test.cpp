@@ -138,6 +138,30 @@ TEST(HealMesh, LeavesNoFoldInTheTipOfASharpGap) {
     EXPECT_NEAR(healed.ComputeVolume(), 100.125, 1e-3);
 }
 
+// Both sides are folded onto each other there, as in such a gap.
+TEST(HealMesh, ABladeKeepsItsEdge) {
+    constexpr double Length = 100.0, Width = 30.0, Slope = 2.5e-4;
+    constexpr int Cells = 60;
+    GPolyhedron blade = Patch(
+        1, Cells, [](double u, double v) { return GPointDouble(Length, Width * v, Slope * Length * (1.0 - 2.0 * u)); });
+    for (const double side : {1.0, -1.0}) {
+        GPolyhedron flat = Patch(Cells, Cells, [=](double u, double v) {
+            return GPointDouble(Length * u, Width * v, side * Slope * Length * u);
+        });
+        if (side < 0.0) flat.Invert(GPolyhedron::InvertTriangleNormals);
+        const GPolyhedron end = Patch(Cells, 1, [=](double u, double v) {
+            return GPointDouble(Length * u, side > 0.0 ? 0.0 : Width, side * Slope * Length * u * (2.0 * v - 1.0));
+        });
+        blade = Together(blade, Together(flat, end));
+    }
+    const Matrix3x4 motion = Testing::Random(2).Motion(Length);
+    const Mesh mesh = Mapped(blade, [&](const GPointDouble& p) {
+        const GPointDouble q = motion * p;
+        return GPointDouble(float(q.x), float(q.y), float(q.z));
+    });
+    EXPECT_NEAR(Healed(mesh, 1e-4).ComputeSurface(), mesh.ComputeSurface(), 1e-3);
+}
+
 // Rounding lets them overlap there by less than the tolerance.
 TEST(HealMesh, BoxesThatTouchInAnEdgeGetNoNeck) {
     constexpr double Tolerance = 1e-5;

@@ -485,7 +485,7 @@ OuterSurface OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermomete
     thinnest = std::max(thinnest, rounding);
     std::vector<const Triangle*> origins(mesh.Triangles.begin(), mesh.Triangles.end());
     std::optional<LinkedTriangles> outside;
-    bool hasCrossings = false;
+    bool hasCrossings = false, isCut = false;
     for (int cuts = 0;; ++cuts) {
         auto solids = std::make_unique<GridSurface>(shape, shape.Places, thinnest, progress);
         auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;
@@ -507,6 +507,7 @@ OuterSurface OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermomete
         outside = FindOutside(*solids, contacts, origins, thinnest, progress);
         if (!outside) return {};
         if (3 * outside->FirstCut == outside->Corners.size()) break;
+        isCut = true;
         TidyUp(*outside, thinnest);
         shape = {};
         shape.Places = outside->Places;
@@ -518,7 +519,7 @@ OuterSurface OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermomete
             origins.push_back(outside->Origins[t]);
         }
     }
-    return {MakeMesh(*outside, Data::Surface::HasCarriedData(mesh)), hasCrossings};
+    return {MakeMesh(*outside, Data::Surface::HasCarriedData(mesh)), hasCrossings, isCut};
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

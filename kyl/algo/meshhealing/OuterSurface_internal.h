@@ -10,6 +10,7 @@ namespace kyl::Algo::MeshHealing::Details {
 struct OuterSurface {
     std::unique_ptr<GPolyhedron> Mesh;  // null when triangles don't pair up at an edge
     bool HasCrossings = false;          // deeper than the given length, though it was cut time and again
+    bool IsCut = false;                 // else all triangles are as they were
 };
 
 // The surface around all that lies within closed triangles: between where they wind 0 times or less, and more than 0.
