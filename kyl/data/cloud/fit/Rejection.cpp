@@ -107,8 +107,7 @@ GCloud WithoutStrays(const GCloud& cloud, std::size_t count) {
 //
 // With few points, strays may pull the first fit so far that a good point lies farther from it than a stray does, and
 // no refit leads back. So the shape is also fitted to a few points drawn at random, again and again, until one of these
-// draws has surely held no stray. The best ones are refitted to the points that lie nearest, and so on. That is
-// FAST-LTS, the search for the least trimmed squares of Rousseeuw and Van Driessen (2006).
+// draws has surely held no stray. The one that lies nearest to all but the rejected points shows where to begin.
 
 namespace {
 
@@ -116,7 +115,6 @@ constexpr std::size_t FewestDrawn = 8;  // points, which any of the shapes can b
 
 struct Trial {
     Points Nearest;
-    Points Others = {};
     double Squares = Unmeasured;  // of their distances
     bool IsClear = false;         // the others lie so far away that no better shape can be hoped for
 };
@@ -143,8 +141,7 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
         ranked.emplace_back(std::isnan(residual) ? RejectedFirst : residual, i);
     }
     std::ranges::sort(ranked);
-    Trial trial{{}, {}, 0.0};
-    for (std::size_t i = deck.Kept; i < ranked.size(); ++i) trial.Others.push_back(deck.All[ranked[i].second]);
+    Trial trial{{}, 0.0};
     for (std::size_t i = 0; i < deck.Kept; ++i) {
         trial.Nearest.push_back(deck.All[ranked[i].second]);
         trial.Squares += ranked[i].first * ranked[i].first;
@@ -154,19 +151,6 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
     for (std::size_t i = deck.Kept; i <= last && !trial.IsClear; ++i)
         trial.IsClear =
             ranked[i].first > Gap * ranked[i - 1].first && ranked[i - 1].first <= WithinNoise * ranked[i / 2].first;
-    return trial;
-}
-
-// From the shape of these points on.
-Trial Concentrate(Trial trial, const Deck& deck, const RejectingFit& fit) {
-    constexpr int MostRounds = 8;  // of fitting and choosing; mostly the same points come back sooner
-    fit.Restart();
-    for (int i = 0; i < MostRounds && !trial.IsClear; ++i) {
-        if (fit.FitOnce(CloudOf(trial.Nearest).Convert(), i > 0, nullptr) != 0) break;
-        Trial next = FindNearest(deck, fit.ResidualOf);
-        if (!(next.Squares < trial.Squares)) break;
-        trial = std::move(next);
-    }
     return trial;
 }
 
@@ -186,45 +170,12 @@ struct Plan {
     }
 };
 
-// Whether two trials leave out mostly the same points: then noise alone may make one look better.
-bool AreAlike(const Trial& a, const Trial& b) {
-    const auto isInB = [&](const GPointDouble& p) {
-        return std::ranges::any_of(b.Others, [&](const GPointDouble& q) { return p == q; });
-    };
-    return 2 * std::size_t(std::ranges::count_if(a.Others, isInB)) > a.Others.size();
-}
-
-Trial FindBestTrial(Deck deck, std::size_t strays, const RejectingFit& fit) {
-    constexpr std::size_t Finalists = 6;  // that are refitted, which costs more than a trial
-    std::vector<Trial> best;
-    const Plan plan(deck.All.size(), strays);
-    std::minstd_rand random;
-    for (std::size_t i = 0; i < plan.Count; ++i) {
-        Points& points = deck.All;
-        for (std::size_t k = 0; k < plan.Size; ++k) std::swap(points[k], points[k + random() % (points.size() - k)]);
-        fit.Restart();
-        const Points drawn(points.begin(), points.begin() + std::ptrdiff_t(plan.Size));
-        if (fit.FitOnce(CloudOf(drawn).Convert(), false, nullptr) != 0) continue;
-        Trial trial = FindNearest(deck, fit.ResidualOf);
-        if (trial.IsClear) return trial;
-        best.insert(std::ranges::upper_bound(best, trial.Squares, {}, &Trial::Squares), std::move(trial));
-        if (best.size() > Finalists) best.pop_back();
-    }
-    Trial winner;
-    for (Trial& finalist : best) {
-        Trial trial = Concentrate(std::move(finalist), deck, fit);
-        if (trial.Squares < winner.Squares) winner = std::move(trial);
-        if (winner.IsClear) break;
-    }
-    return winner;
-}
-
 }  // namespace
 
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
     constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
+    constexpr int Rounds = 3;                // of fitting and choosing: the first shape of a few points is a rough one
     constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
-    constexpr double Less = 0.95;            // for a shape elsewhere
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);
@@ -238,13 +189,26 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     if (strays + FewestDrawn > deck.All.size()) return usual;
     deck.Kept = deck.All.size() - strays;
 
-    Trial best = Concentrate({deck.IsSample ? deck.All : PointsOf(usual)}, deck, fit);
-    bool isBetter = best.IsClear || deck.IsSample;  // a sample may hold no stray, where all points have led astray
-    if (!best.IsClear) {
-        const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
-        Trial drawn = FindBestTrial(deck, strays, fit);
-        if (drawn.Squares + exact < (AreAlike(drawn, best) ? ClearlyLess : Less) * best.Squares)
-            best = std::move(drawn), isBetter = true;
+    Trial best;
+    const auto tryOn = [&](Points points) {
+        fit.Restart();
+        Trial trial{std::move(points)};
+        for (int i = 0; i < Rounds && !trial.IsClear && (i == 0 || trial.Squares < best.Squares); ++i) {
+            if (fit.FitOnce(CloudOf(trial.Nearest).Convert(), i > 0, nullptr) != 0) break;
+            trial = FindNearest(deck, fit.ResidualOf);
+        }
+        return trial;
+    };
+    best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
+    bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
+    const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
+    const Plan plan(deck.All.size(), strays);
+    std::minstd_rand random;
+    for (std::size_t i = 0; i < plan.Count && !best.IsClear; ++i) {
+        Points& points = deck.All;
+        for (std::size_t k = 0; k < plan.Size; ++k) std::swap(points[k], points[k + random() % (points.size() - k)]);
+        Trial trial = tryOn({points.begin(), points.begin() + std::ptrdiff_t(plan.Size)});
+        if (trial.Squares + exact < ClearlyLess * best.Squares) best = std::move(trial), isBetter = true;
     }
     fit.Restart();
     if (isBetter && fit.FitOnce(CloudOf(best.Nearest).Convert(), false, nullptr) == 0)
