@@ -102,7 +102,7 @@ void CloudContents::OctreeDeleter::operator()(VoxBaseMulti* octree) const { dele
 // ---- Switching on and off
 
 short CloudCore::OptimStructEnable(WaitMode wait, Callback callback, void* context) {
-    if (m_WantsOctree && (wait == WaitMode::Cancel || !WasCancelled(*m_OctreeTask))) {
+    if (m_WantsOctree && (wait == WaitMode::Cancel || GetOptimStructState() != OctreeState::None)) {
         return std::as_const(*this).NoiseReductGetOctree(wait, callback, context) != nullptr;
     }
     if (m_NormalTable) return 1;

@@ -224,7 +224,7 @@ TEST(CloudCoreOctree, ThatIsBuiltForNewPointsHoldsEachOnce) {
     EXPECT_EQ(cloud.NoiseReductGetOctree(WaitMode::Wait)->Count(), 60u);
 }
 
-TEST(CloudCoreOctree, IsReadyAfterACancelledOne) {
+TEST(CloudCoreOctree, IsReadyAfterACancelledOrDroppedOne) {
     for (const bool isDisabled : {true, false}) {
         SCOPED_TRACE(isDisabled);
         GCloud cloud;
@@ -238,6 +238,8 @@ TEST(CloudCoreOctree, IsReadyAfterACancelledOne) {
         EXPECT_EQ(cloud.OptimStructEnable(WaitMode::Wait, nullptr, nullptr), 1);
         EXPECT_EQ(cloud.GetOptimStructState(), 2);
         ExpectAllPointsInOctree(cloud);
+        cloud.NoiseReductionDelete();
+        EXPECT_EQ(cloud.OptimStructEnable(WaitMode::Wait, nullptr, nullptr), 1);
     }
 }
 
