@@ -605,6 +605,20 @@ TEST(FillHole, FindsAWayOutOfDeadEnds) {
     }
 }
 
+// A box lacks its top and two ends. Along its border all bends are right angles, but for a trace.
+TEST(FillHole, ABoxIsClosedAlsoWhereItsCornersAreRounded) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> trace(-1e-6, 1e-6);
+    const GPolyhedron trough =
+        Shapes::Without(Shapes::GriddedCube(12, 12), [](auto& p) { return p.z > 11.9 || std::abs(p.x - 6) > 5.9; });
+    Mesh box(
+        Shapes::Mapped(trough, [&](auto& p) { return p + GVector3(trace(random), trace(random), trace(random)); }));
+    MeshHole hole = MeshHole::AllOf(box).front();
+    EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&box, &hole}), ExitCode::Success);
+    EXPECT_NEAR(box.ComputeVolume(), 12 * 12 * 12, 0.01);
+    ExpectManifold(box);
+}
+
 // Two tubes with square ends hang together by two opposite corners, between which both patches would like an edge. The
 // second gets a vertex of its own there.
 TEST(FillHole, HolesThatTouchTwiceShareNoEdge) {

@@ -60,8 +60,10 @@ bool CornerPriorityOfPoints(const GPointDouble& a, const GPointDouble& b, const 
 bool IsEarFolded(const KylContTriExtCell& cell) {
     const KylContTriExtCell& corner = *cell.Next;
     const GPointDouble& p = corner.BorderVertex->Position;
-    const GVector3 normal = Cross(cell.BorderVertex->Position - p, corner.Next->BorderVertex->Position - p);
-    const auto isAgainst = [&](const Triangle* t) { return t && Dot(t->GetNormal(0), normal) < 0.0; };
+    const GVector3 normal =
+        Cross(cell.BorderVertex->Position - p, corner.Next->BorderVertex->Position - p).Normalized();
+    constexpr double Upright = 0.01;  // the sides of a box stand upright, but for what files round
+    const auto isAgainst = [&](const Triangle* t) { return t && Dot(t->GetNormal(1), normal) < -Upright; };
     return isAgainst(cell.BorderTriangle) || isAgainst(corner.BorderTriangle);
 }
 
