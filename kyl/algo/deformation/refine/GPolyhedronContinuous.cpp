@@ -266,9 +266,9 @@ void Refine(GPolyhedron& mesh, double diagonal, double finest, Thermometer* only
 }
 
 // The tension tells how far the slopes at the border turn from those of the level patch to those of the normals there.
-// More than 1 goes farther, till the patch stands nearly upright. It turns step by step: at once, it would come out
-// inside out where more than half of a ball is missing. As it bulges, it gets more triangles. False if that leads
-// nowhere.
+// More than 1 goes farther, and less than 0 the other way, till the patch stands nearly upright. It turns step by step:
+// at once, it would come out inside out where more than half of a ball is missing. As it bulges, it gets more
+// triangles. False if that leads nowhere.
 bool Curve(GPolyhedron& mesh, const std::vector<GVector3>& normals, double tension, double edge,
            General::ThermProgress& steps, Thermometer* onlyForStop) {
     constexpr double Upright = 84.0 * Degree;
@@ -279,7 +279,8 @@ bool Curve(GPolyhedron& mesh, const std::vector<GVector3>& normals, double tensi
         for (std::size_t i = 0; i < normals.size(); ++i) {
             if (!normals[i].IsValid()) continue;
             const double whole = Math::Trigo::Angle(level[i], normals[i]);
-            const double angle = whole * std::min(tension, std::max(1.0, Upright / whole)) * turn / Turns;
+            const double upright = Upright / whole;
+            const double angle = whole * std::clamp(tension, -upright, std::max(1.0, upright)) * turn / Turns;
             const GVector3 across = (normals[i] - Dot(normals[i], level[i]) * level[i]).Normalized();
             slopes[i] = std::cos(angle) * level[i] + std::sin(angle) * across;
         }

@@ -734,7 +734,7 @@ TEST(FillHole, NoTensionTurnsAPatchInsideOut) {
         bool stops;
     } cases[] = {{0.0, 1.0, 0.98, 1.03, false},  {0.0, 1.25, 1.05, 1.3, false},  {0.0, 3.0, 1.15, 1.5, false},
                  {-0.2, 1.0, 0.95, 1.05, false}, {-0.4, 1.0, 0.95, 1.05, false}, {-0.8, 2.0, 0.5, 1.1, false},
-                 {-0.6, 1.0, 0.8, 1.05, true}};
+                 {-0.6, 1.0, 0.8, 1.05, true},   {0.3, -5.0, 0.1, 0.7, false}};
     for (const auto& [height, tension, least, most, stops] : cases) {
         SCOPED_TRACE(testing::Message() << height << ", tension " << tension);
         Mesh bowl = Without(Shapes::Sphere(4), [&](const GPointDouble& p) { return p.z > height; });
