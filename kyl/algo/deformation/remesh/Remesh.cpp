@@ -118,9 +118,7 @@ struct Kept {
     std::vector<std::uint8_t> Holds = {};  // for each vertex a Hold, or more; empty: all are free
     const VertexPairs& Bends;              // flat edges where a texture or colours bend: they stay like other bends
     SharpLines Lines = {};                 // these bends
-    // How far the surface may move. With one, the work ends as soon as it is sure to be done again, with more that
-    // stays.
-    std::optional<double> Reach = {};
+    std::optional<double> Reach = {};      // how far the surface may move
 };
 
 // Marks the vertices around which the surface keeps its shape, so that shorter edges wouldn't bring it nearer to that.
@@ -524,7 +522,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         CollapseShortEdges(LimitedTo(0.0, iParam, &collapsing), kept.Lines, mesh);
         ThrowIfStopped(iterating);
     }
-    bool hasLooked = !kept.Reach;
+    bool hasLooked = !kept.Holds.empty();
     std::uint32_t lastCount = 0;
     std::vector<std::uint32_t> splitCounts;
     for (std::uint32_t i = 0; i < iterations; ++i) {
@@ -546,7 +544,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         if (iParam.PreserveSharpEdges && i >= Patient && count < AsMany * formerCount &&
             splitCounts[i] > HardlyFewer * splitCounts[i - 2])
             break;
-        // Whether the rest is in vain is looked up once. While edges are still long, some cross that won't in the end.
+        // Whether the rest is in vain, since all will be done again with more that stays, is looked up once, in the
+        // first try. While edges are still long, some cross that won't in the end.
         constexpr double HardlyMore = 1.1;
         constexpr std::size_t FarTooMany = 2000;
         const bool isSettled = count < HardlyMore * formerCount && i + 1 >= 2 * iterations / 5;
@@ -554,7 +553,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         hasLooked = true;
         harm.Twisted = FindCrossing(original, mesh, &iteration);
         if (harm.Twisted.size() > FarTooMany + MostToPart(mesh) ||
-            IsFarOff(original, mesh, *kept.Reach, harm, &iteration))
+            (kept.Reach && IsFarOff(original, mesh, *kept.Reach, harm, &iteration)))
             return ExitCode::Success;
         harm = {};
     }
